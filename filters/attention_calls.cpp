@@ -9,7 +9,7 @@ namespace {
 const multihead_attention_filter* find_attention(VELTFilter filter) {
   if (filter && as_record(filter)->type == filter_type::multihead_attention)
     return static_cast<const multihead_attention_filter*>(as_record(filter));
-  return refuse<const multihead_attention_filter*>("Invalid filter", nullptr);
+  return refuse<nullptr>("Invalid filter");
 }
 
 int refuse_batch() { return refuse("VELT Apply: invalid batch size"); }
@@ -19,7 +19,7 @@ int refuse_batch() { return refuse("VELT Apply: invalid batch size"); }
 VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_layer_parameters* layer,
                                                    const filter_parameters* parameters) {
   return layer ? multihead_attention_filter_create(*layer, parameters)
-               : refuse<VELTFilter>("Layer parameters must not be NULL", nullptr);
+               : refuse<nullptr>("Layer parameters must not be NULL");
 }
 
 int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,

@@ -43,9 +43,7 @@ VELTNDArrayDescriptor as_padded(const VELTNDArrayDescriptor& delta, const padded
   return d;
 }
 
-int refuse_backward(const char* reason) {
-  return refuse(text<128>("VELT Padding + Convolution Apply Backward: %s", reason).c_str());
-}
+int refuse_backward(const char* reason) { return refuse("VELT Padding + Convolution Apply Backward: %s", reason); }
 
 int apply_padding_convolution_backward(const filter_record& record, const filter_call& call,
                                        const filter_gradients& g) {

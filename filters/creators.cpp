@@ -20,7 +20,7 @@ using namespace velt;
 
 namespace {
 
-VELTFilter refuse_null_layer() { return refuse<VELTFilter>("Layer parameters must not be NULL", nullptr); }
+VELTFilter refuse_null_layer() { return refuse<nullptr>("Layer parameters must not be NULL"); }
 
 }  // namespace
 
@@ -54,8 +54,7 @@ VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* laye
 VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer, uint32_t optimizer_function,
                                                 const void* optimizer_fields,
                                                 const sparse_embedding_filter_parameters* parameters) {
-  if (!layer)
-    return refuse<VELTFilter>("VELTFilterCreateLayerSparseEmbedding: layer_params must not be NULL", nullptr);
+  if (!layer) return refuse<nullptr>("VELTFilterCreateLayerSparseEmbedding: layer_params must not be NULL");
   return create_sparse_embedding(*layer, optimizer_function, optimizer_fields, parameters);
 }
 
@@ -97,7 +96,7 @@ VELTFilter VELTFilterCreateVectorActivationLayer(const vector_descriptor* in, co
 VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const normalization_layer_parameters* layer,
                                               const filter_parameters* parameters) {
   if (layer && type == VELTLayerNorm && layer->normalization_axis > 2)
-    return refuse_with_errno<VELTFilter>("VELT LayerNorm: Error Normalization axis must be 0, 1, or 2.", nullptr);
+    return refuse_with_errno<nullptr>("VELT LayerNorm: Error Normalization axis must be 0, 1, or 2.");
   return normalization_filter_create(type, layer, parameters);
 }
 

@@ -137,7 +137,7 @@ int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alp
 int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                                 const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
                                 const filter_parameters* parameters) {
-  if (!a || !b || !c) return refuse<int64_t>("VELT MatMul: descriptors must not be NULL");
+  if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
   return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
 }
 
@@ -240,7 +240,7 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
 // --- Recurrent layers ----------------------------------------------------------------------------------------
 
 size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer) {
-  return layer ? lstm_training_cache_capacity(*layer) : refuse<size_t>("Layer parameters must not be NULL", 0);
+  return layer ? lstm_training_cache_capacity(*layer) : refuse<0>("Layer parameters must not be NULL");
 }
 
 int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, const filter_parameters* parameters,
@@ -270,7 +270,7 @@ int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDA
 namespace {
 
 template <class... Rest> bool all_given(const Rest*... descriptors) {
-  return (descriptors && ...) || refuse("descriptors must not be NULL", false);
+  return (descriptors && ...) || refuse<false>("descriptors must not be NULL");
 }
 
 }  // namespace
@@ -352,11 +352,11 @@ int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shap
 }
 
 size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {
-  return descriptor ? ndarray_data_size(*descriptor) : refuse<size_t>("descriptor must not be NULL");
+  return descriptor ? ndarray_data_size(*descriptor) : refuse("descriptor must not be NULL");
 }
 
 int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor) {
-  return tensor ? tensor_allocation_size(*tensor) : refuse<int64_t>("tensor must not be NULL");
+  return tensor ? tensor_allocation_size(*tensor) : refuse("tensor must not be NULL");
 }
 
 size_t VELTDataLayoutGetRank(VELTDataLayout layout) {

@@ -99,7 +99,7 @@ struct arithmetic_target {
 arithmetic_target find_arithmetic(VELTFilter filter, size_t batch_size) {
   if (!filter) return {nullptr, refuse("VELT Arithmetic Filter: Error filter is NULL")};
   if (batch_size == 0)
-    return {nullptr, refuse_when_dumping("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do", 0)};
+    return {nullptr, refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
   if (as_record(filter)->type != filter_type::arithmetic)
     return {nullptr,
             refuse_when_dumping("VELT Arithmetic Filter: Error wrong filter, this function should only be used for "
@@ -176,7 +176,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
                                               const VELTNDArrayDescriptor* gamma_delta) {
   if (!filter) return refuse("VELT Normalization Backward: Error filter is NULL");
   if (batch_size == 0)
-    return refuse_when_dumping("VELT Normalization Backward Warning: Batch size is 0, nothing to do", 0);
+    return refuse_when_dumping<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
   // Traces show the call before its filter is looked at.
   const filter_record& record = *as_record(filter);
   const filter_call call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
@@ -199,7 +199,7 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
                                         size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta,
                                         size_t out_delta_stride) {
   if (!filter) return refuse("VELT Permute Filter: filter is NULL");
-  if (batch_size == 0) return refuse_when_dumping("VELT Permute Filter Warning: Batch size is 0, nothing to do", 0);
+  if (batch_size == 0) return refuse_when_dumping<0>("VELT Permute Filter Warning: Batch size is 0, nothing to do");
   if (!in_delta) return refuse("VELT Permute Filter: input delta is NULL");
   if (!out_delta) return refuse("VELT Permute Filter: output delta is NULL");
   if (!in_delta->data) return refuse("VELT Permute Filter: input delta data pointer is NULL");
@@ -278,8 +278,7 @@ sparse_embedding_filter* as_sparse_embedding(VELTFilter filter) {
 }
 
 int refuse_filter(VELTFilter filter, const char* function) {
-  return refuse_with_errno(
-      text<128>("%s: %s", function, filter ? "Invalid filter" : "filter must not be NULL").c_str());
+  return refuse_with_errno("%s: %s", function, filter ? "Invalid filter" : "filter must not be NULL");
 }
 
 }  // namespace

@@ -13,14 +13,11 @@ namespace {
 // The four entry points differ in the name that messages begin with.
 struct entry {
   const char* name;
-  int refuse(const char* reason) const { return velt::refuse(message(reason).c_str()); }
-  int refuse_when_dumping(const char* reason, int result = -1) const {
-    return velt::refuse_when_dumping(message(reason).c_str(), result);
+  int refuse(const char* reason) const { return velt::refuse("VELT Fused Filter%s%s", name, reason); }
+  template <class... T> int refuse_when_dumping(format_for<T...> reason, T... values) const {
+    return velt::refuse_when_dumping("VELT Fused Filter%s%s", name, reason.with(values...).c_str());
   }
-  int skip_empty_batch() const { return refuse_when_dumping(" Warning: Batch size is 0, nothing to do", 0); }
-
- private:
-  text<256> message(const char* reason) const { return text<256>("VELT Fused Filter%s%s", name, reason); }
+  int skip_empty_batch() const { return refuse_when_dumping(" Warning: Batch size is 0, nothing to do"), 0; }
 };
 constexpr entry forward{""}, backward{" Backward"}, forward_multi{" Multi-Input"},
     backward_multi{" Backward Multi-Input"};
@@ -87,10 +84,10 @@ struct following_deltas {
 };
 
 int refuse_missing(const entry& call, const char* name) {
-  return call.refuse_when_dumping(text<200>(": Error %s delta pointer is NULL. backward computation of all active "
-                                            "parameters must be done in a single function call. ",
-                                            name)
-                                      .c_str());
+  return call.refuse_when_dumping(
+      ": Error %s delta pointer is NULL. backward computation of all active "
+      "parameters must be done in a single function call. ",
+      name);
 }
 
 int check_deltas(const entry& call, const fused_filter& filter, const following_deltas& deltas) {

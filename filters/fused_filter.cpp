@@ -64,16 +64,15 @@ bool find_first_layer(fused_layer_kind kind, const void* description, first_laye
 }
 
 bool check_quantized(const first_layer& first, const VELTNDArrayDescriptor& from, const VELTNDArrayDescriptor& to) {
-  const auto differ = [&](const char* format) {
-    return complain(text<200>("VELT Fused Compute and Quantization: Error %s", format).c_str(), first.quantized_name);
+  const auto differ = [&](const char* what) {
+    return complain("VELT Fused Compute and Quantization: Error %s %s must match", first.quantized_name, what);
   };
-  if (from.layout != to.layout) return differ("%s output layout and Quantization input layout must match");
-  if (from.data_type != to.data_type) return differ("%s output data type and Quantization input data type must match");
+  if (from.layout != to.layout) return differ("output layout and Quantization input layout");
+  if (from.data_type != to.data_type) return differ("output data type and Quantization input data type");
   for (size_t k = 0; k < listed_rank(from.layout); ++k) {
-    if (from.size[k] != to.size[k])
-      return differ("%s output descriptor sizes and Quantization input descriptor sizes must match");
+    if (from.size[k] != to.size[k]) return differ("output descriptor sizes and Quantization input descriptor sizes");
     if (from.stride[k] != to.stride[k])
-      return differ("%s output descriptor strides and Quantization input descriptor strides must match");
+      return differ("output descriptor strides and Quantization input descriptor strides");
   }
   return true;
 }
@@ -134,8 +133,8 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
   if (!find_first_layer(first_kind, first_description, first)) return nullptr;
   const bool quantizes = second_kind == VELTQuantization;
   const char* const title = quantizes ? "VELT Fused Compute and Quantization" : first.title;
-  const auto fail = [&](const char* reason) {
-    return refuse_with_errno<fused_filter*>(text<256>("%s%s", title, reason).c_str(), nullptr);
+  const auto fail = [&]<class... T>(format_for<T...> reason, T... values) {
+    return refuse_with_errno<nullptr>("%s%s", title, reason.with(values...).c_str());
   };
 
   const VELTNDArrayDescriptor between = ndarray_with_strides(*first.output),
@@ -145,10 +144,9 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
     if (!check_quantized(first, between, input)) return nullptr;
   } else if (between.data_type != input.data_type || !ndarray_shapes_compatible(between, input)) {
     return fail(
-        text<200>(": Error %s output descriptor and normalization input descriptor must have the same sizes and "
-                  "strides",
-                  first.name)
-            .c_str());
+        ": Error %s output descriptor and normalization input descriptor must have the same sizes and "
+        "strides",
+        first.name);
   }
   const auto stride = item_stride(between);
   void* const memory = stride ? filter_alloc(parameters, sizeof(fused_filter)) : nullptr;
@@ -170,7 +168,7 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
   const bool has_first = filter->first != nullptr;
   VELTFilterDestroy(filter->first);
   filter_free(parameters, filter);
-  if (quantizes && has_first) return refuse_with_errno<fused_filter*>("VELT Quantization filter failed", nullptr);
+  if (quantizes && has_first) return refuse_with_errno<nullptr>("VELT Quantization filter failed");
   return fail(" create filter failed");
 }
 
@@ -180,9 +178,7 @@ using namespace velt;
 
 VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
                                       const void** layer_params, const filter_parameters* filter_params) {
-  const auto fail = [](const char* reason) {
-    return refuse<VELTFilter>(text<256>("VELT Fused Filter: Error %s", reason).c_str(), nullptr);
-  };
+  const auto fail = [](const char* reason) { return refuse<nullptr>("VELT Fused Filter: Error %s", reason); };
   if (number_of_fused_filters != 2)
     return fail("number_of_fused_filters is not 2. currently supporting only 2 fused filters");
   if (!filter_type) return fail("filter_type is NULL");

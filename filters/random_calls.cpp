@@ -72,9 +72,8 @@ int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* 
                   float beta, size_t noise_size) {
   if (!noise || !counter) return gumbel_max_rows(output, S, input, K, {}, alpha, beta), 0;
   if (noise_size < 16 || !std::has_single_bit(noise_size))
-    return refuse(text<256>("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
-                            noise_size)
-                      .c_str());
+    return refuse("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
+                  noise_size);
   gumbel_max_rows(output, S, input, K, {noise, counter, noise_size}, alpha, beta);
   return 0;
 }

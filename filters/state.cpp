@@ -4,7 +4,7 @@
 using namespace velt;
 
 size_t VELTFilterGetStateSize(VELTFilter filter) {
-  if (!filter) return refuse_with_errno<size_t>("VELT GetStateSize : filter is NULL");
+  if (!filter) return refuse_with_errno("VELT GetStateSize : filter is NULL");
   const auto size = family_of(*as_record(filter)).state_size;
   return size ? size(*as_record(filter)) : 0;
 }
@@ -25,8 +25,8 @@ int VELTFilterSetState(VELTFilter filter, const void* state) {
 }
 
 VELTNDArrayDescriptor VELTGetPointer(VELTFilter filter, VELTPointerTarget target) {
-  if (!filter) return refuse<VELTNDArrayDescriptor>("invalid argument", {});
+  if (!filter) return refuse("invalid argument"), VELTNDArrayDescriptor{};
   const auto pointer = family_of(*as_record(filter)).pointer;
-  return pointer ? pointer(*static_cast<filter_record*>(filter), target)
-                 : refuse<VELTNDArrayDescriptor>("Unsupported filter", {});
+  if (!pointer) return refuse("Unsupported filter"), VELTNDArrayDescriptor{};
+  return pointer(*static_cast<filter_record*>(filter), target);
 }

@@ -14,14 +14,13 @@ int refuse_null_tensor() { return refuse("Tensor descriptors must not be NULL");
 const loss_filter* as_loss(VELTFilter filter, const char* refusal) {
   const filter_record* const record = as_record(filter);
   if (!record || record->type == filter_type::loss) return static_cast<const loss_filter*>(record);
-  return refuse_with_errno<const loss_filter*>(refusal, nullptr);
+  return refuse_with_errno<nullptr>(refusal);
 }
 
 }  // namespace
 
 VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const filter_parameters* parameters) {
-  return layer ? create_loss_filter(*layer, parameters)
-               : refuse<VELTFilter>("Layer parameters must not be NULL", nullptr);
+  return layer ? create_loss_filter(*layer, parameters) : refuse<nullptr>("Layer parameters must not be NULL");
 }
 
 int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, const void* labels,

@@ -8,6 +8,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <initializer_list>
 #include <limits>
 #include <string_view>
 #include <type_traits>
@@ -70,6 +71,12 @@ constexpr bool is_floating(VELTDataType code) {
   return code == VELTDataTypeFloat16 || code == VELTDataTypeFloat32 || code == VELTDataTypeBFloat16;
 }
 constexpr bool is_half(VELTDataType code) { return code == VELTDataTypeFloat16 || code == VELTDataTypeBFloat16; }
+
+constexpr bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
+  for (const VELTDataType each : types)
+    if (each == type) return true;
+  return false;
+}
 
 // Width of one element in bits. Code 1 is an opaque byte.
 constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }

@@ -22,7 +22,7 @@ unsigned read_bits(const void* data, size_t index, unsigned width) {
   return read<uint8_t>(data, index * width / 8) >> (index * width % 8) & ((1u << width) - 1);
 }
 
-template <class T> T unsupported_type() { return refuse<T>("VELT: Data type not supprted, fail", 0); }
+template <class T> T unsupported_type() { return refuse<0>("VELT: Data type not supprted, fail"); }
 
 // Where an element really is: an indexed type leads into its table, which may hold bytes and `floats` only.
 struct place { const void* data; VELTDataType type; size_t index; };
@@ -34,7 +34,7 @@ std::optional<place> locate(const VELTNDArrayDescriptor& descriptor, size_t inde
   const bool known = type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || std::ranges::count(floats, type) > 0;
   if (descriptor.table_data && known)
     return place{descriptor.table_data, type, read_bits(descriptor.data, index, descriptor.data_type & 0xf)};
-  return refuse<std::optional<place>>("VELT: unexpected data type, failing\n", std::nullopt);
+  return refuse("VELT: unexpected data type, failing\n"), std::nullopt;
 }
 
 float scale_of(const VELTNDArrayDescriptor& descriptor) {

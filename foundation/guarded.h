@@ -26,8 +26,8 @@ template <class Work> auto guarded(Work&& work) {
   using answer = decltype(work());
   return guarded(work, [] {
     if constexpr (std::is_arithmetic_v<answer> && !std::is_same_v<answer, bool>)
-      return refuse("VELT: out of memory", answer(-1));
-    else return refuse("VELT: out of memory", answer());
+      return refuse("VELT: out of memory"), answer(-1);
+    else return refuse("VELT: out of memory"), answer();
   });
 }
 

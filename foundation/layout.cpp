@@ -91,10 +91,10 @@ uint64_t opaque_data_size(const VELTNDArrayDescriptor& descriptor) {
   if (descriptor.data) std::memcpy(header, descriptor.data, words * sizeof(uint32_t));
   const bool known =
       convolution ? header[0] <= 8 : is_sparse_weights_encoding(header[0]);
-  if (!descriptor.data || !known) return refuse<uint64_t>("VELT: Opaque data structure has incorrect information", 0);
+  if (!descriptor.data || !known) return refuse<0>("VELT: Opaque data structure has incorrect information");
   const uint64_t size = header[words - 1];
-  return size == descriptor.stride[0]
-             ? size : refuse<uint64_t>("VELT: Opaque data structure doesn't match descriptor information", 0);
+  return size == descriptor.stride[0] ? size
+                                      : refuse<0>("VELT: Opaque data structure doesn't match descriptor information");
 }
 
 size_t packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
@@ -136,10 +136,9 @@ int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const s
   const stride_walk walk(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
     if (walk.steps[i].stride >= walk.steps[i].packed) continue;
-    const text<256> message(
+    return refuse_with_errno<1>(
         "VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)", i,
         walk.steps[i].stride, walk.steps[i - 1].size, walk.steps[i - 1].stride);
-    return refuse_with_errno(message.c_str(), 1);
   }
   return 0;
 }
@@ -196,10 +195,9 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   if (descriptor.size[0] == 0) return 0;
   const size_t rank = listed_rank(descriptor.layout);
   if (std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0)
-    return refuse<uint64_t>(
+    return refuse<0>(
         "VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
-        "been set or received an invalid tensor descriptor.",
-        0);
+        "been set or received an invalid tensor descriptor.");
   size_t elements;
   switch (kind) {
     case layout_kind::vector: elements = descriptor.size[0]; break;
@@ -209,8 +207,8 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
     case layout_kind::weights: elements = spanned_elements(stride_walk(descriptor, kind, rank)); break;
     case layout_kind::packed_weights: elements = packed_weights_elements(descriptor); break;
     default:
-      return refuse_with_errno<uint64_t>(
-          "VELTGraphGetDataSize: Data size computation for the provided layout is not available.", 0);
+      return refuse_with_errno<0>(
+          "VELTGraphGetDataSize: Data size computation for the provided layout is not available.");
   }
   return elements == too_large ? too_large : packed_bytes(descriptor.data_type, elements).value_or(too_large);
 }
@@ -221,7 +219,7 @@ int64_t tensor_allocation_size(const VELTTensor& tensor) {
   std::optional<int64_t> elements = 1;
   for (size_t i = tensor.rank; i-- > 0;) {
     if (tensor.size[i] < 0)
-      return refuse<int64_t>(
+      return refuse(
           "VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
           "been set or received an invalid tensor descriptor.");
     if (tensor.size[i] == 0) empty = true;
@@ -237,7 +235,7 @@ int64_t tensor_allocation_size(const VELTTensor& tensor) {
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) {
   const layout_kind kind = kind_of(descriptor.layout);
   if (kind == layout_kind::unknown || kind == layout_kind::opaque)
-    return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout)).c_str(), 1);
+    return refuse_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   result = {};
   result.flags = descriptor.flags;
   result.rank = descriptor_rank(descriptor.layout);
@@ -258,8 +256,7 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
 
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {
   const layout_kind kind = kind_of(descriptor.layout);
-  if (is_weights(kind))
-    return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout)).c_str(), 1);
+  if (is_weights(kind)) return refuse_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   if (const int status = ndarray_to_canonical(descriptor, result); status != 0) return status;
   if (kind == layout_kind::first_major || kind == layout_kind::turned_matrix) {
     std::reverse(result.size, result.size + result.rank);

@@ -30,7 +30,7 @@ void* claim(prealloc_arena& arena, size_t size, const char* complaint) {
   const uint64_t before = arena.used.fetch_add(size);
   if (before <= arena.capacity && size <= arena.capacity - before) return arena.base + before;
   arena.used.fetch_sub(size);
-  return refuse<void*>(complaint, nullptr);
+  return refuse<nullptr>(complaint);
 }
 
 }  // namespace
@@ -38,13 +38,13 @@ void* claim(prealloc_arena& arena, size_t size, const char* complaint) {
 void* filter_alloc(const filter_parameters* parameters, size_t size) {
   if (size == 0) return nullptr;
   if (void* memory = allocate(parameters, usual_alignment, size)) return memory;
-  return refuse<void*>(text<64>("allocation failed, size=%zu", size).c_str(), nullptr);
+  return refuse<nullptr>("allocation failed, size=%zu", size);
 }
 
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size) {
   if (size == 0) return nullptr;
   if (void* memory = allocate(parameters, alignment, size)) return memory;
-  return refuse<void*>(text<96>("allocation failed, size=%zu, align=%zu", size, alignment).c_str(), nullptr);
+  return refuse<nullptr>("allocation failed, size=%zu, align=%zu", size, alignment);
 }
 
 void filter_free(const filter_parameters* parameters, void* memory) {
@@ -63,7 +63,7 @@ void* filter_realloc(const growing_filter_parameters* parameters, void* memory, 
                         ? parameters->reallocate && parameters->reallocate(&resized, usual_alignment, size) == 0
                         : (resized = std::realloc(memory, size)) != nullptr;
   if (done && resized) return resized;
-  return refuse<void*>(text<64>("reallocation failed, size=%zu", size).c_str(), nullptr);
+  return refuse<nullptr>("reallocation failed, size=%zu", size);
 }
 
 preallocated_filter_parameters copy_filter_parameters(const filter_parameters* parameters) {
@@ -89,7 +89,7 @@ void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
     return nullptr;
   }
   for (unsigned wait = 0; arena.busy.exchange(true); wait = 2 * wait + 1) {
-    if (wait > 2047) return refuse<void*>("VELT PreAllocated Memory: failed to claim scratch memory\n", nullptr);
+    if (wait > 2047) return refuse<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
     if (wait > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait));
   }
   void* memory = claim(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");

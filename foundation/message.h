@@ -7,6 +7,8 @@
 #include <cstdarg>
 #include <cstddef>
 #include <cstdio>
+#include <string_view>
+#include <type_traits>
 
 namespace velt {
 
@@ -39,28 +41,77 @@ template <size_t N> class text {
   char buffer_[N];
 };
 
-// Sends one message to the default log at the informational level and answers `failure`.
-template <class T = int> T refuse(const char* message, T failure = T(-1)) {
-  platform::log(message);
+// Whether printf writes a T with a conversion: "zu", "s".
+template <class T> constexpr bool is_written_by(std::string_view conversion) {
+  if (std::is_convertible_v<T, const char*> || conversion.empty()) return conversion == "s";
+  const std::string_view letters = std::is_floating_point_v<T> ? "fge" : std::is_pointer_v<T> ? "p" : "diuxXc";
+  const bool is_long = conversion.size() > 1;
+  return letters.find(conversion.back()) != letters.npos && is_long == (std::is_integral_v<T> && sizeof(T) == 8);
+}
+
+// Takes the next conversion, without flags and width, from the front of a format; empty at its end.
+constexpr std::string_view take_conversion(std::string_view& format) {
+  for (size_t sign; (sign = format.find('%')) != format.npos;) {
+    format.remove_prefix(sign + 1);
+    const size_t begin = format.find_first_not_of("-+ #.0123456789"), end = format.find_first_of("%diuxXcsfgep") + 1;
+    const std::string_view conversion = format.substr(begin, end - begin);
+    format.remove_prefix(end);
+    if (conversion != "%") return conversion;
+  }
+  return {};
+}
+
+// The format of a message with values of these types, which the compiler checks. The whole is cut to 255 characters; a
+// null text among the values is an empty one.
+template <class... T> class message_format {
+ public:
+  consteval message_format(const char* format) : format_(format) {
+    std::string_view rest = format;
+    if (!(is_written_by<T>(take_conversion(rest)) && ...) || !take_conversion(rest).empty())
+      throw "the format asks for other values";
+  }
+  text<256> with(T... values) const { return text<256>(format_, shown(values)...); }
+
+ private:
+  template <class V> static V shown(V value) {
+    if constexpr (std::is_same_v<V, const char*>) return value ? value : "";
+    else return value;
+  }
+  const char* format_;
+};
+// A message without values is any text, and stays as it is.
+template <> class message_format<> {
+ public:
+  constexpr message_format(const char* text) : text_(text) {}
+  message_format with() const { return *this; }
+  const char* c_str() const { return text_; }
+
+ private:
+  const char* text_;
+};
+// The parameter for a format whose values follow it.
+template <class... T> using format_for = message_format<std::type_identity_t<T>...>;
+
+// Sends one message to the default log at the informational level and answers `failure`: refuse<false>("no %s", name).
+template <auto failure = -1, class... T> auto refuse(format_for<T...> format, T... values) {
+  platform::log(format.with(values...).c_str());
   return failure;
 }
 
 // The same behind the text of the calling thread's errno, if it has one: "%s: ", the whole cut to 255 characters.
 void log_with_errno(const char* message);
-template <class T = int> T refuse_with_errno(const char* message, T failure = T(-1)) {
-  log_with_errno(message);
+template <auto failure = -1, class... T> auto refuse_with_errno(format_for<T...> format, T... values) {
+  log_with_errno(format.with(values...).c_str());
   return failure;
 }
-
-// The same from a format; answers false.
-template <class... T> bool complain(const char* format, T... values) {
-  return refuse_with_errno(text<256>(format, values...).c_str(), false);
+template <class... T> bool complain(format_for<T...> format, T... values) {
+  return refuse_with_errno<false>(format, values...);
 }
 
 // A message that is sent only with the dump switch on (global_config::parameter_dumps).
 void log_when_dumping(const char* message);
-template <class T = int> T refuse_when_dumping(const char* message, T failure = T(-1)) {
-  log_when_dumping(message);
+template <auto failure = -1, class... T> auto refuse_when_dumping(format_for<T...> format, T... values) {
+  log_when_dumping(format.with(values...).c_str());
   return failure;
 }
 

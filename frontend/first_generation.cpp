@@ -26,11 +26,9 @@ velt_graph_compile_options_t options_handle(void* options) { return {options, op
 int64_t graph_size(const void* graph, const char* subject) {
   IR::SerializedHeader header;
   std::memcpy(&header, graph, 16);                       // magic, version, size
-  if (header.magic != IR::magic || header.ir_version == 0)
-    return refuse<int64_t>(text<256>("%s passed invalid graph", subject).c_str());
+  if (header.magic != IR::magic || header.ir_version == 0) return refuse("%s passed invalid graph", subject);
   if (header.ir_version > IR::version)
-    return refuse<int64_t>(
-        text<256>("%s passed graph with unsupported ir_version %u", subject, header.ir_version).c_str());
+    return refuse("%s passed graph with unsupported ir_version %u", subject, header.ir_version);
   return static_cast<int64_t>(header.total_file_size);
 }
 
@@ -64,8 +62,7 @@ template <class Entry, class Work> int with_list(int64_t count, Entry&& entry, W
 
 const void* velt::GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program, std::string function,
                                const GraphOptions* options) {
-  if (target != VELTTargetSystemLocal)
-    return refuse("VELT: Cross compilation is not presently supported\n", static_cast<const void*>(nullptr));
+  if (target != VELTTargetSystemLocal) return refuse<nullptr>("VELT: Cross compilation is not presently supported\n");
   return GraphCompile(*program, function.c_str(), options_handle(const_cast<GraphOptions*>(options))).data;
 }
 

@@ -43,7 +43,7 @@ int for_each_argument(const GraphInternal& graph, const char* function_name, uin
 
 // Whether the caller gave a place for the answer; else false after a message.
 bool has_place(const void* place, const char* entry_point) {
-  return place || refuse(text<256>("%s: received NULL instead of a place for the answer.", entry_point).c_str(), false);
+  return place || refuse<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
 int argument_names_into(const GraphInternal& graph, const char* entry_point, const char* function, uint64_t first,
@@ -51,8 +51,7 @@ int argument_names_into(const GraphInternal& graph, const char* entry_point, con
   if (capacity && !has_place(names, entry_point)) return -1;
   const int result = for_each_argument(graph, function, first, capacity,
                                        [&](uint64_t i, auto&, const char* name) { names[i] = name; });
-  if (result != 0)
-    refuse(text<256>("VELT %s: function named '%s' not found", entry_point, function ? function : "").c_str());
+  if (result != 0) refuse("VELT %s: function named '%s' not found", entry_point, function);
   return result;
 }
 
@@ -159,17 +158,15 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
   const graph_gate gate{"VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition", true};
-  return with_arguments(graph, gate, int64_t{-1}, [&](const GraphInternal& view) {
+  return with_arguments(graph, gate, int64_t{-1}, [&](const GraphInternal& view) -> int64_t {
     int64_t result = -1;
     const auto compare = [&](uint64_t i, auto&, const char* name) {
       if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
     };
     if (for_each_argument(view, function, 0, no_count, compare) != 0)
-      return refuse<int64_t>(
-          text<256>("VELT GraphGetArgPosition: Function '%s' not found", function ? function : "").c_str());
+      return refuse("VELT GraphGetArgPosition: Function '%s' not found", function);
     if (result >= 0) return result;
-    return refuse<int64_t>(
-        text<256>("VELT GraphGetArgPosition: Argument '%s' not found", argument ? argument : "").c_str());
+    return refuse("VELT GraphGetArgPosition: Argument '%s' not found", argument);
   });
 }
 
@@ -239,8 +236,7 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   constexpr char name[] = "VELTGraphGetUserData";
   const std::string_view wanted = key ? key : "__default";
-  if (graph_version(graph, name) == 0)
-    return refuse(text<256>("VELT %s passed invalid graph", name).c_str(), velt_data_t{});
+  if (graph_version(graph, name) == 0) return refuse("VELT %s passed invalid graph", name), velt_data_t{};
   // Graphs of any version answer: only the header and this section are read, so only they are checked.
   const IR::SerializedHeader header = header_of(graph);
   if (header.user_data_offset > graph.size) return {};

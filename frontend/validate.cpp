@@ -95,7 +95,7 @@ VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
   };
   const auto without_memory = [&] {
     VELTValueRelease(result);
-    return refuse<VELTValue*>("VELTGraphY3Validate: out of memory", nullptr);
+    return refuse<nullptr>("VELTGraphY3Validate: out of memory");
   };
   return guarded([&] { return guarded(work, tell); }, without_memory);
 }

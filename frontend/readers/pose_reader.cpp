@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* output_names[] = {"var_36", "var_37", "var_58"};
 
-bool decline(const text<256>& reason) { return refuse_when_dumping(reason.c_str(), false); }
+bool decline(const text<256>& reason) { return refuse_when_dumping<false>(reason.c_str()); }
 bool miss(std::string_view name) { return decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str())); }
 bool mismatch() { return decline(text<256>("VELT VIO Pose: wrong size")); }
 

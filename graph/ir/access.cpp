@@ -38,11 +38,10 @@ size_t given_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
 
 // The format may end its line: the argument's name follows it.
 template <class... T>
-void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const char* format,
+void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
                       T... values) {
   const char* name = get_argument_name(context, get_subgraph_function(context, tensor.subgraph), tensor.id);
-  log_graph_message(context, 8, text<256>(format, values...).append(" (argument '%s')", name).c_str());
-  return nullptr;
+  return refuse(context, "%s (argument '%s')", format.with(values...).c_str(), name), nullptr;
 }
 
 void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -79,7 +78,7 @@ void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& 
   if (validate && !(given.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return given.size[i]; })))
     return refuse_argument(context, tensor,
                            "User-provided descriptor for tensor 0x%llx not compatible either in size "
-                           "(size %zu vs. %llu expected) or in rank (rank %hhu vs. %llu expected).\n",
+                           "(size %zu vs. %llu expected) or in rank (rank %u vs. %llu expected).\n",
                            (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required,
                            given.rank, (unsigned long long)tensor.rank);
   if (given.data_size_in_bytes >= required) return given.data;

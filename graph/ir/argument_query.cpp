@@ -16,8 +16,7 @@ const IR::SerializedTensor* find_argument(const GraphInternal& graph, const char
                                           const char* entry_point) {
   const uint64_t index = get_tensor_id_from_name(graph, argument, function);
   if (index != IR::none) return &graph.tensors[index];
-  return refuse_with_errno(text<256>("%s: tensor name not found in graph.", entry_point).c_str(),
-                           static_cast<const IR::SerializedTensor*>(nullptr));
+  return refuse_with_errno<nullptr>("%s: tensor name not found in graph.", entry_point);
 }
 
 // An unknown size is -1.
@@ -98,7 +97,7 @@ int fill_argument_strides(const GraphInternal& graph, const char* function, cons
   const IR::SerializedTensor* record = find_argument(graph, function, argument, entry_point);
   if (!record) return -1;
   const TensorShape shape = get_tensor_declared_shape(graph, *record);
-  if (shape.stripe_width) return refuse(text<256>("%s: Tensor has unsupported layout\n", entry_point).c_str());
+  if (shape.stripe_width) return refuse("%s: Tensor has unsupported layout\n", entry_point);
 
   const bool is_output = record->id.storage() == IR::Storage::user_output;
   const uint64_t alignment = !shape.strides ? 1 : is_output && record->link ? record->link : 64;
@@ -106,11 +105,10 @@ int fill_argument_strides(const GraphInternal& graph, const char* function, cons
   for (uint32_t i = shape.rank; i-- > 0;) {
     tensor.stride[i] = shape.strides && shape.strides[i] >= 0 ? shape.strides[i] : next;
     if (i == 0) break;                                 // the slowest size may be unknown
-    if (tensor.size[i] < 0)
-      return refuse(text<256>("%s: Tensor does not have fully specified shape\n", entry_point).c_str());
+    if (tensor.size[i] < 0) return refuse("%s: Tensor does not have fully specified shape\n", entry_point);
     const auto stride =
         next_stride(tensor.stride[i], tensor.size[i], shape.factors ? shape.factors[i] : uint16_t{1}, alignment);
-    if (!stride) return refuse(text<256>("%s: Tensor is too large\n", entry_point).c_str());
+    if (!stride) return refuse("%s: Tensor is too large\n", entry_point);
     next = *stride;
   }
   return 0;

@@ -24,7 +24,7 @@ inline bool passes_gate(velt_graph_t graph, const graph_gate& gate) {
     message.append(
         gate.decimal ? " passed graph with unsupported ir_version %u" : " passed graph with unsupported ir_version %x",
         version);
-  return refuse(message.c_str(), false);
+  return refuse<false>(message.c_str());
 }
 
 // Answers work(view), or `failure` after messages, also without memory. In a graph that turns out to be damaged nothing
@@ -38,7 +38,7 @@ Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Wo
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
     return work(view);
   };
-  return guarded(open, [&] { return refuse("VELT: out of memory", failure); });
+  return guarded(open, [&] { return refuse("VELT: out of memory"), failure; });
 }
 
 // The same for questions about functions and their arguments.

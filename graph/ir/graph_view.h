@@ -138,16 +138,9 @@ void init_graph_sections(GraphInternal& view, const void* graph, size_t size, bo
 // Sends a message to the callback of whoever runs the graph; `operation` adds its description.
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,
                        const IR::SerializedOperationV3* operation = nullptr);
-// Sends an error and answers -1. Of texts among the values, null is an empty one.
-inline int refuse(const GraphInternal& context, const char* text) { return log_graph_message(context, 8, text), -1; }
-template <class... T>
-  requires(sizeof...(T) > 0)
-int refuse(const GraphInternal& context, const char* format, T... values) {
-  const auto shown = [](auto value) {
-    if constexpr (std::is_same_v<decltype(value), const char*>) return value ? value : "";
-    else return value;
-  };
-  return refuse(context, text<256>(format, shown(values)...).c_str());
+// Sends an error and answers -1.
+template <class... T> int refuse(const GraphInternal& context, format_for<T...> format, T... values) {
+  return log_graph_message(context, 8, format.with(values...).c_str()), -1;
 }
 // How many messages of the usual levels this thread has sent. Whoever fails compares, so that no failure is silent.
 uint64_t messages_sent();

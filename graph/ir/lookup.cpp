@@ -39,12 +39,8 @@ const char* get_argument_name(const GraphInternal& graph, const IR::SerializedFu
 
 uint64_t get_tensor_id_from_name(const GraphInternal& graph, const char* name, const char* function_name) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
-  if (!function) {
-    const text<256> message("VELT Graph: get_tensor_id_from_name: function '%s' not found",
-                            function_name ? function_name : "");
-    return refuse(message.c_str(), IR::none);
-  }
-  if (!name) return refuse("VELT Graph: get_tensor_id_from_name: called with NULL name argument", IR::none);
+  if (!function) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: function '%s' not found", function_name);
+  if (!name) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: called with NULL name argument");
   for (const NameEntry& entry : argument_names(graph, *function))
     if (entry.name == name) return IR::TensorId{entry.number}.index();
   return IR::none;
@@ -56,7 +52,7 @@ int64_t argument_count(const GraphInternal& graph, const char* name, const char*
                        uint64_t IR::SerializedFunction::*count) {
   if (const IR::SerializedFunction* function = find_function(graph, name))
     return static_cast<int64_t>(function->*count);
-  return refuse<int64_t>(text<256>("VELT Graph: %s: function '%s' not found", caller, name ? name : "").c_str());
+  return refuse("VELT Graph: %s: function '%s' not found", caller, name);
 }
 
 }  // namespace

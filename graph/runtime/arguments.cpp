@@ -159,8 +159,8 @@ class Binder {
  private:
   velt_graph_argument_t& argument(uint64_t i) const { return context_.bound_arguments[i]; }
   // The format begins with the argument's number; callers know it by name.
-  template <class... T> int fail_argument(const char* format, uint64_t i, T... values) const {
-    return refuse(context_, text<256>(format, size_t{i}, values...).append(" (argument '%s')", name_of(i)).c_str());
+  template <class... T> int fail_argument(format_for<size_t, T...> format, uint64_t i, T... values) const {
+    return refuse(context_, "%s (argument '%s')", format.with(i, values...).c_str(), name_of(i));
   }
   const char* name_of(uint64_t i) const {
     return get_argument_name(context_, function_, context_.tensors[function_.first_tensor + i].id);
@@ -216,9 +216,9 @@ class Binder {
   int check_bytes(const IR::SerializedTensor& tensor, uint64_t i, uint64_t given, const char* field) const {
     const uint64_t needed = static_cast<uint64_t>(get_tensor_byte_size(context_, tensor));
     if (given >= needed) return 0;
-    text<256> message("args[%zu].%s (%zu) < expected_footprint (%zu)", size_t{i}, field, size_t{given}, size_t{needed});
-    message.append(": argument '%s' needs %zu bytes, but has %zu", name_of(i), size_t{needed}, size_t{given});
-    return refuse(context_, message.c_str());
+    return refuse(
+        context_, "args[%zu].%s (%zu) < expected_footprint (%zu): argument '%s' needs %zu bytes, but has %zu", i, field,
+        given, needed, name_of(i), needed, given);
   }
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const SizedPointer& given) {

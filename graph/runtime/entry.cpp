@@ -32,11 +32,9 @@ void report_busy(const GraphInternal& context) {
 }  // namespace
 
 GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point) {
-  GraphInternal* const none = nullptr;
-  if (!handle.data)
-    return refuse(text<256>("VELT Graph: %s : received NULL graph context.", entry_point).c_str(), none);
+  if (!handle.data) return refuse<nullptr>("VELT Graph: %s : received NULL graph context.", entry_point);
   if (handle.size < sizeof(GraphInternal))
-    return refuse(text<256>("VELT Graph: %s : graph context size too small.", entry_point).c_str(), none);
+    return refuse<nullptr>("VELT Graph: %s : graph context size too small.", entry_point);
   return static_cast<GraphInternal*>(handle.data);
 }
 

@@ -31,7 +31,9 @@ struct OpCall {
   }
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
-  int fail(uint32_t level, const char* text) const { return log_graph_message(context, level, text, &op), -1; }
+  template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
+    return log_graph_message(context, level, format.with(values...).c_str(), &op), -1;
+  }
 };
 
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
@@ -116,7 +118,9 @@ struct ShapeCall {
   bool has_values(size_t input) const;
   // `read_ints` of such an input.
   bool ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
-  int fail(uint32_t level, const char* text) const { return log_graph_message(context, level, text, &op), -1; }
+  template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
+    return log_graph_message(context, level, format.with(values...).c_str(), &op), -1;
+  }
 };
 template <class Record>
 const Record& op_params(const ShapeCall& call) {

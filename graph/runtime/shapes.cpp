@@ -258,7 +258,7 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
     const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
     return result == 0 && !executing && std::ranges::any_of(get_op_outputs(context, op), is_unknown) ? 2 : result;
   }
-  return call.fail(2, text<256>("VELT Graph Shape Deduction: Unsupported kernel id %u", op.kernel_id).c_str());
+  return call.fail(2, "VELT Graph Shape Deduction: Unsupported kernel id %u", op.kernel_id);
 }
 
 bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {

@@ -103,13 +103,12 @@ StreamingState* find_state(const GraphInternal& context, const IR::SerializedFun
 }
 
 int set_initial_state(const GraphInternal& context, const IR::SerializedFunction& function, const VELTTensor& value) {
-  const auto fail = [&](const text<256>& message) { return refuse(context, message.c_str()); };
-  if (!value.name) return fail(text<256>("initial streaming state values must specify tensor.name"));
+  if (!value.name) return refuse(context, "initial streaming state values must specify tensor.name");
   const StreamingState* state = find_state(context, function, value.name);
-  if (!state) return fail(text<256>("failed to find state with name '%s'", value.name));
+  if (!state) return refuse(context, "failed to find state with name '%s'", value.name);
   if (value.data_size_in_bytes < state->state_size || (!value.data && state->state_size))
-    return fail(text<256>("initial_state '%s' has size %zu, but expected at least %zu", value.name,
-                          value.data ? value.data_size_in_bytes : 0, size_t{state->state_size}));
+    return refuse(context, "initial_state '%s' has size %zu, but expected at least %zu", value.name,
+                  value.data ? value.data_size_in_bytes : 0, size_t{state->state_size});
   if (state->state_size) std::memcpy(state->window, value.data, state->state_size);
   return 0;
 }

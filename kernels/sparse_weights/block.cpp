@@ -60,7 +60,7 @@ void* block_sections::write(void* memory, const filter_parameters* parameters, s
                             const char* no_memory) const {
   if (size_ > std::numeric_limits<uint32_t>::max()) return nullptr;
   if (!memory) memory = filter_alloc_aligned(parameters, alignment, size_);
-  if (!memory) return refuse<void*>(no_memory, nullptr);
+  if (!memory) return refuse<nullptr>(no_memory);
 
   std::byte* const block = static_cast<std::byte*>(memory);
   std::memcpy(block, header_.data(), header_.size());

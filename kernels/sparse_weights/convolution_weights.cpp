@@ -233,7 +233,7 @@ bool has_workspace(const encode_target& target, std::optional<uint64_t> needed, 
   if (!target.workspace) return true;
   const uint64_t before = -reinterpret_cast<uintptr_t>(target.workspace) % alignment;
   return (needed && target.workspace_size >= before && *needed <= target.workspace_size - before) ||
-         refuse("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify", false);
+         refuse<false>("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify");
 }
 
 bool write_block(block_sections& block, const convolution_encoding& as, size_t count, size_t alignment,

@@ -22,12 +22,12 @@ bool load_operands(const OpCall& call, std::array<view, N>& operands, const char
     const view& input = operands[i];
     const std::optional<size_t> misfit = find_misfit(input, output);
     if (!misfit) continue;
-    if (input.rank > output.rank) call.fail(8, text<64>("%s: I/O tensor layout mismatch.", who).c_str());
+    if (input.rank > output.rank)
+      call.fail(8, "%s: I/O tensor layout mismatch.", who);
     else
-      call.fail(8, text<128>("%s: input size[%zu]=%zu does not equal output size of %zu or 1", who, *misfit,
-                             input.size[*misfit], output.size[output.rank - input.rank + *misfit])
-                       .c_str());
-    call.fail(8, text<64>("%s: Broadcast failed.", who).c_str());
+      call.fail(8, "%s: input size[%zu]=%zu does not equal output size of %zu or 1", who, *misfit, input.size[*misfit],
+                output.size[output.rank - input.rank + *misfit]);
+    call.fail(8, "%s: Broadcast failed.", who);
     return false;
   }
   return true;

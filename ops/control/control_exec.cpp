@@ -64,7 +64,7 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   const uint32_t subgraph = op_params<subgraph_params>(call).subgraph;
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const auto fail = [&](const char* what, int result = -1) {
-    return call.fail(8, text<200>("subgraph planning: failed to %s for subgraph %u\n", what, subgraph).c_str()), result;
+    return call.fail(8, "subgraph planning: failed to %s for subgraph %u\n", what, subgraph), result;
   };
 
   ShapePass::Failure failure;
@@ -74,10 +74,10 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     return pass.run(context, context.subgraphs[subgraph].operations(), &failure);
   }();
   if (result < 0) {
-    const text<200> message("subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
-                            failure.running ? "shape shape pass op" : "shape deduction", subgraph,
-                            static_cast<unsigned long long>(failure.operation));
-    return call.fail(8, message.c_str()), result;
+    return call.fail(8, "subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
+                     failure.running ? "shape shape pass op" : "shape deduction", subgraph,
+                     static_cast<unsigned long long>(failure.operation)),
+           result;
   }
   if (result > 0) context.shape_deduction_needed[function.position] = 1;
 

@@ -71,7 +71,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
         : parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory
             ? "VELT Convolution Create: Client needs to support weights ptr with low_mem"
             : nullptr;
-    if (refusal) return refuse<std::optional<convolution_engine>>(refusal, std::nullopt);
+    if (refusal) return refuse(refusal), std::nullopt;
   }
   switch (choose_sums(target, one, layer.groups, verdict)) {
     case conv_sums::dedicated:
@@ -90,8 +90,8 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
       (code == VELTActivationFunctionIdentity || code == VELTActivationFunctionIntegerLinearSaturate))
     return convolution_engine{convolution_engine::integers};
   if (check_general_engine(one, parameters, true, target) == engine_verdict::accepted) return convolution_engine{};
-  return refuse<std::optional<convolution_engine>>(
-      "VELT Convolution Create: the types of input, weights, bias and output don't go together", std::nullopt);
+  return refuse("VELT Convolution Create: the types of input, weights, bias and output don't go together"),
+         std::nullopt;
 }
 
 namespace {

@@ -75,7 +75,7 @@ uint32_t matvec::recurrent_kernel() const {
   if (compute_path == product_only) return 0;
   const uint32_t kernel = choose_wavernn_kernel(compute_path, encoding);
   return kernel || compute_path == dense_with_bias ? kernel
-                                                   : refuse("VELT QEF Matvec Create: unexpected compute path", 0u);
+                                                   : refuse<0u>("VELT QEF Matvec Create: unexpected compute path");
 }
 
 // What the kernel for dense weights keeps beside its operands.

@@ -32,8 +32,7 @@ struct array_sizes {
 
 neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                        const filter_parameters* parameters) {
-  const auto fail = [](const char* message) { return refuse_with_errno<neighbor_lists*>(message, nullptr); };
-  if (k == 0) return fail("VELT KNN Create: k must not be 0");
+  if (k == 0) return refuse_with_errno<nullptr>("VELT KNN Create: k must not be 0");
   // A little more than a whole number of reads, so that features don't all fall into the same places of a cache.
   const size_t stride = align_up(size_t{capacity}, samples_read) + 16;
   array_sizes sizes;
@@ -43,7 +42,7 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
   constexpr size_t head = align_up(sizeof(neighbor_lists), size_t{64});
   const auto whole = bytes ? checked_add(*bytes, head) : std::nullopt;
   void* const memory = whole ? filter_alloc(parameters, *whole) : nullptr;
-  if (!memory) return fail("VELT KNN Create: Failed to allocate memory");
+  if (!memory) return refuse_with_errno<nullptr>("VELT KNN Create: Failed to allocate memory");
 
   auto* const lists = new (memory) neighbor_lists;
   auto* const arrays = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + head);

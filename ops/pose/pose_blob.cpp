@@ -73,9 +73,7 @@ int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
   for (size_t i = 0; i < pose_tensor_count; ++i) {
     const auto constant = found.find(pose_tensors[i].name);
     if (constant == found.end())
-      return refuse(text<256>("velt::PoseInitFromQEF(): QEF file does not contain expected tensor '%s'",
-                              pose_tensors[i].name)
-                        .c_str());
+      return refuse("velt::PoseInitFromQEF(): QEF file does not contain expected tensor '%s'", pose_tensors[i].name);
     values[i] = constant->second;
   }
 

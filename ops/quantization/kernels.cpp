@@ -77,7 +77,7 @@ template <class Record> int dequantize_op(const OpCall& call) {
   if (element_count(out) == 0) return 0;
   if (!out.data || lacks_data(call, 4)) return -1;
   if (const char* const complaint = decoding_of(call.op.kernel_id).complaint; complaint && !is_floating(out.data_type))
-    return call.fail(8, text<200>("%s type 0x%x", complaint, out.data_type).c_str());
+    return call.fail(8, "%s type 0x%x", complaint, out.data_type);
   return dequantize(read_work<Record>(call), keeps_to_one_thread<Record>(call));
 }
 

@@ -8,11 +8,10 @@ namespace velt {
 
 random_generator* create_random_generator(VELTRandomGeneratorMethod method, uint64_t seed,
                                           const filter_parameters* parameters) {
-  const auto fail = [](const char* message) { return refuse_with_errno<random_generator*>(message, nullptr); };
   if (method != VELTRandomGeneratorMethodKeystream && method != VELTRandomGeneratorMethodPCG32)
-    return fail(text<100>("VELT Random Generator Create: Unsupported method %u.", method).c_str());
+    return refuse_with_errno<nullptr>("VELT Random Generator Create: Unsupported method %u.", method);
   void* const memory = filter_alloc(parameters, sizeof(random_generator));
-  if (!memory) return fail("VELT Random Generator Create: Failed to allocate memory");
+  if (!memory) return refuse_with_errno<nullptr>("VELT Random Generator Create: Failed to allocate memory");
   return new (memory) random_generator{random_stream(method, seed), copy_filter_parameters(parameters), {}};
 }
 

@@ -16,9 +16,6 @@ namespace rules = QEF::shape_rules;
 VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
   return get_tensor_data_type(operands.graph, tensor);
 }
-bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
-  return std::ranges::find(types, type) != types.end();
-}
 // "output" and "input" of one type.
 bool has_one_type(const Operands& operands, std::initializer_list<VELTDataType> types) {
   const VELTDataType type = type_of(operands, operands.output());

@@ -21,9 +21,6 @@ constexpr named_code mode_codes[] = {{"upsample_nearest_neighbor", resize::upsam
 constexpr const char* mode_names[] = {"UPSAMPLE_NEAREST_NEIGHBOR", "UPSAMPLE_BILINEAR", "RESIZE_NEAREST_NEIGHBOR",
                                       "RESIZE_BILINEAR", ""};
 
-bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
-  return std::ranges::find(types, type) != types.end();
-}
 bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_type); }
 
 bool runs_here(const Operation& op) { return get_target_hardware(target_of(op)).host; }

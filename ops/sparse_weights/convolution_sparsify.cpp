@@ -127,7 +127,7 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
   if (!count || !has_sparse_type(layer->w_desc)) return -1;
   if (values->size[0] > *count / 2) return refuse(too_dense);
   if (indices->stride[0] == 1 && get_global_config().parameter_dumps)
-    refuse(text<128>("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]).c_str());
+    refuse("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
     std::vector<float> memory(*count);                       // enough for either type
     VELTNDArrayDescriptor dense = layer->w_desc;

@@ -128,7 +128,7 @@ bool encode(const dense_weights& w, const encode_request& request) {
   const uint64_t room = align_up<uint64_t>(align_up<uint64_t>(parts, 4) + moves, 16) + parts * 16 * w.inputs +
                         2 * ((w.inputs + 3) / 4);
   if (request.workspace && room > request.workspace_size)
-    return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
+    return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder encoder(w);
   for (size_t output = 0; output < w.outputs; output += together)
     encoder.add({output, std::min(output + together, w.outputs)});

@@ -169,7 +169,7 @@ bool suits_slices(const slice_format& f, const dense_weights& w, const encode_re
   uint64_t room = records + w.inputs;
   for (const uint64_t bytes : f.room) room += align_up<uint64_t>(bytes * slices, 128);
   if (request.workspace && request.workspace_size < std::max(room + 128, w.inputs + records + 255))
-    return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
+    return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
   return true;
 }
 
@@ -184,8 +184,9 @@ bool slice_sections::write(const slice_format& f, uint32_t id, const dense_weigh
   const uint64_t offsets[] = {at_records, at_fields, at_lanes, at_maps, at_first, at_second};
   block.set(8, offsets);
   if (block.size() >= from.inputs * from.outputs * f.value_bytes)
-    return refuse("VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
-                  "prune", false);
+    return refuse<false>(
+        "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
+        "prune");
   if (!write_block(block, id, from, request)) return false;
   size_t singles = 0, shared = 0, whole = 0;
   for (const slice_record& r : records) singles += r.singles, shared += r.shared, whole += r.whole;

@@ -112,7 +112,7 @@ bool encode_slices(uint32_t id, const dense_weights& w, const encode_request& re
   Encoder encoder(w, options...);
   for (size_t first = 0; first < w.outputs; first += f.outputs)
     if (!encoder.add({first, std::min(first + f.outputs, w.outputs)}))
-      return refuse_when_dumping("VELT Sparse Fully Connected: out of scratch memory to encode", false);
+      return refuse_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
   return encoder.write(id, request);
 }
 

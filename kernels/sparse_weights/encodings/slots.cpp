@@ -105,9 +105,9 @@ class encoder {
   }
 
   bool write(const encode_request& request) {
-    if (count_ <= w_.outputs * groups_.count()) return refuse_when_dumping(
-        text<256>("VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", f_.name,
-                  count_).c_str(), false);
+    if (count_ <= w_.outputs * groups_.count())
+      return refuse_when_dumping<false>(
+          "VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", f_.name, count_);
     const auto at = sections_of(f_, w_.inputs, w_.outputs);
     if (!at) return false;
     block_sections block(f_.header);

@@ -27,7 +27,7 @@ class encoder {
     for (size_t first = 0, width = 0; first < w_.outputs; first += width) {
       width = next_span(first, w_.outputs, width);
       if (!add({first, first + width}))
-        return refuse_when_dumping("VELT Sparse Fully Connected: out of scratch memory to encode", false);
+        return refuse_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
     }
     return true;
   }
@@ -38,10 +38,9 @@ class encoder {
                                 block.add(steps_, step_alignment)};
     block.set(8, offsets);
     if (block.size() >= w_.bytes)
-      return refuse(
+      return refuse<false>(
           "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
-          "prune",
-          false);
+          "prune");
     if (!write_block(block, id, w_, request)) return false;
     size_t count = 0, empty = 0;
     for (size_t i = 0; i < weights_.size(); i += 32) {

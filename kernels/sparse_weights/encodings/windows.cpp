@@ -74,8 +74,9 @@ template <class T> class encoder {
   bool add_all_parts() {
     for (range part{}; part.end < w_.outputs;) {
       part = next_part<T>(part.end, w_.outputs);
-      if (!add(part)) return refuse_when_dumping(
-            "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity", false);
+      if (!add(part))
+        return refuse_when_dumping<false>(
+            "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity");
     }
     return true;
   }
@@ -152,7 +153,7 @@ template <class T, uint32_t id> bool encode(const dense_weights& w, const encode
   if (request.batch_size > windows<T>::most_batch) return false;
   const auto most_entries = room_for_entries<T>(w, request);
   if (!most_entries && request.is_trial) return false;
-  if (!most_entries) return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
+  if (!most_entries) return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder<T> encoder(w, *most_entries);
   return encoder.add_all_parts() && encoder.write(id, request);
 }

@@ -285,10 +285,8 @@ bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescri
   const size_t rank = listed_rank(deltas.layout);
   const size_t slopes = filter.channel_slopes ? filter.channels() : 1;
   if (rank <= 1 && deltas.size[0] == slopes && element_bytes(deltas.data_type) != 0) return true;
-  return refuse(text<256>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n", rank,
-                          static_cast<size_t>(deltas.size[0]))
-                    .c_str(),
-                false);
+  return refuse<false>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n", rank,
+                       static_cast<size_t>(deltas.size[0]));
 }
 
 void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums) {

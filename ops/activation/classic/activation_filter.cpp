@@ -60,7 +60,7 @@ bool init_activation_filter(activation_filter& filter, const activation_layer_pa
   filter.packed_size = count_packed(filter.layer);
   if (layer.activation.function != VELTActivationFunctionPReLUPerChannel) return true;
   filter.channel_slopes = static_cast<float*>(filter_alloc(parameters, filter.channels() * sizeof(float)));
-  if (!filter.channel_slopes) return refuse("VELT Activation Init: memory allocation failed", false);
+  if (!filter.channel_slopes) return refuse<false>("VELT Activation Init: memory allocation failed");
   std::fill_n(filter.channel_slopes, filter.channels(), layer.activation.alpha);
   return true;
 }
@@ -69,7 +69,7 @@ VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget targe
   auto& filter = static_cast<activation_filter&>(record);
   VELTNDArrayDescriptor pointer{};
   if (target != VELTPointerTargetAlpha && target != VELTPointerTargetBeta)
-    return refuse(text<64>("Unsupported target %d", static_cast<int>(target)).c_str(), pointer);
+    return refuse("Unsupported target %d", static_cast<int>(target)), pointer;
   VELTActivation& activation = filter.layer.activation;
   const bool slopes = target == VELTPointerTargetAlpha && filter.channel_slopes;
   pointer.layout = VELTDataLayoutVector;
@@ -121,7 +121,7 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
   if (!is_countable(out)) return complain("VELT Activation Init: output descriptor is illegal");
   if (in.layout != out.layout) return complain("VELT Activation Init: layout doesn't match");
   if (!find_activation_function(layer.activation.function))
-    return refuse("VELT Activation Init: invalid activation function", false);
+    return refuse<false>("VELT Activation Init: invalid activation function");
   switch (layer.activation.function) {
     case VELTActivationFunctionGumbel:
     case VELTActivationFunctionGumbelMax: return check_gumbel(layer.activation);
@@ -137,23 +137,23 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
 
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters) {
-  const auto fail = [](const char* message) { return refuse<activation_filter*>(message, nullptr); };
   const preallocated_filter_parameters own = copy_filter_parameters(parameters);
   const bool is_preallocated = own.flags & preallocated_memory;
   void* memory;
   if (is_preallocated) {
-    if (own.arena_count < 2) return fail("VELT Activation: number of memory descriptor is lower than expected\n");
+    if (own.arena_count < 2)
+      return refuse<nullptr>("VELT Activation: number of memory descriptor is lower than expected\n");
     memory = prealloc_claim_persistent(sizeof(activation_filter), own.arenas[0]);
     if (own.arenas[0].measure_only) return nullptr;
-    if (!memory) return fail("VELT Activation: claiming pre allocated memory failed");
+    if (!memory) return refuse<nullptr>("VELT Activation: claiming pre allocated memory failed");
   } else {
     memory = filter_alloc(parameters, sizeof(activation_filter));
-    if (!memory) return fail("VELT Activation: memory allocation failed");
+    if (!memory) return refuse<nullptr>("VELT Activation: memory allocation failed");
   }
   auto* const filter = new (memory) activation_filter{};
   if (init_activation_filter(*filter, layer, parameters)) return filter;
   if (!is_preallocated) filter_free(parameters, memory);
-  return refuse_with_errno<activation_filter*>("VELT Activation: Failed to init filter", nullptr);
+  return refuse_with_errno<nullptr>("VELT Activation: Failed to init filter");
 }
 
 activation_filter* create_vector_activation_filter(const vector_descriptor& in, const vector_descriptor& out,

@@ -50,7 +50,7 @@ bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayD
     case VELTActivationFunctionIntegerLinearSaturatePerChannel:
     case VELTActivationFunctionGumbel:
     case VELTActivationFunctionGumbelMax:
-      return refuse("VELT Activation Apply: activation function not supported", false);
+      return refuse<false>("VELT Activation Apply: activation function not supported");
     default:
       return true;
   }

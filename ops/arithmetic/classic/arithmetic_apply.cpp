@@ -87,7 +87,7 @@ const arithmetic_kernel* find_kernel(const arithmetic_filter& filter) {
 
 int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call) {
   if (call.batch_size == 0)
-    return refuse_when_dumping("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do", 0);
+    return refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
   if (!check_data(filter, call)) return -1;
 
   const arithmetic_operand& output = filter.output();

@@ -333,7 +333,7 @@ void compute_gradients(const arithmetic_filter& filter, const backward_operands&
 int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, const arithmetic_call& call,
                                            const arithmetic_deltas& deltas) {
   if (call.batch_size == 0)
-    return refuse_when_dumping("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do", 0);
+    return refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
   if (!check_call(filter, call, deltas)) return -1;
   const bool has_activation = filter.activation.function != 0;
   if (has_activation && !call.out)
@@ -342,7 +342,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
     return refuse(
         "VELT Arithmetic Filter: Fusion of arithmetic with activation is unsupported for given activation function");
   if (filter.inputs() == 1 && filter.operands[0].type == VELTConstant)
-    return refuse_when_dumping("VELT Arithmetic Filter: input type is VELTConstant, no gradient to compute", 0);
+    return refuse_when_dumping<0>("VELT Arithmetic Filter: input type is VELTConstant, no gradient to compute");
   const bool selects = filter.function->code == VELTArithmeticSelect;
   if (selects && deltas.in[0])
     return refuse_with_errno("VELT Arithmetic Filter: in_delta[0] must be NULL for VELTArithmeticSelect");

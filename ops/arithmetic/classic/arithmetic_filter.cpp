@@ -83,27 +83,27 @@ bool fits_output(const view& input, const view& output) {
 
 arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,
                                             const filter_parameters* parameters) {
-  const auto fail = [](const char* message) { return refuse_with_errno<arithmetic_filter*>(message, nullptr); };
-  if (!layer) return fail("VELT Arithmetic Filter: layer_params is NULL");
+  if (!layer) return refuse_with_errno<nullptr>("VELT Arithmetic Filter: layer_params is NULL");
   const arithmetic_function* const function = find_arithmetic_function(layer->arithmetic_function);
-  if (!function) return fail("VELT Arithmetic Filter: unsupported arithmetic function");
+  if (!function) return refuse_with_errno<nullptr>("VELT Arithmetic Filter: unsupported arithmetic function");
 
   constexpr const char* failed = "VELT Arithmetic Filter: Failed to init filter";
   if (!layer->arithmetic_function_fields) {
     log_with_errno("VELT Arithmetic Filter: arithmetic_function_fields is NULL");
-    return fail(failed);
+    return refuse_with_errno<nullptr>(failed);
   }
   arithmetic_filter filter{{filter_type::arithmetic}, function, {}, layer->activation, {}};
   if (parameters) filter.parameters = *parameters;
   std::copy_n(static_cast<const arithmetic_operand*>(layer->arithmetic_function_fields), function->inputs + 1,
               filter.operands);
-  if (!check_operands(filter)) return fail(failed);
+  if (!check_operands(filter)) return refuse_with_errno<nullptr>(failed);
   if (filter.activation.function != 0 && !check_fused_activation(filter.activation, filter.output().descriptor)) {
     log_with_errno("VELT Arithmetic: Activation creation failed");
-    return fail(failed);
+    return refuse_with_errno<nullptr>(failed);
   }
   void* const memory = filter_alloc(parameters, sizeof filter);
-  return memory ? new (memory) arithmetic_filter(filter) : fail("VELT Arithmetic Filter: memory allocation failed");
+  return memory ? new (memory) arithmetic_filter(filter)
+                : refuse_with_errno<nullptr>("VELT Arithmetic Filter: memory allocation failed");
 }
 
 void destroy_arithmetic_filter(arithmetic_filter* filter) { free_filter<arithmetic_filter>(filter); }

@@ -62,7 +62,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   if (element_count(tensors[0]) == 0) return 0;
   constexpr const char* names[] = {"out", "in0", "in1"};
   for (size_t i = 0; i < 3; ++i)
-    if (!tensors[i].data) return refuse_with_errno(text<64>("VELT Compare: %s is NULL", names[i]).c_str());
+    if (!tensors[i].data) return refuse_with_errno("VELT Compare: %s is NULL", names[i]);
   if (!check_overlap(tensors)) return -1;
   constexpr VELTDataLayout weights[] = {VELTDataLayoutConvolutionWeightsOIHrWr, 0x40002, 0x40003, 0x40010};
   if (std::ranges::find(weights, in0->layout) != std::end(weights))

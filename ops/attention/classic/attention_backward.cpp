@@ -291,9 +291,8 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
   }
   if (workspace.data && *workspace.size < *required)
     return refuse_with_errno(
-        text<256>("Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
-                  *workspace.size, *required)
-            .c_str());
+        "Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
+        *workspace.size, *required);
   if (call.batch_size == 0) return clear_sums(gradients, g), 0;
   if (!call.query.data || !call.key.data || !call.value.data)
     return refuse_with_errno("Multihead Attention Backward: inputs must not be NULL");

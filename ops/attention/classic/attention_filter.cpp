@@ -53,7 +53,7 @@ bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
   check(layer.key_attn_bias);
   check(layer.value_attn_bias);
   return (is_sound && !(has_half && has_bf16)) ||
-         refuse("VELT Multihead Attention Create: fp16 and bf16 may not be mixed or unsupported data type", false);
+         refuse<false>("VELT Multihead Attention Create: fp16 and bf16 may not be mixed or unsupported data type");
 }
 
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
@@ -203,15 +203,14 @@ const multihead_attention_filter& as_attention(const filter_record& record) {
 
 VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
   const multihead_attention_filter& filter = as_attention(record);
+  if (target == VELTPointerTargetDropoutRate && filter.dropout) return dropout_family.pointer(*filter.dropout, target);
   if (target != VELTPointerTargetDropoutRate)
-    return refuse<VELTNDArrayDescriptor>(
-        text<80>("VELT MULTIHEAD ATTENTION GetPointer: Unsupported target %d", static_cast<int>(target)).c_str(), {});
-  if (!filter.dropout)
-    return refuse<VELTNDArrayDescriptor>(
+    refuse("VELT MULTIHEAD ATTENTION GetPointer: Unsupported target %d", static_cast<int>(target));
+  else
+    refuse(
         "VELT MULTIHEAD ATTENTION GetPointer: Layer was created with dropout=0.0, cannot return pointer to dropout "
-        "value.",
-        {});
-  return dropout_family.pointer(*filter.dropout, target);
+        "value.");
+  return {};
 }
 
 }  // namespace

@@ -351,9 +351,8 @@ int multihead_attention_filter_apply(const multihead_attention_filter& f, const 
         "VELT Multihead Attention Apply: If workspace is non-NULL, workspace_size must also be non-NULL");
   if (workspace.data && *workspace.size < cache.workspace)
     return refuse_with_errno(
-        text<256>("VELT Multihead Attention Apply: Supplied workspace is too small (size %ld, but required %ld)",
-                  static_cast<long>(*workspace.size), static_cast<long>(cache.workspace))
-            .c_str());
+        "VELT Multihead Attention Apply: Supplied workspace is too small (size %ld, but required %ld)",
+        static_cast<long>(*workspace.size), static_cast<long>(cache.workspace));
   if (call.batch_size == 0) return 0;
   if (!call.query.data || !call.key.data || !call.value.data || !call.output.data)
     return refuse_with_errno("VELT Multihead Attention Apply: inputs and output must not be NULL");

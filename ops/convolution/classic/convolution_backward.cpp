@@ -145,8 +145,7 @@ int describe_deltas(const convolution_filter& filter, const filter_gradients& g,
         !std::equal(like.size, like.size + descriptor_rank(like.layout), delta.size))
       return refuse_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
     if (is_in_order(delta)) return 0;
-    return refuse(
-        text<256>("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name).c_str());
+    return refuse("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);
   };
   if (describe("out_delta", g.out_delta, layer.o_desc, to.out) ||
       describe("in_delta", g.in_delta, layer.i_desc, to.in) ||
@@ -164,9 +163,8 @@ int check_groups(const convolution_filter& filter, const filter_call& call, cons
     return filled.size[2] * filled.stride[2];
   };
   const auto differs = [&](const char* name, size_t stride, const VELTNDArrayDescriptor& delta) {
-    return refuse(text<256>("VELT Convolution Backward: %s_stride [%zu] does not match %s descriptor memory size [%zu]",
-                            name, stride, name, size_of(delta))
-                      .c_str());
+    return refuse("VELT Convolution Backward: %s_stride [%zu] does not match %s descriptor memory size [%zu]", name,
+                  stride, name, size_of(delta));
   };
   if (call.out_stride && call.out_stride != g.out_delta_stride)
     return refuse("VELT Convolution Backward: out_stride and out_delta_stride do not match");
@@ -217,9 +215,8 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
     return refuse_with_errno("VELT Convolution weight packing is not supported backward");
   const size_t channels = layer.i_desc.size[2], plane = layer.i_desc.stride[2];
   if (g.weights_delta && call.batch_size != 1 && call.in_stride < std::max(channels, plane * channels))
-    return refuse(text<256>("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)",
-                            call.in_stride, plane, channels)
-                      .c_str());
+    return refuse("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)", call.in_stride,
+                  plane, channels);
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
     return refuse_with_errno("VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
   const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
@@ -230,9 +227,8 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
   layer_deltas deltas;
   if (describe_deltas(filter, g, deltas)) return -1;
   if (g.in_delta && do_images_overlap(deltas.in, call.batch_size, g.in_delta_stride))
-    return refuse(text<256>("VELT Convolution Backward: in_delta batch stride doesn't make sense (%zu < %zu x %zu)",
-                            g.in_delta_stride, deltas.in.stride[2], deltas.in.size[2])
-                      .c_str());
+    return refuse("VELT Convolution Backward: in_delta batch stride doesn't make sense (%zu < %zu x %zu)",
+                  g.in_delta_stride, deltas.in.stride[2], deltas.in.size[2]);
   try {
     gradients_of gradients(filter, call);
     gradients.load(deltas.out, g.out_delta_stride);

@@ -60,11 +60,10 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
                                               convolution_kind kind) {
   const bool is_depthwise = kind == convolution_kind::depthwise, is_transposed = kind == convolution_kind::transposed;
   if (!given)
-    return refuse<convolution_filter*>(is_transposed ? "VELT Transposed Convolution Create: layer_params is NULL\n"
-                                                     : "Layer parameters must not be NULL",
-                                       nullptr);
+    return refuse<nullptr>(is_transposed ? "VELT Transposed Convolution Create: layer_params is NULL\n"
+                                         : "Layer parameters must not be NULL");
   if (is_transposed && parameters && parameters->flags & low_memory)
-    return refuse<convolution_filter*>("VELT Transposed Convolution Create: low-mem isn't supported\n", nullptr);
+    return refuse<nullptr>("VELT Transposed Convolution Create: low-mem isn't supported\n");
   conv_layer_parameters layer = *given;
   if (!complete_convolution_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
@@ -83,9 +82,7 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   if (engine.kind != convolution_engine::integers && !check_fused_activation(layer.activation, layer.o_desc))
     return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
-  if (!memory)
-    return refuse_with_errno<convolution_filter*>("VELT Create Layer Convolution: failed to create wrapper filter\n",
-                                                  nullptr);
+  if (!memory) return refuse_with_errno<nullptr>("VELT Create Layer Convolution: failed to create wrapper filter\n");
   constexpr filter_type types[] = {filter_type::convolution, filter_type::depthwise_convolution,
                                    filter_type::transposed_convolution};
   auto* const filter = new (memory)

@@ -145,12 +145,12 @@ bool is_version_2(const convolution_filter& filter) {
 int refuse_output_stride(const convolution_filter& filter, size_t batch_stride) {
   const bool is_depthwise = filter.kind == convolution_kind::depthwise, is_direct = !is_version_2(filter);
   const VELTNDArrayDescriptor& out = filter.layer.o_desc;
-  const text<256> message("%s: output batch stride doesn't make sense (%zu < %zu x %zu)",
-                          is_depthwise ? "VELT DEPTHWISE CONV"
-                          : is_direct  ? "VELT Convolution Apply"
-                                       : "VELT CONVOLUTIONS VERSION2",
-                          batch_stride, out.stride[2], out.size[2]);
-  return refuse(message.c_str(), is_depthwise || is_direct ? 1 : -1);
+  refuse("%s: output batch stride doesn't make sense (%zu < %zu x %zu)",
+         is_depthwise ? "VELT DEPTHWISE CONV"
+         : is_direct  ? "VELT Convolution Apply"
+                      : "VELT CONVOLUTIONS VERSION2",
+         batch_stride, out.stride[2], out.size[2]);
+  return is_depthwise || is_direct ? 1 : -1;
 }
 
 }  // namespace

@@ -168,7 +168,7 @@ bool refuse_sizes(const layer_t& layer) {
   if (!layer.x_padding && !layer.y_padding && (pad[0] || pad[1] || pad[2] || pad[3]))
     message.append("asymmetric padding (%zu,%zu,%zu,%zu)", pad[0], pad[1], pad[2], pad[3]);
   else message.append("padding (%zu x %zu)", layer.x_padding, layer.y_padding);
-  return refuse(message.c_str(), false);
+  return refuse<false>(message.c_str());
 }
 
 // How many windows an axis has room for.
@@ -187,12 +187,11 @@ bool has_its_output(layer_t layer, convolution_kind kind) {
   const int64_t width = most_outputs(columns, pads[0], pads[1]), height = most_outputs(rows, pads[2], pads[3]);
   if (columns.out <= width && rows.out <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
-  const text<256> message(
+  return refuse<false>(
       "VELT Convolution Create: forward pass check (swapping input and output) - output(%zu x %zu x %zu) is larger "
       "than input(%zu x %zu x %zu) with padding(%zu x %zu).\n kernel (%zu x %zu) and stride (%zu x %zu)\n",
       out[0], out[1], out[2], in[0], in[1], in[2], layer.x_padding, layer.y_padding, kernel[0], kernel[1],
       layer.x_stride, layer.y_stride);
-  return refuse(message.c_str(), false);
 }
 
 }  // namespace
@@ -212,13 +211,13 @@ bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind k
       return meets(layer, of_groups) &&
              ((meets(layer, of_order) && meets(layer, of_tensors) && has_its_output(layer, kind) &&
                meets(layer, of_types)) ||
-              refuse("VELT Create Layer Convolution: failed to create forward convolution filter", false));
+              refuse<false>("VELT Create Layer Convolution: failed to create forward convolution filter"));
     case convolution_kind::depthwise:
       return meets(layer, of_depthwise) && has_its_output(layer, kind) && meets(layer, of_depthwise_values);
     case convolution_kind::transposed:
       return meets(layer, of_transposed_groups) &&
              ((meets(layer, of_transposed) && meets(layer, of_tensors) && has_its_output(layer, kind)) ||
-              refuse("VELT Transposed Convolution Create: failed to create forward path", false));
+              refuse<false>("VELT Transposed Convolution Create: failed to create forward path"));
   }
   return false;
 }

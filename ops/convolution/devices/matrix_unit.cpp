@@ -13,10 +13,6 @@
 namespace velt {
 namespace {
 
-bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
-  return std::ranges::find(types, type) != types.end();
-}
-
 bool is_point(const conv_layer_parameters& layer) { return layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1; }
 bool has_given_pads(const conv_layer_parameters& layer) {        // different ones on the four sides
   return std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; });
@@ -116,25 +112,23 @@ bool has_known_types(const conv_layer_parameters& layer) {
          (is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32);
 }
 
-template <class... T> bool refuse_layer(const char* format, T... values) {
-  log_when_dumping(text<256>(format, values...).c_str());
-  return false;
-}
-
 bool has_general_strides(const conv_layer_parameters& layer) {
   const uint64_t x = layer.x_stride, y = layer.y_stride, *window = layer.w_desc.size,
                  reached = static_cast<uint64_t>(reach(columns_of(layer)));
   if (std::max<uint64_t>(1, x) != std::max<uint64_t>(1, y))
-    return refuse_layer("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)", x, y);
+    return refuse_when_dumping<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)", x, y);
   if (x >= 3)
-    return refuse_layer("VELT Convolutions A1: strides larger than 2, aren't supported (-S %zu %zu)", x, y);
+    return refuse_when_dumping<false>("VELT Convolutions A1: strides larger than 2, aren't supported (-S %zu %zu)", x,
+                                      y);
   if (is_int8(layer) || x <= 1 || reached < 17) return true;
   if (layer.x_dilation < 2)
-    return refuse_layer("VELT Convolutions A1   FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu)",
-                        window[0], window[1]);
-  return refuse_layer("VELT Convolutions A1  FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu), "
-                      "kernel width after dilation: %zu",
-                      window[0], window[1], reached);
+    return refuse_when_dumping<false>(
+        "VELT Convolutions A1   FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu)", window[0],
+        window[1]);
+  return refuse_when_dumping<false>(
+      "VELT Convolutions A1  FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu), "
+      "kernel width after dilation: %zu",
+      window[0], window[1], reached);
 }
 
 }  // namespace
@@ -144,7 +138,8 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
   const uint64_t* const in = layer.i_desc.size;
   if (kind == a1_class::general && !has_general_strides(layer)) return false;
   if (in[0] == 0 || in[1] == 0)
-    return refuse_layer("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)", in[0], in[1], in[2]);
+    return refuse_when_dumping<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)", in[0], in[1],
+                                      in[2]);
   if ((kind == a1_class::general || kind == a1_class::fp32) && !has_known_types(layer)) return false;
   if (kind != a1_class::fp16 || layer.groups > 1) {
     if (layer.o_desc.size[2] == 1 && (!is_point(layer) || count_elements(layer.i_desc) < 18000)) return false;
@@ -154,8 +149,9 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
   if (kind != a1_class::general || is_int8(layer) || are_small(layer.x_stride, layer.y_stride) ||
       are_small(layer.x_dilation, layer.y_dilation))
     return true;
-  return refuse_layer("VELT Convolutions A1: dilation is only supported for 1x1 stride (-DS %zu %zu) (-S %zu %zu)",
-                      layer.x_dilation, layer.y_dilation, layer.x_stride, layer.y_stride);
+  return refuse_when_dumping<false>(
+      "VELT Convolutions A1: dilation is only supported for 1x1 stride (-DS %zu %zu) (-S %zu %zu)", layer.x_dilation,
+      layer.y_dilation, layer.x_stride, layer.y_stride);
 }
 
 // --- Its weights and its memory ------------------------------------------------------------------------------------

@@ -211,8 +211,8 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
                                       const VELTNDArrayDescriptor* input, float alpha, float beta,
                                       const VELTNDArrayDescriptor* output, const filter_parameters* parameters,
                                       void* memory) {
-  if (!input) return refuse_with_errno<copysum_filter*>("VELT Tensor Contraction: Input must not be NULL", nullptr);
-  if (!output) return refuse_with_errno<copysum_filter*>("VELT Tensor Contraction: Output must not be NULL", nullptr);
+  if (!input) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Input must not be NULL");
+  if (!output) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Output must not be NULL");
   void* const place = memory ? memory : filter_alloc(parameters, sizeof(copysum_filter));
   if (!place) return nullptr;
   auto* const filter = new (place) copysum_filter{};

@@ -86,12 +86,10 @@ int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescri
   const auto [low, high] = std::minmax(axis0, axis1);
   if (high >= rank)
     return refuse_with_errno(
-        text<256>("VELTTranspose: specified axes must be within range for supplied tensor (axes: %zu, %zu) "
-                  "dimension of tensor is %zu\n",
-                  low, high, rank)
-            .c_str());
-  if (rank > max_rank)
-    return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(dest->layout)).c_str(), -2);
+        "VELTTranspose: specified axes must be within range for supplied tensor (axes: %zu, %zu) "
+        "dimension of tensor is %zu\n",
+        low, high, rank);
+  if (rank > max_rank) return refuse_with_errno<-2>("Unsupported layout: %d\n", static_cast<int>(dest->layout));
   char input[] = "ijklmnpq", output[] = "ijklmnpq";
   input[rank] = output[rank] = 0;
   std::swap(output[low], output[high]);

@@ -22,9 +22,8 @@ struct indexed_call {
   const char* packed_name() const { return scatters ? "input" : "output"; }
   indexed_tensors tensors() const { return {indexed(), indices, packed()}; }
 
-  template <class... T> int refuse(int status, const char* format, T... values) const {
-    complain(format, values...);
-    return status;
+  template <class... T> int refuse(int status, format_for<T...> format, T... values) const {
+    return complain(format, values...), status;
   }
 };
 

@@ -38,7 +38,8 @@ inline bool check_wildcard_position(const char* name, std::string_view indices) 
 }
 
 // `format` takes the number of indices, the rank and `name`. Without indices, a tensor of one element may pass.
-inline bool check_count(const char* name, const indexed_tensor& t, const char* format, bool may_be_scalar = true) {
+inline bool check_count(const char* name, const indexed_tensor& t, message_format<size_t, size_t, const char*> format,
+                        bool may_be_scalar = true) {
   const size_t n = t.written.size(), rank = t.tensor.rank;
   const bool is_scalar = may_be_scalar && n == 0 && rank == 1 && t.tensor.size[0] == 1;
   return n == rank || (t.is_open() && n - 1 <= rank) || is_scalar || complain(format, n, rank, name);

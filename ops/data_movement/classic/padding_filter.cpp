@@ -66,14 +66,13 @@ bool check_layer(const padding_layer_parameters& layer) {
 }  // namespace
 
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
-  if (!layer) return refuse_with_errno<padding_filter*>("VELT Padding Create: layer_params is NULL", nullptr);
+  if (!layer) return refuse_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
   view in, out;
   if (!check_layer(*layer) || ndarray_to_last_major(layer->i_desc, in) != 0 ||
       ndarray_to_last_major(layer->o_desc, out) != 0)
     return nullptr;
   void* const place = filter_alloc(parameters, sizeof(padding_filter));
-  if (!place)
-    return refuse_with_errno<padding_filter*>("VELT Padding Create: memory allocation failed", nullptr);
+  if (!place) return refuse_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
   auto* const filter = new (place) padding_filter{};
   filter->type = filter_type::padding;
   if (parameters) filter->parameters = *parameters;
@@ -141,7 +140,7 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   const padding_filter& filter = as_padding(record);
   const velt_graph_pad_params& params = filter.params;
   const auto refuse_call = [](const char* reason) {
-    return refuse_with_errno(text<128>("VELT Padding Apply Backward: %s", reason).c_str());
+    return refuse_with_errno("VELT Padding Apply Backward: %s", reason);
   };
   if (!g.in_delta) return refuse_call("input descriptor is NULL");
   if (!g.in_delta->data) return refuse_call("input data pointer is NULL");

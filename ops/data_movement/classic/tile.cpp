@@ -79,7 +79,7 @@ int tile_backward_direct_apply(const VELTNDArrayDescriptor& in_delta, const VELT
     case VELTDataTypeFloat16: return sum_copies<half>(tensors, accumulate), 0;
     case VELTDataTypeBFloat16: return sum_copies<bf16>(tensors, accumulate), 0;
     default:
-      return refuse_with_errno(text<64>("VELT Tile: type %u not supported\n", in_delta.data_type).c_str());
+      return refuse_with_errno("VELT Tile: type %u not supported\n", in_delta.data_type);
   }
 }
 

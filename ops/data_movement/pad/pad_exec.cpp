@@ -130,8 +130,7 @@ int deduce_tile_shape(const ShapeCall& call) {
   const QEF::shape from = input_sizes(call);
   for (size_t k = 0; k < from.rank; ++k)
     if (reps[k] < 0)
-      return call.fail(8, text<128>("Tile: Shape deduction failed as reps[%zu]=%lld < 0", k,
-                                    static_cast<long long>(reps[k])).c_str());
+      return call.fail(8, "Tile: Shape deduction failed as reps[%zu]=%lld < 0", k, static_cast<long long>(reps[k]));
   QEF::shape result;
   const std::string complaint = rules::tile(from, {reps.data(), from.rank}, result);
   return write_sizes(call, complaint, result);

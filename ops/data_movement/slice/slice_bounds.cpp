@@ -35,7 +35,7 @@ template <class Call> class bound_reader {
     if (!has_values(call_, input)) return provisional = true, std::nullopt;
     const IR::SerializedTensor& tensor = call_.input(input);
     if (!is_bound_type(get_tensor_data_type(call_.context, tensor)))
-      failed = refuse("VELT: Invalid data type for tensor.", true);
+      failed = refuse<true>("VELT: Invalid data type for tensor.");
     else if (rank_ != 0) failed |= !read_ints(call_.context, tensor, std::span(values).first(rank_));
     return values;
   }
@@ -53,9 +53,8 @@ rules::bound at(const auto& list, size_t k) { return list ? rules::bound((*list)
 template <class Call>
 int take_piece(const Call& call, const velt_graph_slice_by_index_params& record, int64_t size, axis_slice& slice) {
   if (size % record.split_count != 0)
-    return call.fail(8, text<128>("Split: axis_size=%lld not divisible by num_split %d", static_cast<long long>(size),
-                                  record.split_count)
-                            .c_str());
+    return call.fail(8, "Split: axis_size=%lld not divisible by num_split %d", static_cast<long long>(size),
+                     record.split_count);
   const int64_t piece = size / record.split_count;
   slice = {piece * record.split_index, piece, 1, false};
   return 0;
@@ -76,15 +75,14 @@ optional<axis_slice> take_one(int64_t size, rules::bound index) {
 int out_of_range(const OpCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
   const auto number = [](int64_t n) { return static_cast<long long>(n); };
   const int64_t from = rules::wrapped(begin, size);
-  call.fail(8, text<200>("slice index out of range: begin[%zu]=%lld end[%zu]=%lld, but shape[%zu] = %lld\n", k,
-                         number(from), k, number(count == -1 ? size : from + count), k, number(size))
-                   .c_str());
+  call.fail(8, "slice index out of range: begin[%zu]=%lld end[%zu]=%lld, but shape[%zu] = %lld\n", k, number(from), k,
+            number(count == -1 ? size : from + count), k, number(size));
   return -1005;
 }
 int out_of_range(const ShapeCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
   const auto number = [](int64_t n) { return static_cast<long long>(n); };
-  return call.fail(8, text<200>("VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", k, number(count),
-                                number(size - rules::wrapped(begin, size))).c_str());
+  return call.fail(8, "VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", k, number(count),
+                   number(size - rules::wrapped(begin, size)));
 }
 
 }  // namespace
@@ -146,16 +144,14 @@ template <class Call>
 int evaluate_slice_expr_bound(const Call& call, uint16_t word, int64_t stored, const char* side, size_t axis,
                               size_t next, int64_t whole, optional<int64_t>& value) {
   const auto fail = [&](const char* what) {
-    return call.fail(8, text<256>("VELT SLICE_EXPR: %s for slice_expr.%s[%zu] = %lld\n", what, side, axis,
-                                  static_cast<long long>(stored))
-                            .c_str());
+    return call.fail(8, "VELT SLICE_EXPR: %s for slice_expr.%s[%zu] = %lld\n", what, side, axis,
+                     static_cast<long long>(stored));
   };
   const auto kind = static_cast<slice_bound_kind>(word >> 8);
   if (kind == slice_bound_kind::constant) return value = stored, 0;
   if (kind == slice_bound_kind::whole) return value = whole, 0;
   if (kind != slice_bound_kind::element && kind != slice_bound_kind::extent)
-    return call.fail(8, text<256>("VELT SLICE_EXPR: Unexpected kind for slice_expr.%s[%zu] = 0x%hx\n", side, axis, word)
-                            .c_str());
+    return call.fail(8, "VELT SLICE_EXPR: Unexpected kind for slice_expr.%s[%zu] = 0x%x\n", side, axis, word);
   const size_t input = next + (word & 0xff);
   if (input >= call.op.input_count) return fail("bound tensor out of bounds");
   const IR::SerializedTensor& tensor = call.input(input);
@@ -182,10 +178,8 @@ template <class Call>
 static int read(const Call& call, const velt_graph_slice_expr_params& record, std::span<const int64_t> sizes,
                 size_t next, slice_bounds& result) {
   const auto outside = [&](const char* side, size_t k, int64_t index, const char* range) {
-    return call.fail(8, text<256>("VELT SLICE_EXPR: effective index %s[%zu]=%lld not in range %c%d, %llu%c\n", side, k,
-                                  static_cast<long long>(index), range[0], 0,
-                                  static_cast<unsigned long long>(sizes[k]), range[1])
-                            .c_str());
+    return call.fail(8, "VELT SLICE_EXPR: effective index %s[%zu]=%lld not in range %c%d, %llu%c\n", side, k,
+                     static_cast<long long>(index), range[0], 0, static_cast<unsigned long long>(sizes[k]), range[1]);
   };
   for (size_t k = 0; k < sizes.size(); ++k) {
     const int64_t size = sizes[k], step = record.stride[k];

@@ -28,9 +28,8 @@ template <class Record> int execute(const OpCall& call) {
     failure = -1;
     for (size_t k = 0; k < to.rank && k < from.rank; ++k)
       if (to.size[k] != from.size[k])
-        return call.fail(8, text<128>("Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k, to.size[k],
-                                      from.size[k])
-                                .c_str()),
+        return call.fail(8, "Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k, to.size[k],
+                         from.size[k]),
                std::nullopt;
     return plan_input(to, from, first);
   };

@@ -45,10 +45,8 @@ int apply(const filter_record& record, const filter_call& call) {
     const int64_t place = item_of(filter, index);
     if (place == filter.padding_index) return items.clear(to);
     if (static_cast<uint64_t>(place) < filter.item_count()) return items.read(static_cast<size_t>(place), to);
-    return refuse_when_dumping(text<128>("VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
-                                         static_cast<long long>(place), filter.item_count())
-                                   .c_str(),
-                               index_out_of_range);
+    return refuse_when_dumping<index_out_of_range>("VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
+                                                   static_cast<long long>(place), filter.item_count());
   });
 }
 
@@ -109,9 +107,7 @@ int backward(const filter_record& record, const filter_call& call, const filter_
     if (checked >= filter.item_count()) wrong = wrong.value_or(checked);
     else if (counts) ++counters[checked];
   });
-  if (wrong)
-    return refuse_with_errno(
-        text<128>("VELT Embedding ApplyBackward: Input value %zu out of range", size_t{*wrong}).c_str());
+  if (wrong) return refuse_with_errno("VELT Embedding ApplyBackward: Input value %zu out of range", size_t{*wrong});
 
   if (!accumulates(g.weights_delta)) canonical_zero_fill(weights, weights.data);
   const item_copy add(weights, delta, filter, terms_of(delta, 1, true));

@@ -51,8 +51,7 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
                                                  const void* fields,
                                                  const sparse_embedding_filter_parameters* parameters) {
   const auto refuse_creation = [](const char* why) {
-    return refuse_with_errno<sparse_embedding_filter*>(text<160>("VELT Sparse Embedding Create: %s", why).c_str(),
-                                                       nullptr);
+    return refuse_with_errno<nullptr>("VELT Sparse Embedding Create: %s", why);
   };
   embedding_filter embedding{};
   const sparse_embedding_filter_parameters given = parameters ? *parameters : sparse_embedding_filter_parameters{};
@@ -115,9 +114,8 @@ int apply_sparse_embedding(const filter_record& record, const filter_call& call)
       const auto row = static_cast<size_t>(index);
       if (index == filter.padding_index) return items.clear(to);
       if (row >= filter.item_count())
-        return refuse_with_errno(text<128>("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n",
-                                           row, filter.item_count())
-                                     .c_str());
+        return refuse_with_errno("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n", row,
+                                 filter.item_count());
       if (catches_up) filter.catch_up(row);
       return items.read(row, to);
     });

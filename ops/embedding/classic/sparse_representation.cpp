@@ -12,7 +12,7 @@ namespace {
 template <class... T> bool complain_of(const char* call, const char* why, T... values) {
   text<256> message("VELT %s: ", call);
   message.append(why, values...);
-  return refuse_with_errno(message.c_str(), false);
+  return refuse_with_errno<false>(message.c_str());
 }
 
 }  // namespace

@@ -83,16 +83,17 @@ class gradients_of {
     descriptor d = *delta.descriptor;
     flatten_chw_descriptor(d);
     if (d.layout == VELTDataLayoutImageCHW)
-      return refuse("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported", 1);
+      return refuse<1>("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported");
     if (!holds_row(d, filter_.layer.i_desc.size[0]))
-      return refuse("VELT Fully Connected Backward: failed to compute input delta", 1);
+      return refuse<1>("VELT Fully Connected Backward: failed to compute input delta");
     ndarray_fill_default_strides(d);
     d.size[0] = filter_.layer.i_desc.size[0];
     const view dx = vector_rows(d, d.data, rows_, delta.stride == 0 ? d.size[0] * d.stride[0] : delta.stride);
     const view w = turned(weights_view(filter_.layer.w_desc));
     const auto multiply = [&](const view& to) {
       return fully_connected(dy_, w, {}, to, {}, filter_.parameters.thread_count) == 0
-                 ? 0 : refuse("VELT Fully Connected Backward: failed to compute input delta", 1);
+                 ? 0
+                 : refuse<1>("VELT Fully Connected Backward: failed to compute input delta");
     };
     if (!accumulates(&d)) return multiply(dx);
     const call_memory sum(filter_.parameters, checked_mul(rows_, d.size[0]), element_bytes(d.data_type));
@@ -105,15 +106,15 @@ class gradients_of {
 
   int weights(const descriptor& delta, const void* x, size_t x_stride) const {
     if (!x)
-      return refuse("VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs", 1);
+      return refuse<1>("VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
     const size_t inputs = filter_.layer.i_desc.size[0], outputs = filter_.layer.o_desc.size[0];
     const bool by_columns = delta.layout == VELTDataLayoutColumnMajorMatrix,
                is_last_major = delta.layout == VELTDataLayout2DLastMajor;
     if (!by_columns && !is_last_major && delta.layout != VELTDataLayoutRowMajorMatrix &&
         delta.layout != VELTDataLayout2DFirstMajor)
-      return refuse("VELT Fully Connected Backward: unsupported weights delta layout", 1);
+      return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
     if (delta.size[0] != (by_columns ? outputs : inputs) || delta.size[1] != (by_columns ? inputs : outputs))
-      return refuse("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes", 1);
+      return refuse<1>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
     // In all but the row-major forms, neurons come first.
     const size_t line = delta.stride[1] != 0
                             ? delta.stride[1]
@@ -123,7 +124,8 @@ class gradients_of {
     if (by_columns || is_last_major) std::swap(dw.stride[0], dw.stride[1]);
     const view in = vector_rows(filter_.layer.i_desc, x, rows_, x_stride);
     return fully_connected_weight_gradient(in, dy_, dw, accumulates(&delta), filter_.parameters.thread_count) == 0
-               ? 0 : refuse("VELT Fully Connected Backward: failed to compute weights delta", 1);
+               ? 0
+               : refuse<1>("VELT Fully Connected Backward: failed to compute weights delta");
   }
 
   // As many elements as the layer's bias has; descriptors of either may leave their size out.
@@ -201,7 +203,7 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
     const view result = packed_like(dy, derived->data);
     if (!y || !apply_derivative(layer.activation,
                                 vector_rows(layer.o_desc, y, batch_count, line(y_stride, layer.o_desc)), dy, result))
-      return refuse("VELT Fully Connected Backward: apply activation backward failed", 1);
+      return refuse<1>("VELT Fully Connected Backward: apply activation backward failed");
     dy = result;
   }
   const gradients_of gradients(*filter, batch_count, dy);

@@ -25,8 +25,6 @@ using layer_parameters = fully_connected_layer_parameters;
 
 constexpr const char* failed_allocation = "VELT Fully Connected Create: allocation failed";
 
-bool refuse_layer(const char* message) { return refuse(message, false); }
-
 // --- Checks -----------------------------------------------------------------------------------------
 
 struct vector_messages { const char *image, *layout, *strides; };
@@ -47,31 +45,31 @@ bool check_strides(descriptor& d, size_t rank) {
   const auto line = checked_mul(d.stride[0], d.size[0]);
   if (line && d.stride[1] == 0) d.stride[1] = *line;
   return (line && d.stride[1] >= *line) ||
-         refuse_layer("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
+         refuse<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
 }
 
 bool check_vector(descriptor& d, size_t batch_count, const vector_messages& messages) {
   if (d.layout == VELTDataLayoutImageCHW) {
     flatten_chw_descriptor(d);
-    if (d.layout == VELTDataLayoutImageCHW) return refuse_layer(messages.image);
+    if (d.layout == VELTDataLayoutImageCHW) return refuse<false>(messages.image);
   } else if (d.layout == 0 || d.layout == VELTDataLayout1DFirstMajor) {
     d.layout = VELTDataLayoutVector;
   }
-  if (d.layout != VELTDataLayoutVector) return refuse_layer(messages.layout);
+  if (d.layout != VELTDataLayoutVector) return refuse<false>(messages.layout);
   if (batch_count != 0) d.size[1] = batch_count;
-  return check_strides(d, d.size[1] < 2 ? 1 : 2) || refuse_layer(messages.strides);
+  return check_strides(d, d.size[1] < 2 ? 1 : 2) || refuse<false>(messages.strides);
 }
 
 // 0 rows: as many as there will be.
 bool check_rows(size_t in, size_t out) {
   return in == 0 || out == 0 || in == out ||
-         refuse_layer(text<128>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in, out).c_str());
+         refuse<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in, out);
 }
 
 bool check_bias(layer_parameters& layer) {
   descriptor& bias = layer.bias;
   if (bias.data && bias.layout == VELTDataLayoutVector && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
-    return refuse_layer("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
+    return refuse<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
   if (bias.stride[0] == 0) bias.stride[0] = 1;
   if (bias.data_scale == 0) bias.data_scale = 1;
   return true;
@@ -86,25 +84,25 @@ bool check_weights(layer_parameters& layer) {
   if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return check_bias(layer);
   if (w.layout == VELTDataLayoutRowMajorMatrix) {
     if (w.size[0] != inputs)
-      return refuse_layer(
+      return refuse<false>(
           "VELT Fully Connected Init: weights descriptor row major size[0] doesn't match input vector size");
     if (w.size[1] != outputs)
-      return refuse_layer(
+      return refuse<false>(
           "VELT Fully Connected Init: weights descriptor row major size[1] doesn't match output vector size");
   } else if (w.layout == VELTDataLayoutColumnMajorMatrix) {
     if (w.size[0] != outputs)
-      return refuse_layer(
+      return refuse<false>(
           "VELT Fully Connected Init: weights descriptor column major size[0] doesn't match output vector size");
     if (w.size[1] != inputs)
-      return refuse_layer(
+      return refuse<false>(
           "VELT Fully Connected Init: weights descriptor column major size[1] doesn't match input vector size");
   } else {
-    return refuse_layer("VELT Fully Connected Init: weights descriptor isn't set properly");
+    return refuse<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
   }
-  if (!check_strides(w, 2)) return refuse_layer("VELT Fully Connected Init: weights descriptor failed validation");
-  if (!w.data) return refuse_layer("VELT Fully Connected: Pointer to weight data must be non-NULL");
+  if (!check_strides(w, 2)) return refuse<false>("VELT Fully Connected Init: weights descriptor failed validation");
+  if (!w.data) return refuse<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (w.data_type & 0x80000 && !w.table_data)
-    return refuse_layer("VELT Fully Connected Init: missing data table for indexed data type");
+    return refuse<false>("VELT Fully Connected Init: missing data table for indexed data type");
   return check_bias(layer);
 }
 
@@ -127,34 +125,34 @@ bool fits_in_memory(uint64_t inputs, uint64_t outputs, uint64_t bits) {
 }
 
 bool check_types(const layer_parameters& layer) {
-  const auto refuse_descriptor = [](const char* message) { return refuse_with_errno(message, false); };
   const auto is_sound = [](descriptor vector) {
     vector.size[1] = 0;
     return validate_ndarray_descriptor(vector) == 0;
   };
   const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
-  if (!is_sound(x)) return refuse_descriptor("VELT Fully Connected: input descriptor is illegal");
-  if (!is_sound(y)) return refuse_descriptor("VELT Fully Connected: output descriptor is illegal");
+  if (!is_sound(x)) return refuse_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
+  if (!is_sound(y)) return refuse_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
   if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
-    return refuse_descriptor("VELT Fully Connected: weights must be a 2D array\n");
+    return refuse_with_errno<false>("VELT Fully Connected: weights must be a 2D array\n");
   if (validate_ndarray_descriptor(w) != 0)
-    return refuse_descriptor("VELT Fully Connected: weights descriptor is illegal");
+    return refuse_with_errno<false>("VELT Fully Connected: weights descriptor is illegal");
   if (!is_floating(y.data_type))
-    return refuse_layer(
+    return refuse<false>(
         "VELT Fully Connected: Output data types supported in this version: Float32, Float16, BFloat16");
   if (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32)
-    return refuse_layer("VELT Fully Connected: Bias data types supported in this version: Float32");
+    return refuse<false>("VELT Fully Connected: Bias data types supported in this version: Float32");
   if (y.data_type == VELTDataTypeFloat16 &&
       (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
-    return refuse_layer("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
+    return refuse<false>("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
   if (!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16)
-    return refuse_layer("VELT Fully Connected: Input/Weight data types supported in this version: "
-                        "Float32, Float16, BFloat16, Int8, Int16");
+    return refuse<false>(
+        "VELT Fully Connected: Input/Weight data types supported in this version: "
+        "Float32, Float16, BFloat16, Int8, Int16");
   const VELTDataType weights = effective_type(w, x.data_type);
   if (weights != x.data_type && !is_floating(weights) && !is_floating(x.data_type))
-    return refuse_layer("VELT Fully Connected: Data type of weights and input should match");
+    return refuse<false>("VELT Fully Connected: Data type of weights and input should match");
   if (!fits_in_memory(x.size[0], y.size[0], element_bits(w.data_type)))
-    return refuse_layer(
+    return refuse<false>(
         text<128>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0], y.size[0]).c_str());
   return true;
 }
@@ -189,10 +187,11 @@ bool check_support(const layer_parameters& layer) {
   const bool has_gaps = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
                         (layer.bias.data && layer.bias.stride[0] > 1);
   if (has_gaps && get_global_config().parameter_dumps)         // such a layer works, but never as a tiny one
-    refuse_layer("VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
-                 "(stride[0] <= 1)");
+    refuse<false>(
+        "VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
+        "(stride[0] <= 1)");
   return is_tiny(layer, layer.i_desc.size[1]) || check_types(layer) ||
-         refuse_layer("VELT Fully Connected Init: failed to create context");
+         refuse<false>("VELT Fully Connected Init: failed to create context");
 }
 
 // --- Sparse weights ---------------------------------------------------------------------------------
@@ -314,7 +313,8 @@ int apply(const layer_parameters& layer, const preallocated_filter_parameters& p
   if (!block.empty()) {
     const int status = sparse_fully_connected(in, block, bias, out, layer.activation, keeps_narrow_sums(parameters),
                                               parameters.thread_count);
-    return status == 0 ? 0 : refuse("VELT Fully Connected Apply: failed to apply filter", status);
+    if (status != 0) refuse("VELT Fully Connected Apply: failed to apply filter");
+    return status;
   }
   return fully_connected(in, weights_view(layer.w_desc), bias, out, layer.activation, parameters.thread_count);
 }
@@ -363,8 +363,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   fully_connected_filter filter{
       {filter_type::fully_connected}, copy_filter_parameters(parameters), description, nullptr};
   const bool is_preallocated = filter.parameters.flags & preallocated_memory;
-  if (is_preallocated && filter.parameters.arena_count == 0)
-    return refuse<fully_connected_filter*>(failed_allocation, nullptr);
+  if (is_preallocated && filter.parameters.arena_count == 0) return refuse<nullptr>(failed_allocation);
   layer_parameters& layer = filter.layer;
   converted_weights converted{filter.parameters};
   const auto is_sound = [&] {
@@ -372,8 +371,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
     converted.replace(layer);
     return check_support(layer);
   };
-  if (!is_sound())
-    return refuse<fully_connected_filter*>("VELT Fully Connected Create: failed to create layer context", nullptr);
+  if (!is_sound()) return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
   const bool as_tiny = is_tiny(layer, layer.i_desc.size[1]);
   if (as_tiny) filter.type = filter_type::tiny_fully_connected;
 
@@ -381,7 +379,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   const bool has_copies = !reads_weights_in_place(filter.parameters);
   // A block whose descriptor tells another size can only be read where it is.
   if (has_copies && sizes.weights == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
-    return refuse<fully_connected_filter*>("VELT Fully Connected Create: failed to create layer context", nullptr);
+    return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
   const uint64_t copies = has_copies ? sizes.total(layer) : 0, record = sizeof filter + alignof(fully_connected_filter);
   const auto allocate = [&](uint64_t bytes) {
     return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.arenas)
@@ -396,7 +394,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
     filter.memory = memory = allocate(copies + record);
   }
   if (is_preallocated && filter.parameters.arenas->measure_only) return nullptr;
-  if (!memory || !filter.memory) return refuse<fully_connected_filter*>(failed_allocation, nullptr);
+  if (!memory || !filter.memory) return refuse<nullptr>(failed_allocation);
   if (has_copies) copy_operands(layer, sizes, memory);
   else filter.own_weights = std::exchange(converted.data, nullptr);
   const auto after = reinterpret_cast<uintptr_t>(filter.memory == memory ? memory + copies : filter.memory);

@@ -102,12 +102,12 @@ operand_step step_of(const indexed_tensor& t, size_t dimension) {
 
 using operand = operand_step contraction_index::*;
 
-template <class... T> bool refuse_sizes(const char* input, const char* other, unsigned char symbol, T... numbers) {
-  const text<192> format(
-      "VELT Tensor Contraction: '%%c', index %%zu of %s has size %%zu and index %%zu of %s has size %%zu, but "
-      "sizes are required to match",
-      input, other);
-  return complain(format.c_str(), symbol, numbers...);
+bool refuse_sizes(const char* input, const char* other, unsigned char symbol, size_t d, size_t size, size_t e,
+                  size_t other_size) {
+  return complain(
+      "VELT Tensor Contraction: '%c', index %zu of %s has size %zu and index %zu of %s has size %zu, but sizes are "
+      "required to match",
+      symbol, d, input, size, e, other, other_size);
 }
 
 // Dimension d of an input is an index of the output: the side of size 1 stands still.
@@ -139,9 +139,8 @@ bool match_inputs(const operands& o, size_t d, size_t e, contraction& c) {
 bool list_indices(const char* name, const operands& o, contraction& c) {
   constexpr operand a = &contraction_index::a, b = &contraction_index::b;
   const auto refuse_index = [&](const char* who, const char* others, unsigned char symbol) {
-    const text<128> format("VELT Tensor Contraction: index '%%c' of %s does not match any index of %s \"%%s\"", who,
-                           others);
-    return complain(format.c_str(), symbol, name);
+    return complain("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol, who,
+                    others, name);
   };
   for (size_t d = 0; d < o.output.tensor.rank; ++d)
     c.kept.push_back({o.output.tensor.size[d], o.output.tensor.stride[d], {}, {}});
@@ -261,7 +260,7 @@ struct gradient_of {
           float beta, const void* other, size_t other_stride) const {
     view delta;
     if (ndarray_to_canonical(*gradient.delta, delta) != 0)
-      return refuse_with_errno(text<64>("VELT Tensor Contraction: %s descriptor is illegal", name).c_str());
+      return refuse_with_errno("VELT Tensor Contraction: %s descriptor is illegal", name);
     contraction c;
     if (!derive(delta, out_delta, beta, c)) return -1;
     if (!add_batch(c, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta")) return 1;
@@ -276,25 +275,23 @@ struct gradient_of {
 filter_record* tensor_contraction_create(const char* operation, const VELTNDArrayDescriptor* a,
                                          const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* output,
                                          void* memory, const filter_parameters* parameters, float alpha, float beta) {
-  const auto fail = [](auto... message) {
-    complain(message...);
-    return nullptr;
-  };
   if (beta != 0 && beta != 1)
-    return fail("VELT Tensor Contraction: beta must be 0.0 or 1.0 (beta=%.2f)", static_cast<double>(beta));
+    return refuse_with_errno<nullptr>("VELT Tensor Contraction: beta must be 0.0 or 1.0 (beta=%.2f)",
+                                      static_cast<double>(beta));
   expression e;
   if (!read_expression(operation, e)) return nullptr;
   if (e.has_one_input)
     return create_copysum_filter(operation, e.a.name.c_str(), e.a.indices.c_str(), e.output.name.c_str(),
                                  e.output.indices.c_str(), a, alpha, beta, output, parameters);
   if (e.a.name == "w" && e.b.name == "w")
-    return fail("VELT Tensor Contraction: both inputA and inputB cannot be weights \"%s\"", operation);
+    return refuse_with_errno<nullptr>("VELT Tensor Contraction: both inputA and inputB cannot be weights \"%s\"",
+                                      operation);
   if (e.a.name == "w") {
     std::swap(e.a, e.b);
     std::swap(a, b);
   }
   void* const place = memory ? memory : filter_alloc(parameters, sizeof(tensor_contraction_filter));
-  if (!place) return fail("VELT Tensor Contraction: Failed to allocate memory for filter");
+  if (!place) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Failed to allocate memory for filter");
   auto* const filter = new (place) tensor_contraction_filter{};
   filter->type = filter_type::contraction;
   std::strncpy(filter->name, operation, sizeof filter->name - 1);
@@ -306,7 +303,7 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   filter->quadratic = e.a.name == e.b.name;
 
   operands o;
-  const struct { const VELTNDArrayDescriptor* from; view& to; const char* message; } tensors[] = {
+  const struct { const VELTNDArrayDescriptor* from; view& to; message_format<const char*> message; } tensors[] = {
       {a, o.a.tensor, "VELT Tensor Contraction: inputA descriptor is illegal \"%s\""},
       {b, o.b.tensor, "VELT Tensor Contraction: inputB descriptor is illegal \"%s\""},
       {output, o.output.tensor, "VELT Tensor Contraction: ouput descriptor is illegal \"%s\""}};
@@ -336,9 +333,8 @@ size_t tensor_contraction_input_count(const tensor_contraction_filter& filter) {
 int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t batch_size, const void* a, size_t a_stride,
                              const void* b, size_t b_stride, void* c, size_t c_stride, uint64_t* workspace_size) {
   if (!b && !workspace_size && tensor_contraction_input_count(filter) == 2)
-    return refuse_with_errno(
-        "VELT Tensor Contraction: inputB pointer must not be NULL unless B is a weight or the operation is quadratic.",
-        1);
+    return refuse_with_errno<1>(
+        "VELT Tensor Contraction: inputB pointer must not be NULL unless B is a weight or the operation is quadratic.");
   contraction terms = filter.terms;
   if (!add_batch(terms, batch_size, c_stride, a_stride,
                  filter.quadratic     ? a_stride

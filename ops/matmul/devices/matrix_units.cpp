@@ -17,7 +17,7 @@ constexpr bool is_16_bit(VELTDataType type) { return (type & 0x7ff8) == 0x10; }
 constexpr uint64_t half_up(uint64_t x) { return x / 2 + x % 2; }
 
 int refuse_product(const char* kernel) {
-  return refuse(text<96>("Attempted to invoke %s kernel on unsupported hardware", kernel).c_str());
+  return refuse("Attempted to invoke %s kernel on unsupported hardware", kernel);
 }
 
 uint64_t block_bytes(const StorageInfo& packed, uint64_t rows, uint64_t depth) {

@@ -49,7 +49,7 @@ bool allocate(const normalization_filter& filter, float*& part, size_t count, si
   const auto total = checked_mul(count, batch_size);
   const auto bytes = total ? checked_mul(*total, sizeof(float)) : std::nullopt;
   if (!part && bytes) part = static_cast<float*>(filter_alloc(&filter.parameters, *bytes));
-  return part || refuse(text<100>("VELT Normalization: %s allocation failed", name).c_str(), false);
+  return part || refuse<false>("VELT Normalization: %s allocation failed", name);
 }
 
 // Room for what the gradients need. That of a batch normalization's channels does not depend on the batch.
@@ -76,8 +76,8 @@ int normalization_filter_apply_batch(normalization_filter& filter, const filter_
   if (batch_size > 1 && call.out_stride == 0) return refuse("VELT Normalization: batch_size>1 and out_stride is 0");
   if (filter.cache_is_client_owned) {
     if (batch_size > filter.max_batch_size)
-      return refuse(text<150>("VELT Normalization: batch_size too large. Backprop cache size limits batch_size <= %zu.",
-                              filter.max_batch_size).c_str());
+      return refuse("VELT Normalization: batch_size too large. Backprop cache size limits batch_size <= %zu.",
+                    filter.max_batch_size);
   } else if (!training) {
     drop_cache(filter);
   } else if (!prepare_cache(filter, batch_size)) {
@@ -120,8 +120,10 @@ int normalization_filter_set_state(normalization_filter& filter, const VELTNDArr
                           : by_channel             ? (state.size[0] - filter.channels()) / per_sample
                                                    : state.size[0] / smallest;
   if (capacity == 0)
-    return refuse(text<150>("VELT Normalization Set State: Backprop cache too small, must be >= %zu fp32 to allow "
-                            "max_batch_size >= 1", smallest).c_str());
+    return refuse(
+        "VELT Normalization Set State: Backprop cache too small, must be >= %zu fp32 to allow "
+        "max_batch_size >= 1",
+        smallest);
   if (!filter.cache_is_client_owned) drop_cache(filter);
   filter.x_hat = static_cast<float*>(state.data);
   filter.inverse_variance = filter.x_hat + capacity * per_sample;

@@ -159,7 +159,9 @@ class backward_pass {
 
 // --- What the caller gives --------------------------------------------------------------------------------------
 
-int fail(const char* reason) { return refuse(text<256>("VELT Normalization Apply Backward: %s", reason).c_str()); }
+template <class... T> int fail(format_for<T...> reason, T... values) {
+  return refuse("VELT Normalization Apply Backward: %s", reason.with(values...).c_str());
+}
 
 // A parameter's gradient: the messages differ in the name and in two places more.
 struct parameter_delta {
@@ -171,25 +173,25 @@ struct parameter_delta {
 
 int check_missing(const parameter_delta& p) {
   if (p.delta || !p.parameter.data) return 0;
-  return fail(text<200>("Normalization %s delta pointer is NULL. backward computation of all active parameters must be "
-                        "done in a single function call.", p.name).c_str());
+  return fail(
+      "Normalization %s delta pointer is NULL. backward computation of all active parameters must be "
+      "done in a single function call.",
+      p.name);
 }
 
 int check_parameter_delta(const normalization_filter& filter, const parameter_delta& p) {
   if (!p.delta) return 0;
-  if (!p.delta->data)
-    return fail(text<150>("cannot compute %s delta because %s delta data pointer is NULL", p.name, p.name).c_str());
-  if (accumulates(p.delta))
-    return fail(text<150>("VELTNDArrayFlagBackpropAccumulate is no supported for %s_delta.", p.name).c_str());
+  if (!p.delta->data) return fail("cannot compute %s delta because %s delta data pointer is NULL", p.name, p.name);
+  if (accumulates(p.delta)) return fail("VELTNDArrayFlagBackpropAccumulate is no supported for %s_delta.", p.name);
   VELTNDArrayDescriptor delta = ndarray_with_strides(*p.delta);
   if (p.parameter.data && !ndarray_shapes_compatible(delta, p.parameter))
-    return fail(text<150>("%s delta and %s must have the same sizes and strides", p.name, p.name).c_str());
+    return fail("%s delta and %s must have the same sizes and strides", p.name, p.name);
   if (filter.type == filter_type::layer_normalization) {
     if (ndarray_matches_shape_up_to_axis(delta, filter.layer.i_desc, filter.layer.normalization_axis)) return 0;
     return refuse(p.shape_message);
   }
   if (ndarray_packed_count(delta) == filter.channels()) return 0;
-  return fail(text<150>("%s delta should be contiguous and same size as number of input channels", p.name).c_str());
+  return fail("%s delta should be contiguous and same size as number of input channels", p.name);
 }
 
 // The same image as the layer's own, without gaps.

@@ -30,13 +30,13 @@ bool is_fusible(VELTActivationFunction function) {
 bool complete(VELTNDArrayDescriptor& tensor, const char* name) {
   ndarray_fill_default_strides(tensor);
   return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0}) ||
-         refuse(text<100>("VELT Normalization: %s isn't set properly", name).c_str(), false);
+         refuse<false>("VELT Normalization: %s isn't set properly", name);
 }
 
 bool check_moving(VELTNDArrayDescriptor& statistic, const char* name) {
   if (!statistic.data) return true;
   if (statistic.data_type != VELTDataTypeFloat32)
-    return refuse(text<100>("VELT Normalization: %s must be VELTDataTypeFloat32", name).c_str(), false);
+    return refuse<false>("VELT Normalization: %s must be VELTDataTypeFloat32", name);
   return complete(statistic, name);
 }
 
@@ -44,7 +44,7 @@ bool check_image(VELTNDArrayDescriptor& image, const char* name, const char* tit
   if (!complete(image, text<40>("%s descriptor", name).c_str())) return false;
   make_image(image);
   return image.layout == VELTDataLayoutImageCHW ||
-         refuse(text<100>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title).c_str(), false);
+         refuse<false>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title);
 }
 
 size_t count_of(const VELTNDArrayDescriptor& image) { return image.size[0] * image.size[1] * image.size[2]; }
@@ -57,11 +57,11 @@ bool is_packed(const VELTNDArrayDescriptor& image) {
 bool check_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
   for (const auto& [image, name] : {std::pair(&in, "input"), std::pair(&std::as_const(out), "output")})
     if (image->stride[0] != 1 || count_of(*image) == 0)
-      return refuse(text<100>("VELT Normalization: Error %s descriptor must have stride[0]=1", name).c_str(), false);
+      return refuse<false>("VELT Normalization: Error %s descriptor must have stride[0]=1", name);
   if (std::equal(in.size, in.size + 3, out.size)) return true;
   if (count_of(in) != count_of(out) || !is_packed(in) || !is_packed(out))
-    return refuse(text<150>("VELT Normalization: Error input size (%zu) different from output size (%zu)",
-                            count_of(in), count_of(out)).c_str(), false);
+    return refuse<false>("VELT Normalization: Error input size (%zu) different from output size (%zu)", count_of(in),
+                         count_of(out));
   std::copy_n(in.size, 3, out.size);
   std::copy_n(in.stride, 3, out.stride);
   return true;
@@ -74,46 +74,49 @@ bool check_values_per_channel(const normalization_layer_parameters& layer) {
   for (const auto& [tensor, name] : tensors)
     if (tensor.data && (tensor.layout != VELTDataLayoutVector || tensor.size[0] != layer.i_desc.size[2] ||
                         tensor.stride[0] != 1))
-      return refuse(text<150>("VELT Normalization: %s descriptor size[0] must be the same as number of input channels",
-                              name).c_str(), false);
+      return refuse<false>("VELT Normalization: %s descriptor size[0] must be the same as number of input channels",
+                           name);
   return true;
 }
 
 bool check_values_per_position(normalization_layer_parameters& layer) {
   if (layer.normalization_axis > 2)
-    return refuse("VELT Normalization: Error normalization_axis must be 0, 1, or 2", false);
+    return refuse<false>("VELT Normalization: Error normalization_axis must be 0, 1, or 2");
   const auto fits = [&](VELTNDArrayDescriptor& parameter) {
     return !parameter.data || ndarray_matches_shape_up_to_axis(parameter, layer.i_desc, layer.normalization_axis);
   };
   if (!fits(layer.gamma_desc))
-    return refuse_with_errno("VELT Layer Normalization: Gamma descriptor must match the shape of input up to the "
-                             "normalizaton axis", false);
-  return fits(layer.beta_desc) || refuse("VELT Normalization: Beta descriptor must match the shape of input up to the "
-                                         "normalizaton axis", false);
+    return refuse_with_errno<false>(
+        "VELT Layer Normalization: Gamma descriptor must match the shape of input up to the "
+        "normalizaton axis");
+  return fits(layer.beta_desc) || refuse<false>(
+                                      "VELT Normalization: Beta descriptor must match the shape of input up to the "
+                                      "normalizaton axis");
 }
 
 // In the order of the messages that callers know. Completes the descriptors.
 bool check_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
   if (!is_fusible(layer.activation.function))
-    return refuse("VELT Normalization: Only elementwise activation function is supported", false);
+    return refuse<false>("VELT Normalization: Only elementwise activation function is supported");
   if (type == VELTLayerNorm || type == VELTGroupNorm)
     layer.moving_mean_desc.data = layer.moving_variance_desc.data = nullptr;
   if (!check_moving(layer.moving_mean_desc, "Moving Mean") ||
       !check_moving(layer.moving_variance_desc, "Moving Variance"))
     return false;
   if (type < VELTBatchNorm || type > VELTGroupNorm)
-    return refuse("VELT Normalization Create: normalization type not supported", false);
+    return refuse<false>("VELT Normalization Create: normalization type not supported");
   if (!check_image(layer.i_desc, "input", "Input") || !check_image(layer.o_desc, "output", "Output")) return false;
   if ((layer.gamma_desc.data && !complete(layer.gamma_desc, "Gamma descriptor")) ||
       (layer.beta_desc.data && !complete(layer.beta_desc, "Beta descriptor")) ||
       !check_sizes(layer.i_desc, layer.o_desc))
     return false;
   if (type == VELTGroupNorm && (layer.num_groups == 0 || layer.i_desc.size[2] % layer.num_groups != 0))
-    return refuse_with_errno("VELT GroupNorm: Error The number of input channels must be divisible by the number of "
-                             "groups.", false);
+    return refuse_with_errno<false>(
+        "VELT GroupNorm: Error The number of input channels must be divisible by the number of "
+        "groups.");
   if (!(type == VELTLayerNorm ? check_values_per_position(layer) : check_values_per_channel(layer))) return false;
   return (layer.momentum >= 0 && layer.momentum <= 1) ||
-         refuse("VELT Normalization: Error momentum must be between 0 and 1", false);
+         refuse<false>("VELT Normalization: Error momentum must be between 0 and 1");
 }
 
 }  // namespace
@@ -137,14 +140,14 @@ bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VE
 
 normalization_filter* normalization_filter_create(fused_layer_kind type, const normalization_layer_parameters* given,
                                                   const filter_parameters* parameters) {
-  if (!given) return refuse<normalization_filter*>("VELT Normalization: layer_params is NULL", nullptr);
+  if (!given) return refuse<nullptr>("VELT Normalization: layer_params is NULL");
   normalization_layer_parameters layer = *given;
   if (!check_layer(type, layer)) return nullptr;
   if (layer.epsilon == 0)
     log_when_dumping("VELT Normalization Warning: epsilon is zero, it may cause division by zero");
   if (layer.momentum == 0) log_when_dumping("VELT Normalization Warning: momentum is zero");
   void* const memory = filter_alloc(parameters, sizeof(normalization_filter));
-  if (!memory) return refuse<normalization_filter*>("VELT Normalization: filter memory allocation failed", nullptr);
+  if (!memory) return refuse<nullptr>("VELT Normalization: filter memory allocation failed");
   return new (memory) normalization_filter{
       {types[type - VELTBatchNorm]}, layer, parameters ? *parameters : filter_parameters{}, nullptr, nullptr, 0, false};
 }

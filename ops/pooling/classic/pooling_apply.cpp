@@ -196,7 +196,7 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   if (!call.in) return refuse("VELT Pooling Filter: input is NULL");
   if (!call.out) return refuse("VELT Pooling Filter: output is NULL");
   if (call.batch_size == 0)
-    return refuse_when_dumping("VELT Pooling Filter Warning: Batch size is 0, nothing to do", 0);
+    return refuse_when_dumping<0>("VELT Pooling Filter Warning: Batch size is 0, nothing to do");
   if (!check_pool_stride(call.batch_size, call.in_stride, filter.layer.i_desc, "input") ||
       !check_pool_stride(call.batch_size, call.out_stride, filter.layer.o_desc, "output"))
     return -1;

@@ -17,14 +17,9 @@ namespace {
 // Windows, steps and paddings beyond any image. Sums and products with them still fit.
 constexpr uint64_t limit = uint64_t{1} << 31;
 
-template <class... T>
-bool fail(const char* format, T... values) {
-  return refuse(text<256>(format, values...).c_str(), false);
-}
-
 bool is_image(const VELTNDArrayDescriptor& d, const char* wrong_layout, const char* illegal) {
-  if (d.layout != VELTDataLayoutImageCHW) return refuse(wrong_layout, false);
-  if (validate_ndarray_descriptor(d) != 0 || ndarray_data_size(d) == ~uint64_t{0}) return refuse(illegal, false);
+  if (d.layout != VELTDataLayoutImageCHW) return refuse<false>(wrong_layout);
+  if (validate_ndarray_descriptor(d) != 0 || ndarray_data_size(d) == ~uint64_t{0}) return refuse<false>(illegal);
   return true;
 }
 
@@ -46,17 +41,18 @@ bool check_images(const pooling_layer_parameters& layer) {
                 "VELT Pooling: output descriptor is illegal"))
     return false;
   if (layer.i_desc.size[2] != layer.o_desc.size[2])
-    return fail("VELT Pooling: input/output channel counts do not match");
-  if (layer.i_desc.data_type != layer.o_desc.data_type) return fail("VELT Pooling: input/output types do not match");
+    return refuse<false>("VELT Pooling: input/output channel counts do not match");
+  if (layer.i_desc.data_type != layer.o_desc.data_type)
+    return refuse<false>("VELT Pooling: input/output types do not match");
   if (layer.kernel_width == 0 || layer.kernel_height == 0)
-    return fail("VELT Pooling: invalid kernel dimensions, should be greater than 0");
+    return refuse<false>("VELT Pooling: invalid kernel dimensions, should be greater than 0");
   if (layer.kernel_width > 16 || layer.kernel_height > 16)
     log_when_dumping("VELT Pooling: optimized code supports kernel width/height up to 16");
   const bool dilated = layer.dilation_x > 1 || layer.dilation_y > 1;
   const bool keeps_places =
       layer.pooling_function == VELTPoolingFunctionMax || layer.pooling_function == VELTPoolingFunctionUnMax;
   return !dilated || keeps_places ||
-         fail("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
+         refuse<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
 }
 
 text<120> list_padding(const pooling_layer_parameters& layer) {
@@ -76,7 +72,7 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
   const auto &in = l.i_desc.size, &out = l.o_desc.size;
   if (std::ranges::any_of(numbers, [](uint64_t x) { return x >= limit; }) ||
       std::max({in[0], in[1], out[0], out[1]}) >= limit)
-    return fail(
+    return refuse<false>(
         "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), "
         "padding %s",
         size_t(in[0]), size_t(in[1]), size_t(out[0]), size_t(out[1]), size_t(given.stride_x), size_t(given.stride_y),
@@ -90,10 +86,10 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
   };
   f.columns = axis(0, l.kernel_width, l.stride_x, l.dilation_x, left);
   f.rows = axis(1, l.kernel_height, l.stride_y, l.dilation_y, top);
-  if (l.pooling_function > VELTPoolingFunctionL2) return fail("VELT_POOLING: invalid pooling function");
+  if (l.pooling_function > VELTPoolingFunctionL2) return refuse<false>("VELT_POOLING: invalid pooling function");
   if (l.pooling_function == VELTPoolingFunctionUnMax) return true;
   if ((out[0] - 1) * l.stride_x + 1 > f.padded_width || (out[1] - 1) * l.stride_y + 1 > f.padded_height)
-    return fail(
+    return refuse<false>(
         "VELT_POOLING: output(%zu x %zu) is larger than input(%zu x %zu) with padding%s.\n stride (%zu x %zu)\n",
         size_t(out[0]), size_t(out[1]), size_t(in[0]), size_t(in[1]), list_padding(l).c_str(), size_t(given.stride_x),
         size_t(given.stride_y));
@@ -102,9 +98,9 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
 
 bool refuses_slow_path(const pooling_layer_parameters& layer, VELTFlags flags) {
   if (!(flags & VELTFlagsRefuseSlowPath)) return false;
-  if (layer.stride_x > 2) return !fail("VELT_POOLING: slow path: stride not in {1,2}");
+  if (layer.stride_x > 2) return refuse<true>("VELT_POOLING: slow path: stride not in {1,2}");
   return (layer.kernel_width < 2 || layer.kernel_width > 4) &&
-         !fail("VELT_POOLING: slow path: kernel size not in {2,3,4}");
+         refuse<true>("VELT_POOLING: slow path: kernel size not in {2,3,4}");
 }
 
 // Softmax takes no bias.
@@ -116,14 +112,14 @@ bool keeps_bias(const pooling_layer_parameters& layer) {
 void* claim_record(const preallocated_filter_parameters& parameters, size_t size) {
   if (!(parameters.flags & preallocated_memory)) {
     void* const memory = filter_alloc(&parameters, size);
-    return memory ? memory : refuse<void*>("VELT Pooling: failed to allocate context", nullptr);
+    return memory ? memory : refuse<nullptr>("VELT Pooling: failed to allocate context");
   }
   if (parameters.arena_count != 2)
-    return refuse<void*>(text<100>("VELT Pooling: Internal Memory size %zu doesn't match expected %d\n",
-                                   size_t(parameters.arena_count), 2).c_str(), nullptr);
+    return refuse<nullptr>("VELT Pooling: Internal Memory size %zu doesn't match expected %d\n",
+                           size_t(parameters.arena_count), 2);
   void* const memory = prealloc_claim_persistent(align_up(size, size_t{4096}), parameters.arenas[0]);
   if (memory || parameters.arenas[0].measure_only) return memory;
-  return refuse<void*>("VELT Pooling: claiming pre allocated memory failed", nullptr);
+  return refuse<nullptr>("VELT Pooling: claiming pre allocated memory failed");
 }
 
 void destroy(filter_record* record) {
@@ -199,7 +195,7 @@ ptrdiff_t tap_places::distance(size_t tap) const {
 }
 
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, const filter_parameters* caller) {
-  if (!given) return refuse<pooling_filter*>("VELT Pooling: layer parameters is NULL\n", nullptr);
+  if (!given) return refuse<nullptr>("VELT Pooling: layer parameters is NULL\n");
   pooling_filter made{};
   made.type = filter_type::pooling;
   made.parameters = copy_filter_parameters(caller);
@@ -209,13 +205,12 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, con
   normalize(layer);
   if (!find_windows(made, *given)) return nullptr;
   if (!is_floating(layer.i_desc.data_type))
-    return refuse<pooling_filter*>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16",
-                                   nullptr);
+    return refuse<nullptr>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16");
   if (refuses_slow_path(layer, made.parameters.flags)) return nullptr;
   const size_t channels = layer.o_desc.size[2];
   const bool has_bias = keeps_bias(layer);
   if (has_bias && layer.bias.size[0] < channels)
-    return refuse<pooling_filter*>("VELT Pooling: bias has fewer values than there are channels", nullptr);
+    return refuse<nullptr>("VELT Pooling: bias has fewer values than there are channels");
 
   void* const memory =
       claim_record(made.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
@@ -235,7 +230,7 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, con
 pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
                                           const legacy_pooling_parameters& old, const filter_parameters* parameters) {
   if (in.channels != old.in_channels || in.channels != out.channels || in.channels != old.out_channels)
-    return refuse<pooling_filter*>("VELT Pooling: input/output channel counts do not match", nullptr);
+    return refuse<nullptr>("VELT Pooling: input/output channel counts do not match");
   pooling_layer_parameters layer{};
   layer.i_desc = describe(in), layer.o_desc = describe(out);
   layer.kernel_width = old.kernel_width, layer.kernel_height = old.kernel_height;
@@ -252,7 +247,8 @@ bool check_pool_stride(size_t batch_size, size_t stride, const VELTNDArrayDescri
   const size_t plane = image.stride[2], channels = image.size[2];
   const auto all = checked_mul(plane, channels);
   return (all && channels <= stride && plane <= stride && *all <= stride) ||
-         fail("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", what, stride, plane, channels);
+         refuse<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", what, stride, plane,
+                       channels);
 }
 
 }  // namespace velt

@@ -182,15 +182,14 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
   const VELTNDArrayDescriptor &from = layer->i_desc, &to = layer->o_desc;
   view in, out;
   size_t axis = no_axis;
-  const auto complain_of = [](const char* message) { return complain("%s", message); };
   const bool is_sound =
-      (from.layout == to.layout || complain_of("VELT Quantization: input layout and output layout must match")) &&
-      (!has_listed_layout(from.layout) || complain_of("VELT Quantization: unsupported input/output layouts")) &&
+      (from.layout == to.layout || complain("VELT Quantization: input layout and output layout must match")) &&
+      (!has_listed_layout(from.layout) || complain("VELT Quantization: unsupported input/output layouts")) &&
       check_view(from, "input", !validate_only, in) && check_view(to, "output", !validate_only, out) &&
-      (layer->function <= VELTDeQuantize || complain_of("VELT Quantization: invalid quantizer function")) &&
+      (layer->function <= VELTDeQuantize || complain("VELT Quantization: invalid quantizer function")) &&
       check_types(*layer) && check_axis(*layer, in.rank, axis) &&
       (same_sizes(in, out) ||
-       complain_of("VELT Quantization: Error shape of input tensor and output tensor must match")) &&
+       complain("VELT Quantization: Error shape of input tensor and output tensor must match")) &&
       check_layout(layer->scale, "scale") && check_layout(layer->bias, "bias");
   if (!is_sound) return -1;
   if (validate_only || element_count(in) == 0) return 0;

@@ -203,8 +203,7 @@ details_text describe(const dropout_filter& filter) {
 
 VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
   VELTNDArrayDescriptor pointer{};
-  if (target != VELTPointerTargetDropoutRate)
-    return refuse(text<64>("Unsupported target %d", static_cast<int>(target)).c_str(), pointer);
+  if (target != VELTPointerTargetDropoutRate) return refuse("Unsupported target %d", static_cast<int>(target)), pointer;
   pointer.layout = VELTDataLayoutVector;
   pointer.size[0] = 1;
   pointer.data = &as_dropout(record).rate;
@@ -240,11 +239,11 @@ const filter_family dropout_family = {
 };
 
 dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, const filter_parameters* parameters) {
-  if (!layer) return refuse_with_errno<dropout_filter*>("VELT Dropout: Error layer_params is NULL", nullptr);
+  if (!layer) return refuse_with_errno<nullptr>("VELT Dropout: Error layer_params is NULL");
   view input, output;
   if (!check_layer(*layer) || !load_views(*layer, input, output)) return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(dropout_filter));
-  if (!memory) return refuse_with_errno<dropout_filter*>("VELT Dropout: Error memory allocation failed", nullptr);
+  if (!memory) return refuse_with_errno<nullptr>("VELT Dropout: Error memory allocation failed");
   const pcg32_stream seeded(layer->seed);
   auto* const filter = new (memory) dropout_filter{{filter_type::dropout}, layer->rate, 1 / (1 - layer->rate),
                                                    layer->shared_axes_mask & ((1u << input.rank) - 1), input, output,

@@ -18,7 +18,7 @@ struct check { bool fits; const char* says; size_t found = 0, wanted = 0; };
 template <size_t N> bool pass(const check (&checks)[N]) {
   const auto failed = std::ranges::find(checks, false, &check::fits);
   if (failed == std::end(checks)) return true;
-  return refuse(text<256>(failed->says, failed->found, failed->wanted).c_str(), false);
+  return refuse<false>(text<256>(failed->says, failed->found, failed->wanted).c_str());
 }
 
 bool fits_or_default(size_t stride, size_t least) { return stride == 0 || stride >= least; }

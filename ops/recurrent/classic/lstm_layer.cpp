@@ -32,7 +32,7 @@ const char* arrangement_of(const VELTNDArrayDescriptor& tensor, const char* sequ
 }
 
 int refuse_tensor(const char* name, const char* sizes) {
-  return refuse(text<160>("VELT LSTM init: %s isn't set correctly (size don't match %s)", name, sizes).c_str());
+  return refuse("VELT LSTM init: %s isn't set correctly (size don't match %s)", name, sizes);
 }
 
 struct expected_sizes { size_t inputs, units, batch, steps, directions, layers; };
@@ -165,7 +165,7 @@ int lstm_init(lstm_layer_parameters& layer) {
     lstm_gate_parameters& gate = layer.*lstm_gates[g];
     if (!complete_gate(gate, sizes))
       return refuse_tensor(names[g], "hidden_size/batch_size/num_directions/num_layers");
-    if (!computes(gate.activation)) return refuse(text<80>("VELT LSTM init: %s has no activation", names[g]).c_str());
+    if (!computes(gate.activation)) return refuse("VELT LSTM init: %s has no activation", names[g]);
   }
   return computes(layer.hidden_activation) ? 0 : refuse("VELT LSTM init: hidden_activation is no activation");
 }

@@ -19,26 +19,25 @@ struct delta_names { const char *delta, *layer; };
 int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const delta_names& names, view& result) {
   if (const int status = ndarray_to_canonical(delta, result); status != 0) return status;
   constexpr const char* format = "VELT Reduction Backward: %s must have the same %s as %s";
-  if (result.rank != shape.rank)
-    return refuse(text<256>(format, names.delta, "number of dimensions", names.layer).c_str());
+  if (result.rank != shape.rank) return refuse(format, names.delta, "number of dimensions", names.layer);
   return std::equal(shape.size, shape.size + shape.rank, result.size)
              ? 0
-             : refuse(text<256>(format, names.delta, "shape", names.layer).c_str());
+             : refuse(format, names.delta, "shape", names.layer);
 }
 
 // The tensors that the function reads: 0, or the failure after a message.
 int check_tensors(VELTReductionFunction function, const filter_call& call, bool weights) {
   const reduction_function& row = *find_reduction_function(function);
   if (row.slope == reduction_slope::none)
-    return refuse(text<256>("Backward usage is not supported for reduction type %u", function).c_str());
+    return refuse("Backward usage is not supported for reduction type %u", function);
   if (function == VELTReductionSum)
     return call.in || !weights
                ? 0
-               : refuse("VELT Reduction Backward: Calculation of weights_delta requires input to be supplied", -3);
+               : refuse<-3>("VELT Reduction Backward: Calculation of weights_delta requires input to be supplied");
   constexpr const char* format =
       "VELT Reduction Backward: Reduce function %u requires %s to be supplied for backward computation";
-  if (!call.in) return refuse(text<256>(format, function, "input").c_str(), -2);
-  return call.out || !row.slope_reads_result ? 0 : refuse(text<256>(format, function, "output").c_str(), -2);
+  if (!call.in) return refuse<-2>(format, function, "input");
+  return call.out || !row.slope_reads_result ? 0 : refuse<-2>(format, function, "output");
 }
 
 float* floats(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
@@ -74,7 +73,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   const auto is_fp32 = [](const view& tensor) { return !tensor.data || tensor.data_type == VELTDataTypeFloat32; };
   if (work.input.data_type != VELTDataTypeFloat32 || work.output.data_type != VELTDataTypeFloat32 ||
       !is_fp32(in_delta) || !is_fp32(out_delta) || !is_fp32(weights_delta))
-    return refuse(text<256>("VELT Reduction: Unsupported data type combination for %u\n", work.function).c_str());
+    return refuse("VELT Reduction: Unsupported data type combination for %u\n", work.function);
   if (const int status = check_tensors(work.function, call, weights_delta.data)) return status;
   if (weights_delta.data && !accumulates(g.weights_delta)) canonical_zero_fill(weights_delta, weights_delta.data);
 

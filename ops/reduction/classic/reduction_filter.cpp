@@ -8,26 +8,21 @@
 namespace velt {
 namespace {
 
-// Sends a message of up to 255 characters; answers false.
-template <class... T> bool fail(const char* format, T... values) {
-  return refuse(text<256>(format, values...).c_str(), false);
-}
-
 bool check_types(const reduction_layer_parameters& layer) {
   if (!find_reduction_function(layer.function))
-    return fail("VELT Reduction Create: Invalid reduction function %u\n", layer.function);
+    return refuse<false>("VELT Reduction Create: Invalid reduction function %u\n", layer.function);
   if (!has_reduction(layer.function, layer.i_desc.data_type, layer.o_desc.data_type))
-    return fail("VELT Reduction: Unsupported data type combination for %u\n", layer.function);
+    return refuse<false>("VELT Reduction: Unsupported data type combination for %u\n", layer.function);
   return !layer.w_desc.data || layer.w_desc.data_type == layer.i_desc.data_type ||
-         fail("VELT Reduction Create: weight data type does not match input\n");
+         refuse<false>("VELT Reduction Create: weight data type does not match input\n");
 }
 
 // Layers want one layout for all tensors, their direct form as many dimensions.
 bool check_ranks(const reduction_layer_parameters& layer, bool direct, const reduction& work) {
   const auto fits = [&](const VELTNDArrayDescriptor& descriptor, const view& tensor, const char* name) {
     return (direct ? tensor.rank == work.input.rank : descriptor.layout == layer.i_desc.layout) ||
-           fail("VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)", name,
-                work.input.rank, tensor.rank);
+           refuse<false>("VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)",
+                         name, work.input.rank, tensor.rank);
   };
   return fits(layer.o_desc, work.output, "o_desc") &&
          (!layer.w_desc.data || fits(layer.w_desc, work.weights, "w_desc"));
@@ -40,7 +35,7 @@ bool find_reduced(reduction& work, bool packed, bool direct) {
     const size_t k = packed && work.innermost == fastest::last ? work.input.rank - 1 - i : i;
     const size_t in = work.input.size[k], out = work.output.size[k];
     if (work.weights.data && work.weights.size[k] != in)
-      return fail(
+      return refuse<false>(
           "VELT Reduction Create: i_desc and w_desc dimensions must have the same size (dimension %zu: %zu vs "
           "%zu)",
           i, in, work.weights.size[k]);
@@ -48,19 +43,19 @@ bool find_reduced(reduction& work, bool packed, bool direct) {
       work.covered |= 1u << k;
       ++reduced;
     } else if (direct && in < out) {
-      return fail(
+      return refuse<false>(
           "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size "
           "of the input\n");
     } else if (in != out) {
-      return fail(
+      return refuse<false>(
           "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must "
           "be 1 to indicate reduction (dimension %zu: %zu vs %zu)",
           i, in, out);
     }
   }
   return reduced < 2 || !finds_position(work.function) ||
-         fail("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis",
-              direct ? "Direct Apply" : "Create");
+         refuse<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis",
+                       direct ? "Direct Apply" : "Create");
 }
 
 // What a layer and its direct form have in common. False, with a message, for a layer that is not sound.

@@ -132,7 +132,7 @@ const filter_family resize_family = {
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters) {
   const VELTDataType type = layer.i_desc.data_type;
   if (type != layer.o_desc.data_type || (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16))
-    return refuse_with_errno<resize_filter*>("VELT Resize: Unsupported data type\n", nullptr);
+    return refuse_with_errno<nullptr>("VELT Resize: Unsupported data type\n");
   resize_filter made{};
   made.type = filter_type::resize;
   made.method = layer.method;

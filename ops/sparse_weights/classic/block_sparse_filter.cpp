@@ -37,7 +37,6 @@ bool is_index_sound(const block_sparse_matrix& w) {
 
 bool check_layer(const layer_parameters& layer) {
   const block_sparse_matrix& w = layer.weights;
-  const auto fail = [](const char* message) { return refuse(message, false); };
   if (!check_vector(layer.i_desc, "input") || !check_vector(layer.o_desc, "output")) return false;
   if (w.layout != VELTDataLayoutBlockSparseMatrix)
     return complain("VELT Sparse Fully Connected: invalid matrix layout");
@@ -46,19 +45,20 @@ bool check_layer(const layer_parameters& layer) {
   if (w.block_cols == 0 || w.columns % w.block_cols != 0)
     return complain("VELT Sparse Fully Connected: invalid block col count: %u", w.block_cols);
   if (layer.i_desc.data_type != VELTDataTypeFloat16)
-    return fail("VELT Sparse Fully Connected: input data types supported in this version: Float16");
+    return refuse<false>("VELT Sparse Fully Connected: input data types supported in this version: Float16");
   if (layer.o_desc.data_type != VELTDataTypeFloat16 && layer.o_desc.data_type != VELTDataTypeFloat32)
-    return fail("VELT Sparse Fully Connected: output data types supported in this version: Float32, Float16");
+    return refuse<false>("VELT Sparse Fully Connected: output data types supported in this version: Float32, Float16");
   if (w.data_type != VELTDataTypeFloat16)
-    return fail("VELT Sparse Fully Connected: weights data types supported in this version: Float16");
+    return refuse<false>("VELT Sparse Fully Connected: weights data types supported in this version: Float16");
   if (!(w.block_rows == 16 && w.block_cols == 1) && !(w.block_rows == 4 && w.block_cols == 4))
-    return fail(text<128>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u", w.block_rows,
-                          w.block_cols).c_str());
+    return refuse<false>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u", w.block_rows,
+                         w.block_cols);
   if (layer.i_desc.size[0] < w.columns || layer.o_desc.size[0] < w.rows)
-    return fail("VELT Sparse Fully Connected: input and output must be as long as the matrix is wide and high");
-  if (!is_index_sound(w)) return fail("VELT Sparse Fully Connected: invalid row offsets or column indices");
+    return refuse<false>(
+        "VELT Sparse Fully Connected: input and output must be as long as the matrix is wide and high");
+  if (!is_index_sound(w)) return refuse<false>("VELT Sparse Fully Connected: invalid row offsets or column indices");
   if (layer.bias.data && (!is_floating(layer.bias.data_type) || layer.bias.size[0] < w.rows))
-    return fail("VELT Sparse Fully Connected: bias must hold a floating-point value for each output");
+    return refuse<false>("VELT Sparse Fully Connected: bias must hold a floating-point value for each output");
   return check_fused_activation(layer.activation, layer.o_desc);
 }
 
@@ -73,8 +73,7 @@ void reorder_4x4_blocks(size_t count, const half* from, half* to) {
 block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
   const auto without_memory = [] {
-    return refuse<block_sparse_filter*>("VELT Sparse Fully Connected: Allocation of the setup structure failed",
-                                        nullptr);
+    return refuse<nullptr>("VELT Sparse Fully Connected: Allocation of the setup structure failed");
   };
   void* const memory = filter_alloc(parameters, sizeof(block_sparse_filter));
   if (!memory) return without_memory();

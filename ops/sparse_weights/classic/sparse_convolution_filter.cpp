@@ -25,9 +25,9 @@ const sparse_convolution_filter& as_sparse(const filter_record& record) {
 
 bool complete_layer(conv_layer_parameters& layer) {
   if (layer.groups > 1)
-    return refuse("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported", false);
+    return refuse<false>("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported");
   if (layer.x_stride > 1 || layer.y_stride > 1)
-    return refuse("VELT Sparse Convolution Create: stride > 1 for Sparse Convolution is not supported", false);
+    return refuse<false>("VELT Sparse Convolution Create: stride > 1 for Sparse Convolution is not supported");
   // Checked as if the weights were dense ones of that size.
   const VELTNDArrayDescriptor block = layer.w_desc;
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
@@ -37,7 +37,7 @@ bool complete_layer(conv_layer_parameters& layer) {
   if (!is_sound || !check_fused_activation(layer.activation, layer.o_desc)) return false;
   const auto has_floats = [](const VELTNDArrayDescriptor& d) { return is_floating(d.data_type); };
   return (has_floats(layer.i_desc) && has_floats(layer.o_desc) && (!layer.bias.data || has_floats(layer.bias))) ||
-         refuse("VELT Sparse Convolution Create: only floating-point types are supported", false);
+         refuse<false>("VELT Sparse Convolution Create: only floating-point types are supported");
 }
 
 bool reads_bias_in_place(const filter_parameters* parameters) {
@@ -53,9 +53,7 @@ sparse_convolution_filter* place(const conv_layer_parameters& layer, const filte
   static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(placed_weight) % alignof(size_t) == 0);
   void* const memory = filter_alloc_aligned(
       parameters, 128, sizeof(sparse_convolution_filter) + ends.size_bytes() + weights.size_bytes() + bias);
-  if (!memory)
-    return refuse_with_errno<sparse_convolution_filter*>("VELT Sparse Convolution create: could not allocate ",
-                                                         nullptr);
+  if (!memory) return refuse_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
   auto* const filter = new (memory) sparse_convolution_filter{{filter_type::sparse_convolution},
                                                               layer,
                                                               parameters ? *parameters : filter_parameters{},
@@ -171,8 +169,7 @@ sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_par
         decode_convolution(sparse_convolution_at(layer.w_desc.data), sparse_layer_of(layer));
     return place(layer, parameters, kernels);
   } catch (const std::bad_alloc&) {
-    return refuse_with_errno<sparse_convolution_filter*>("VELT Sparse Convolution create: could not allocate ",
-                                                         nullptr);
+    return refuse_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
   }
 }
 

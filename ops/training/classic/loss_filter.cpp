@@ -128,9 +128,9 @@ loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter
   if (!check_layer(layer)) return nullptr;
   const loss_layer_parameters copy = copy_layer(layer);
   const std::optional<size_t> width = count_input(copy.i_desc);
-  if (!width) return refuse_with_errno<loss_filter*>("VELT Loss Error: Input tensors must be contiguous.", nullptr);
+  if (!width) return refuse_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
   void* const memory = filter_alloc(parameters, sizeof(loss_filter));
-  if (!memory) return refuse_with_errno<loss_filter*>("VELT Loss: memory allocation failed", nullptr);
+  if (!memory) return refuse_with_errno<nullptr>("VELT Loss: memory allocation failed");
   return new (memory) loss_filter{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
 }
 
@@ -182,10 +182,10 @@ int loss_filter_apply_backward_batch(const loss_filter* filter, const filter_cal
         "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   for (const auto& [name, delta] : {std::pair("in_delta", gradients.in_delta), {"out_delta", gradients.out_delta}}) {
-    if (!delta) return refuse_with_errno(text<64>("%s: Error %s is NULL", who, name).c_str());
+    if (!delta) return refuse_with_errno("%s: Error %s is NULL", who, name);
     if (!check_delta(who, name, "illegal", *delta)) return -1;
   }
-  if (is_yolo) return refuse("VELT Loss: unsupported loss backward function", 0);
+  if (is_yolo) return refuse<0>("VELT Loss: unsupported loss backward function");
   if (types_of(layer) == type_pair::other) return refuse_with_errno("VELT Loss: data type not supported\n");
   return compute_losses(*filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
                                   gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,

@@ -108,10 +108,7 @@ struct tensor_pair {
   }
 };
 
-int refuse_pair(const char* format, size_t i) {
-  complain(format, i, i);
-  return -1;
-}
+int refuse_pair(message_format<size_t, size_t> format, size_t i) { return refuse_with_errno(format, i, i); }
 
 float factor_for(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
 

@@ -13,10 +13,6 @@
 namespace velt {
 namespace {
 
-template <class... T> int refuse_step(const char* format, T... values) {
-  return refuse(text<256>(format, values...).c_str());
-}
-
 // --- Tensors -------------------------------------------------------------------------------------------------
 
 // How messages call the tensors of a parameter.
@@ -79,9 +75,10 @@ size_t count_packed(const VELTNDArrayDescriptor& d) {
 }
 
 int refuse_strides(size_t i) {
-  return refuse_step("VELT Optimizer Apply: Error in parameter %zu: parameter descriptor must be contiguous such that "
-                     "stride[0]=1 and for every N>0 stride[N]=stride[N-1]*size[N-1]",
-                     i);
+  return refuse(
+      "VELT Optimizer Apply: Error in parameter %zu: parameter descriptor must be contiguous such that "
+      "stride[0]=1 and for every N>0 stride[N]=stride[N-1]*size[N-1]",
+      i);
 }
 
 void* element(const VELTNDArrayDescriptor& d, size_t i) {
@@ -205,25 +202,23 @@ template <class Optimizer> class stepper {
     const VELTNDArrayDescriptor* pointers[most_operands] = {t_.gradients[i], t_.parameters[i]};
     for (size_t k = 2; k < count_; ++k) pointers[k] = t_.accumulators[(k - 2) * t_.count + i];
     constexpr size_t parameter_first[] = {1, 0, 2, 3, 4};
-    const auto each = [&](auto&& check) {
-      return std::all_of(parameter_first, parameter_first + count_, check);
-    };
-    const auto fail = [](const char* format, auto... values) { return refuse_step(format, values...), false; };
+    const auto each = [&](auto&& check) { return std::all_of(parameter_first, parameter_first + count_, check); };
     const bool fits =
         each([&](size_t k) {
-          return pointers[k] || fail("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
+          return pointers[k] ||
+                 refuse<false>("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
         }) &&
         each([&](size_t k) { return normalize(given_[k] = *pointers[k]); }) && each([&](size_t k) {
           return k == 1 || have_one_shape(given_[1], given_[k]) ||
-                 fail(
+                 refuse<false>(
                      "VELT Optimizer Apply: Error in parameter %zu: Parameter and %s descriptors must have the same "
                      "sizes and strides",
                      i, names_[k]->shape);
         }) &&
         each([&](size_t k) {
           return is_floating(given_[k].data_type) ||
-                 fail("VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
-                      names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
+                 refuse<false>("VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
+                               names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
         });
     if (!fits) return 0;
     const size_t count = count_packed(given_[1]);
@@ -270,7 +265,7 @@ std::optional<float> find_global_norm(const tensors& t, float given) {
   double sum = 0;
   for (size_t i = 0; i < t.count; ++i) {
     if (!t.gradients[i]) {
-      refuse_step("VELT Optimizer Apply: gradient pointer number %zu is NULL", i);
+      refuse("VELT Optimizer Apply: gradient pointer number %zu is NULL", i);
       return {};
     }
     VELTNDArrayDescriptor d = *t.gradients[i];

@@ -1,0 +1,16 @@
+#include "foundation/message.h"
+
+#include <gtest/gtest.h>
+
+namespace velt {
+namespace {
+
+TEST(message, missing_names_are_empty_and_texts_without_values_stay_as_they_are) {
+  const message_format<const char*, int> format("'%s' has 5%% of %d");
+  EXPECT_STREQ(format.with(nullptr, 3).c_str(), "'' has 5% of 3");
+  const std::string longer = "%s " + std::string(300, 'x');
+  EXPECT_EQ(message_format<>(longer.c_str()).with().c_str(), longer);
+}
+
+}  // namespace
+}  // namespace velt
