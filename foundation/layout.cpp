@@ -299,8 +299,6 @@ size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor) {
   }
 }
 
-size_t pack_width_shift(size_t width) { return width == 16 ? 4 : width == 32 ? 5 : width == 64 ? 6 : 0; }
-
 void argsort_ascending_small(size_t count, size_t* order, const uint64_t* values) {
   for (size_t i = 0; i < count; ++i) {
     size_t place = i;

@@ -55,8 +55,6 @@ bool is_sparse_weights_encoding(uint32_t id);
 
 // Output channels that packed convolution weights keep side by side; 0 for other layouts and for null.
 size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor);
-// log2 of the widths that exist: 16, 32 and 64; else 0.
-size_t pack_width_shift(size_t width);
 
 // --- Axes --------------------------------------------------------------------------------------------------
 

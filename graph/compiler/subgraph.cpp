@@ -180,11 +180,6 @@ bool Subgraph::keeps_to_itself(const Tensor* tensor) const {
   return !parent || std::ranges::none_of(users_of(tensor), closes_block);
 }
 
-bool Subgraph::has_at_most_one_user(const Tensor* tensor) const {
-  const OperationList& users = users_of(tensor);
-  return std::all_of(users.begin(), users.end(), [&](Operation* user) { return user == users.front(); });
-}
-
 Operation* Subgraph::sole_producer_of(const Tensor* tensor) const {
   const OperationList& producers = producers_of(tensor);
   return producers.has(1) ? producers.front() : nullptr;

@@ -84,7 +84,6 @@ class Subgraph : public in_block_memory {
   // Whether the tensor may go away or change its meaning as soon as the operations here agree: it is theirs alone, and
   // no result of the block.
   bool keeps_to_itself(const Tensor* tensor) const;
-  bool has_at_most_one_user(const Tensor* tensor) const;          // counts operations, not bindings
   Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several
   Operation* unique_producer_of(const Tensor* tensor) const;      // in this block and those around it
   std::vector<Operation*> bound_by(const Tensor* tensor) const;   // everybody here and in nested blocks

@@ -63,13 +63,6 @@ int64_t Tensor::contiguous_extent(bool whole) const {
   return extent;
 }
 
-std::unique_ptr<Tensor> Tensor::clone_expanded(size_t leading_units) const {
-  std::unique_ptr<Tensor> expanded = clone();
-  expanded->shape.insert(expanded->shape.begin(), leading_units, 1);
-  expanded->strides.insert(expanded->strides.begin(), leading_units, 0);
-  return expanded;
-}
-
 int64_t Tensor::num_elements() const {
   if (has_dynamic_shape()) return -1;
   int64_t elements = 1;

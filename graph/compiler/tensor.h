@@ -69,7 +69,6 @@ class Tensor : public in_block_memory {
   // A copy without owner and id, sharing constant data. A mutable tensor gives a plain one; `plain_copy` always does.
   virtual std::unique_ptr<Tensor> clone() const { return plain_copy(); }
   std::unique_ptr<Tensor> plain_copy() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
-  std::unique_ptr<Tensor> clone_expanded(size_t leading_units) const;
 
   virtual const short_text& name() const { return name_; }
   virtual int64_t num_elements() const;            // -1: dynamic

@@ -205,11 +205,9 @@ TEST(Layout, SmallHelpers) {
   EXPECT_EQ(order, (std::array<size_t, 4>{3, 1, 0, 2}));
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutRowMajorMatrix, 0b0101), 0b0110u);
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutColumnMajorMatrix, 0b0101), 0b0101u);
-  for (const auto& [layout, width, shift] :
-       {std::array<size_t, 3>{0x40010, 32, 5}, {0x40011, 64, 6}, {0x40012, 16, 4}, {0x40000, 0, 0}}) {
+  for (const auto& [layout, width] : {std::array<size_t, 2>{0x40010, 32}, {0x40011, 64}, {0x40012, 16}, {0x40000, 0}}) {
     const VELTNDArrayDescriptor weights = array_of(static_cast<VELTDataLayout>(layout), {1, 1, 1, 1});
     EXPECT_EQ(weights_pack_width(&weights), width);
-    EXPECT_EQ(pack_width_shift(width), shift);
   }
   EXPECT_EQ(weights_pack_width(nullptr), 0u);
 }

@@ -19,7 +19,6 @@ TEST(Graph, IndexFollowsEveryBinding) {
   Operation* add = g.op(z, {x, x}, "add");
   g.function->add_output(z);
   EXPECT_THAT(g.function->users_of(x), ElementsAre(add, add));
-  EXPECT_TRUE(g.function->has_at_most_one_user(x));
 
   add->set_input("input0", y);   // the other binding still reads x
   EXPECT_THAT(g.function->users_of(x), ElementsAre(add));

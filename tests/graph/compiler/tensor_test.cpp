@@ -42,9 +42,6 @@ TEST(Tensor, SizesAndAlignment) {
     EXPECT_EQ(t->required_alignment(false), 256u);
   }
   EXPECT_EQ(shaped(g, {3, 4}, VELTDataTypeFloat16)->storage_info().row_bytes, 8u);
-  const auto expanded = shaped(g, {5}, VELTDataTypeFloat32)->clone_expanded(2);
-  EXPECT_THAT(expanded->shape, ElementsAre(1, 1, 5));
-  EXPECT_THAT(expanded->strides, ElementsAre(0, 0, 1));
 }
 
 TEST(Tensor, VersionsAndViews) {
