@@ -277,28 +277,33 @@ class piece {
   bool is_converted_ = false;
 };
 
-// For results and a bias of fp32.
-gemm_target target_where_it_lies(const product& of) {
-  float* const c = reinterpret_cast<float*>(of.c.data);
-  const auto column = static_cast<size_t>(of.c.stride[1]);
-  return {.c = c,
-          .column = column,
-          .old = of.beta != 0 ? c : nullptr,
-          .old_column = column,
-          .beta = of.beta,
-          .bias = reinterpret_cast<const float*>(of.bias.data)};
+// Products of few values of p need no panels. Threads share the columns.
+bool is_shallow(const product& of) {
+  constexpr size_t most_rows = 16;                   // beyond, sums are worth their panels
+  return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
 }
 
-// A product that the first cache holds, with its operands as the kernels want them, is computed where they lie, and
-// never cut. Others have no depth.
-gemm_block small_block(const product& of) {
+// What the first cache holds, with its operands as the tiles want them. It is never cut.
+bool is_small(const product& of) {
   constexpr size_t most = 1 << 12;                   // elements of an operand
   const auto serves = [](const matrix& m, size_t columns) {
-    return m.type == 0 && m.stride[0] == 1 && m.stride[1] > 0 && static_cast<size_t>(m.stride[1]) * columns <= most;
+    return m.stride[0] == 1 && m.stride[1] > 0 && static_cast<size_t>(m.stride[1]) * columns <= most;
   };
-  if (of.m % 8 != 0 || of.n % 8 != 0 || of.k > gemm_depth || of.alpha != 1 || of.bias.data || of.c.type != 0 ||
-      of.m * of.n > most || !serves(of.a, of.k) || !serves(of.b, of.n))
-    return {};
+  return of.m % 8 == 0 && of.n % 8 == 0 && of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && !of.bias.data &&
+         of.m * of.n <= most && serves(of.a, of.k) && serves(of.b, of.n);
+}
+
+// The kernel that computes a product of fp32 where it lies, or null.
+auto kernel_in_place(const product& of) -> decltype(gemm_kernels::multiply) {
+  const gemm_kernels& kernels = for_this_processor(gemm_table);
+  if (of.a.type != 0 || of.b.type != 0 || of.c.type != 0) return nullptr;
+  if (is_small(of)) return kernels.multiply;
+  return is_shallow(of) && (!of.bias.data || (of.bias.type == 0 && of.bias.stride[0] == 1)) ? kernels.shallow : nullptr;
+}
+
+gemm_block where_it_lies(const product& of) {
+  float* const c = reinterpret_cast<float*>(of.c.data);
+  const auto column = static_cast<size_t>(of.c.stride[1]);
   return {.m = of.m,
           .n = of.n,
           .depth = of.k,
@@ -307,36 +312,25 @@ gemm_block small_block(const product& of) {
           .a_step = static_cast<size_t>(of.a.stride[1]),
           .b = reinterpret_cast<const float*>(of.b.data),
           .b_column = static_cast<size_t>(of.b.stride[1]),
-          .to = target_where_it_lies(of)};
+          .to = {.c = c,
+                 .column = column,
+                 .old = of.beta != 0 ? c : nullptr,
+                 .old_column = column,
+                 .beta = of.beta,
+                 .bias = reinterpret_cast<const float*>(of.bias.data)},
+          .a_row = of.a.stride[0],
+          .b_row = of.b.stride[0]};
 }
 
-// Those of few values of p need no panels either. Threads share the columns.
-bool is_shallow(const product& of) {
-  constexpr size_t most_rows = 16;                   // beyond, sums are worth their panels
-  return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
-}
-
-// They serve where they lie if they are fp32. Others have no depth.
-gemm_shallow shallow_block(const product& of) {
-  if (!is_shallow(of) || of.a.type != 0 || of.b.type != 0 || of.c.type != 0 ||
-      (of.bias.data && (of.bias.type != 0 || of.bias.stride[0] != 1)))
-    return {};
-  return {.m = of.m,
-          .n = of.n,
-          .depth = of.k,
-          .a = reinterpret_cast<const float*>(of.a.data),
-          .a_step = {of.a.stride[0], of.a.stride[1]},
-          .b = reinterpret_cast<const float*>(of.b.data),
-          .b_step = {of.b.stride[0], of.b.stride[1]},
-          .to = target_where_it_lies(of)};
-}
-
-// Else some columns at a time are widened, and rounded at the end.
+// Shallow products of other types: some columns at a time are widened, and rounded at the end.
 void multiply_widened(const product& of, range columns) {
   constexpr size_t most = 128, room = 16;            // columns, and their elements
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   alignas(64) float a[gemm_most_shallow * room], b[(most + 1) * room], c[(most + 1) * room], bias[room];
-  // Answers the distance of columns. Those without gaps are one line.
+  const auto widened = [](float* values, size_t column) {
+    return matrix(values, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column));
+  };
+  // Columns without gaps are one line.
   const auto widen = [&](const matrix& from, size_t column, size_t rows, size_t n, float* to) {
     const bool is_line = from.stride[0] == 1 && from.stride[1] == static_cast<ptrdiff_t>(rows);
     kernels.of[from.type].pack({.in = from.at(0, column),
@@ -346,37 +340,29 @@ void multiply_widened(const product& of, range columns) {
                                 .v = is_line ? rows * n : rows,
                                 .out = to,
                                 .out_step = room});
-    return is_line ? rows : room;
+    return widened(to, is_line ? rows : room);
   };
-  const auto a_step = static_cast<ptrdiff_t>(widen(of.a, 0, of.m, of.k, a));
-  if (of.bias.data) read_column(of.bias, 0, 0, of.m, bias);
+  product wide = of;
+  wide.a = widen(of.a, 0, of.m, of.k, a);
+  if (of.bias.data) read_column(of.bias, 0, 0, of.m, bias), wide.bias = widened(bias, 0);
   for (size_t j = columns.begin; j < columns.end; j += most) {
     const size_t n = std::min(most, columns.end - j);
-    const auto b_step = static_cast<ptrdiff_t>(widen(of.b, j, of.k, n, b));
     const bool is_line = of.c.stride[1] == static_cast<ptrdiff_t>(of.m);
-    const size_t column = of.beta != 0 ? widen(of.c, j, of.m, n, c) : is_line ? of.m : room;
-    kernels.shallow({.m = of.m,
-                     .n = n,
-                     .depth = of.k,
-                     .a = a,
-                     .a_step = {1, a_step},
-                     .b = b,
-                     .b_step = {1, b_step},
-                     .to = {.c = c,
-                            .column = column,
-                            .old = of.beta != 0 ? c : nullptr,
-                            .old_column = column,
-                            .beta = of.beta,
-                            .bias = of.bias.data ? bias : nullptr}});
+    wide.n = n;
+    wide.b = widen(of.b, j, of.k, n, b);
+    wide.c = of.beta != 0 ? widen(of.c, j, of.m, n, c) : widened(c, is_line ? of.m : room);
+    kernels.shallow(where_it_lies(wide));
     if (is_line) write_column(of.c, 0, j, of.m * n, c);
-    else for (size_t i = 0; i < n; ++i) write_column(of.c, 0, j + i, of.m, c + i * column);
+    for (size_t i = 0; i < n && !is_line; ++i)
+      write_column(of.c, 0, j + i, of.m, reinterpret_cast<const float*>(wide.c.at(0, i)));
   }
 }
 
-// The same product elsewhere: `by` are the distances of C, A and B.
-template <class Small> void move(Small& g, const Small& from, const std::array<ptrdiff_t, 3>& by) {
-  g.a = from.a + by[1], g.b = from.b + by[2], g.to.c = from.to.c + by[0];
-  if (from.to.old) g.to.old = g.to.c;
+// Moves the block of a product: `by` are the distances of C, A and B from where that begins.
+void move(gemm_block& block, const product& of, const std::array<ptrdiff_t, 3>& by) {
+  const auto at = [&](const matrix& m, size_t i) { return reinterpret_cast<float*>(m.data) + by[i]; };
+  block.to.c = at(of.c, 0), block.a = at(of.a, 1), block.b = at(of.b, 2);
+  if (block.to.old) block.to.old = block.to.c;
 }
 
 // Small matrices that follow each other, some of 16 bits: a few products at a time are widened, and rounded at the end.
@@ -407,19 +393,17 @@ bool multiply_widened(const product& of, const loop_nest<3>& batch, range items)
     read_column(of.bias, 0, 0, of.m, bias);
     wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
-  const gemm_shallow first = shallow_block(wide);
-  if (first.depth == 0) return false;
+  gemm_block block = where_it_lies(wide);
   for (size_t item = items.begin, n; item < items.end; item += n) {
     n = std::min(room / largest, items.end - item);
     for (size_t i = of.beta != 0 ? 0 : 1; i < 3; ++i)
       kernels.of[from[i]->type].pack(
           {.in = from[i]->data + static_cast<ptrdiff_t>(item) * steps[i] * static_cast<ptrdiff_t>(from[i]->bytes),
            .v_step = 1, .u = 1, .v = steps[i] ? n * sizes[i] : sizes[i], .out = values[i]});
-    gemm_shallow part = first;
     for (size_t i = 0; i < n; ++i) {
       const auto q = static_cast<ptrdiff_t>(i);
-      move(part, first, {q * steps[0], q * steps[1], q * steps[2]});
-      kernels.shallow(part);
+      move(block, wide, {q * steps[0], q * steps[1], q * steps[2]});
+      kernels.shallow(block);
     }
     write_column(of.c, item * sizes[0], 0, n * sizes[0], values[0]);
   }
@@ -502,23 +486,17 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
                           (!bias.data || is_gemm_float(first.bias.type));
   if (!has_floats || c.stride[0] != 1) return -1;
 
-  const gemm_block small = small_block(first);
-  const gemm_shallow shallow = shallow_block(first);
-  const gemm_kernels& kernels = for_this_processor(gemm_table);
+  const auto multiply_in_place = kernel_in_place(first);
   const bool has_panels = !is_shallow(first);
   const auto compute = [&](range items, const area& place) {
-    const auto each_product = [&](auto block, auto multiply, ptrdiff_t column) {
-      const auto first_block = block;
-      for_each_run(batch, items, [&](const auto& offset, size_t) {
-        move(block, first_block, {offset[0] + column * c.stride[1], offset[1], offset[2] + column * b.stride[1]});
-        multiply(block);
+    if (multiply_in_place) {
+      gemm_block block = where_it_lies(first);
+      block.n = place.width();
+      const auto column = static_cast<ptrdiff_t>(place.columns.begin);
+      return for_each_run(batch, items, [&](const auto& offset, size_t) {
+        move(block, first, {offset[0] + column * c.stride[1], offset[1], offset[2] + column * b.stride[1]});
+        multiply_in_place(block);
       });
-    };
-    if (small.depth > 0) return each_product(small, kernels.multiply, 0);
-    if (shallow.depth > 0) {
-      gemm_shallow part = shallow;
-      part.n = place.width();
-      return each_product(part, kernels.shallow, static_cast<ptrdiff_t>(place.columns.begin));
     }
     if (!has_panels && multiply_widened(first, batch, items)) return;
     for_each_run(batch, items, [&](const auto& offset, size_t) {

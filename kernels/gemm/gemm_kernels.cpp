@@ -238,11 +238,11 @@ void accumulate(const gemm_block& g) {
 // Eight rows, or the last few; a register of factors for each p. Depth is 0 where the compiler doesn't know it.
 template <size_t Depth> class shallow_rows {
  public:
-  shallow_rows(const gemm_shallow& of, size_t i) : g(of), first(i), rows(std::min<size_t>(of.m - i, 8)) {
-    const float* from = g.a + static_cast<ptrdiff_t>(i) * g.a_step[0];
-    for (size_t p = 0; p < depth; ++p, from += g.a_step[1]) {
-      if (g.a_step[0] == 1) a[p] = partial(from, rows);
-      else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = from[static_cast<ptrdiff_t>(r) * g.a_step[0]];
+  shallow_rows(const gemm_block& of, size_t i) : g(of), first(i), rows(std::min<size_t>(of.m - i, 8)) {
+    const float* from = g.a + static_cast<ptrdiff_t>(i) * g.a_row;
+    for (size_t p = 0; p < depth; ++p, from += static_cast<ptrdiff_t>(g.a_step)) {
+      if (g.a_row == 1) a[p] = partial(from, rows);
+      else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = from[static_cast<ptrdiff_t>(r) * g.a_row];
     }
   }
 
@@ -260,7 +260,7 @@ template <size_t Depth> class shallow_rows {
 
  private:
   lanes product(const float* b, size_t p) const {
-    return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * b_step]);
+    return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * b_row]);
   }
   lanes in_order(const float* b) const {
     lanes sum(0.0f);
@@ -293,10 +293,11 @@ template <size_t Depth> class shallow_rows {
   }
 
   template <class F> void columns(size_t begin, size_t end, F sum) const {
-    const float* b = g.b + static_cast<ptrdiff_t>(begin) * g.b_step[1];
+    const auto column = static_cast<ptrdiff_t>(g.b_column);
+    const float* b = g.b + static_cast<ptrdiff_t>(begin) * column;
     const gemm_target& to = g.to;
     const auto some = [&](const float* from) { return lanes::load(partial(from, rows).raw); };
-    for (size_t j = begin; j < end; ++j, b += g.b_step[1]) {
+    for (size_t j = begin; j < end; ++j, b += column) {
       lanes result = sum(b);
       if (to.old) result = some(to.old + first + j * to.old_column) * lanes(to.beta) + result;
       if (to.bias) result = result + some(to.bias + first);
@@ -311,13 +312,13 @@ template <size_t Depth> class shallow_rows {
     }
   }
 
-  const gemm_shallow& g;
+  const gemm_block& g;
   const size_t first, rows, depth = Depth ? Depth : g.depth;
-  const ptrdiff_t b_step = g.b_step[0];
+  const ptrdiff_t b_row = g.b_row;
   partial<float> a[Depth ? Depth : gemm_most_shallow];
 };
 
-void shallow(const gemm_shallow& g) {
+void shallow(const gemm_block& g) {
   const auto compute = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
     for (size_t i = 0; i < g.m; i += 8) shallow_rows<Depth>(g, i).compute();
   };

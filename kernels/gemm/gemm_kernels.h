@@ -36,6 +36,8 @@ struct gemm_target {
   }
 };
 
+inline constexpr size_t gemm_most_shallow = 16;
+
 // One block: m x depth times depth x n.
 struct gemm_block {
   size_t m = 0, n = 0, depth = 0;            // depth is at most gemm_depth
@@ -46,6 +48,8 @@ struct gemm_block {
   const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
   size_t b_column = gemm_depth;
   gemm_target to;
+  // For `shallow` alone, which reads operands however they lie: the distance of A's rows, and that of p in B.
+  ptrdiff_t a_row = 1, b_row = 1;
   // `a` again if it is still to be packed: the first columns, 8 at least, do so in passing. Until then it lies as
   // (i, p) at lying[i + p * lying_step]. Meanwhile as many rows are fetched from `ahead` on.
   float* packed = nullptr;
@@ -76,18 +80,6 @@ struct gemm_lines {
   bool keep = false;                         // else they begin
 };
 
-// Few values of p: operands are read where they lie, however they do, since arranging them would take longer than their
-// products.
-inline constexpr size_t gemm_most_shallow = 16;
-struct gemm_shallow {
-  size_t m = 0, n = 0, depth = 0;            // depth is at least 1 and at most gemm_most_shallow
-  const float* a = nullptr;
-  ptrdiff_t a_step[2] = {};                  // of rows and of p, in elements
-  const float* b = nullptr;
-  ptrdiff_t b_step[2] = {};                  // of p and of columns
-  gemm_target to;
-};
-
 // Copies a matrix of u by v elements, widened to fp32 and multiplied by `scale`: element (u, v) goes to
 // out[u / 8 * out_block + u % 8 * out_step + v / 16 * out_group + v % 16]. Fast where one of the two steps of the
 // input is 1. Whole groups of 8 values of v are written, so that what follows the last one is overwritten.
@@ -116,7 +108,8 @@ struct gemm_kernels {
   // C has running sums instead, and every product is added to them in the order of p, whatever the row and column.
   // m is a multiple of 8; beta and bias are not read.
   void (*accumulate)(const gemm_block&);
-  void (*shallow)(const gemm_shallow&);
+  // As `multiply`, for 1 to gemm_most_shallow values of p: arranging operands would take longer than their products.
+  void (*shallow)(const gemm_block&);
   // What gemm_lines has summed: as C, and before that, the sums by p % 4 as one. Those are n floats, part_step apart.
   void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);
   void (*add_quarters)(float* sums, size_t part_step, size_t n);

@@ -81,15 +81,16 @@ TEST_F(EveryBuild, ShallowProducts) {
                           .n = 29,
                           .depth = depth,
                           .a = a.data(),
-                          .a_step = {step, 17 - step},
+                          .a_step = static_cast<size_t>(17 - step),
                           .b = b.data(),
-                          .b_step = {1, 16},
+                          .b_column = 16,
                           .to = {.c = c,
                                  .column = 16,
                                  .old = keep ? c : nullptr,
                                  .old_column = 16,
                                  .beta = 0.7f,
-                                 .bias = keep ? bias.data() : nullptr}});
+                                 .bias = keep ? bias.data() : nullptr},
+                          .a_row = step});
           });
 }
 
