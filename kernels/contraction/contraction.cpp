@@ -3,7 +3,9 @@
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "kernels/contraction/contraction_kernels.h"
+#include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
+#include "kernels/gemm/gemm.h"
 #include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
@@ -24,7 +26,6 @@ struct dimension {
 // registers.
 constexpr size_t panel_depth = gemm_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
-constexpr size_t longest_run = 1 << 14;            // of products that are not summed
 constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
 constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
@@ -42,76 +43,72 @@ struct panels {
 // How the results are computed. With `is_product`, only a moves along `rows` and only b along `columns`: every element
 // that is read serves many results. Else `rows` are neighbouring results, and there is one column.
 struct plan {
-  contraction_terms terms;
-  bool is_product = false;
-  dimension rows, columns;
-  loop_nest<3> others;                       // results apart from each other
-  loop_nest<3> repeated;                     // positions that add to the same results
+  contraction_terms& terms;                  // in the form that suits the plan
+  bool is_product = terms.matrices.has_value(), is_exchanged = false;
+  dimension rows, columns, inner;            // the last one of matrices alone, and no longer among the summed
+  loop_nest<3>& others = terms.kept;         // what is left: results apart from each other
+  loop_nest<2> repeated;                     // strides of a and b for positions that add to the same results
   // The summed dimension of neighbours in memory, if it is not the first and `before` positions, too many for their
   // cache lines to be kept, are summed before the next neighbour: then each result is summed by itself. Else 0.
   size_t across = 0, before = 1;
 
-  explicit plan(const contraction_terms& of) : terms(of) {
-    drop_units(terms.kept);
-    merge(terms.kept);
-    drop_units(terms.summed);
-    merge(terms.summed);
-    std::array<dimension, loop_nest<3>::capacity> free;
-    size_t count = 0;
-    for (size_t k = 0; k < terms.kept.rank; ++k) {
-      const dimension d{terms.kept.size[k], terms.kept.stride[0][k], terms.kept.stride[1][k], terms.kept.stride[2][k]};
-      if (d.out == 0) repeated.add(d.size, {0, d.a, d.b});
-      else free[count++] = d;
+  explicit plan(contraction_terms& of) : terms(of) {
+    loop_nest<3>& kept = terms.kept;
+    if (!terms.matrices) drop_units(kept), merge(kept), drop_units(terms.summed), merge(terms.summed);
+    const auto& given = terms.matrices;
+    const auto [row, column] = given ? std::pair{given->row, given->column} : find_matrices();
+    if (is_product && kept.stride[1][row] == 0) exchange_operands();
+    if (given) {
+      const size_t k = given->inner;
+      inner = {terms.summed.size[k], 0, terms.summed.stride[0][k], terms.summed.stride[1][k]};
+      terms.summed.remove(k);
     }
-    const auto largest = [&](auto&& serves) {
-      size_t best = count;
-      for (size_t k = 0; k < count; ++k)
-        if (serves(free[k]) && (best == count || free[k].size > free[best].size)) best = k;
-      return best;
-    };
-    size_t row = largest([](const dimension& d) { return d.a != 0 && d.b == 0; });
-    size_t column = largest([](const dimension& d) { return d.b != 0 && d.a == 0; });
-    const bool has_row = row < count, has_column = column < count;
-    const bool reads_neighbours = largest([](const dimension& d) { return d.a == 1 || d.b == 1; }) < count;
-    if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
-    is_product = !terms.half_sums && across == 0 &&
-                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8));
-    if (is_product) {
-      // Results are written along the rows.
-      if (!has_row || (has_column && free[column].out == 1)) {
-        std::swap(row, column);
-        exchange_operands();
-        for (dimension& d : free) std::swap(d.a, d.b);
-      }
-    } else {
-      row = largest([](const dimension& d) { return d.out == 1; });
-      if (row == count) row = largest([](const dimension&) { return true; });
-      column = count;
+    for (size_t k = 0, place = 0; k < kept.rank; ++place) {
+      const dimension d = result(k);
+      if (place == row) rows = d;
+      else if (place == column) columns = d;
+      else if (d.out == 0) repeated.add(d.size, {d.a, d.b});
+      else { ++k; continue; }
+      kept.remove(k);
     }
-    for (size_t k = 0; k < count; ++k) {
-      if (k == row) rows = free[k];
-      else if (k == column) columns = free[k];
-      else others.add(free[k].size, {free[k].out, free[k].a, free[k].b});
-    }
-  }
-
-  bool is_exchanged = false;
-
-  // Nothing is summed, and operands lie along the rows or stand still.
-  bool is_elementwise() const {
-    const auto fits = [](ptrdiff_t step) { return step == 0 || step == 1; };
-    return !is_product && terms.summed.rows() == 1 && repeated.rows() == 1 && !terms.accumulate && terms.alpha == 1 &&
-           !terms.half_sums && terms.a_type == terms.out_type && terms.b_type == terms.out_type &&
-           rows.out == 1 && fits(rows.a) && fits(rows.b);
   }
 
   // Long sums have panels of few rows, which the first cache keeps.
   size_t rows_at_once() const {
-    if (is_elementwise()) return longest_run;
     return !is_product && terms.summed.rows() >= near_rows ? near_rows : most_rows;
   }
 
  private:
+  dimension result(size_t k) const {
+    const loop_nest<3>& kept = terms.kept;
+    return {kept.size[k], kept.stride[0][k], kept.stride[1][k], kept.stride[2][k]};
+  }
+
+  // The places of `rows` and `columns`, or `kept.rank` for none.
+  std::pair<size_t, size_t> find_matrices() {
+    const size_t none = terms.kept.rank;
+    const auto largest = [&](auto&& serves) {
+      size_t best = none;
+      for (size_t k = 0; k < none; ++k)
+        if (const dimension d = result(k); d.out != 0 && serves(d) && (best == none || d.size > result(best).size))
+          best = k;
+      return best;
+    };
+    size_t row = largest([](const dimension& d) { return d.a != 0 && d.b == 0; });
+    size_t column = largest([](const dimension& d) { return d.b != 0 && d.a == 0; });
+    const bool has_row = row != none, has_column = column != none;
+    const bool reads_neighbours = largest([](const dimension& d) { return d.a == 1 || d.b == 1; }) != none;
+    if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
+    is_product = !terms.half_sums && across == 0 &&
+                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8));
+    if (is_product) {                        // results are written along the rows
+      if (!has_row || (has_column && result(column).out == 1)) std::swap(row, column);
+      return {row, column};
+    }
+    row = largest([](const dimension& d) { return d.out == 1; });
+    return {row != none ? row : largest([](const dimension&) { return true; }), none};
+  }
+
   void find_neighbours() {
     const loop_nest<2, 16>& summed = terms.summed;
     size_t k = 0;
@@ -123,38 +120,38 @@ struct plan {
     is_exchanged = true;
     std::swap(terms.a_type, terms.b_type);
     std::swap(terms.summed.stride[0], terms.summed.stride[1]);
-    std::swap(repeated.stride[1], repeated.stride[2]);
+    std::swap(terms.kept.stride[1], terms.kept.stride[2]);
   }
 };
 
 using offsets = std::array<ptrdiff_t, 3>;
 
+matrix moved(matrix m, ptrdiff_t offset) {
+  m.data += offset * static_cast<ptrdiff_t>(m.bytes);
+  return m;
+}
+
+// Some rows and columns of the results, with sums in order.
 class piece {
  public:
-  piece(const plan& of, const matrix& out, const matrix& a, const matrix& b, const area& place)
-      : of_(of), out_(out), a_(a), b_(b), place_(place) {}
+  piece(const plan& of, void* out, const void* a, const void* b, const area& place)
+      : of_(of), out_(out, of.terms.out_type, of.rows.out, of.columns.out),
+        a_(const_cast<void*>(a), of.terms.a_type, 0, 0), b_(const_cast<void*>(b), of.terms.b_type, 0, 0),
+        place_(place) {}
 
-  void compute() {
-    if (of_.is_elementwise()) return multiply();
+  // At one position of the plan's `others`.
+  void compute(const offsets& at) {
+    const matrix out = moved(out_, at[0]);
     bool accumulate = of_.terms.accumulate;
-    for_each_run(of_.repeated, all_rows(of_.repeated), [&](const offsets& at, size_t) {
+    for_each_run(of_.repeated, all_rows(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
       std::fill_n(panels_.sums, place_.width() * panels::column, 0.0f);
-      sum(at[1], at[2]);
-      store(accumulate);
+      sum(at[1] + again[0], at[2] + again[1]);
+      store(out, accumulate);
       accumulate = true;
     });
   }
 
  private:
-  void multiply() const {
-    const auto at = [&](const matrix& m, ptrdiff_t step) {
-      return m.data + static_cast<ptrdiff_t>(place_.rows.begin * m.bytes) * step;
-    };
-    const dimension& rows = of_.rows;
-    kernels_.multiply[out_.type](at(out_, rows.out), at(a_, rows.a), rows.a == 0, at(b_, rows.b), rows.b == 0,
-                                 place_.height());
-  }
-
   // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.
   void sum(ptrdiff_t a, ptrdiff_t b) {
     if (of_.across > 0) return sum_across(a, b);
@@ -201,11 +198,8 @@ class piece {
     const size_t line = round_up(before, 8) + 16, most = std::min<size_t>(std::size(panels_.a) / line, 16);
     const auto copy = [&](const matrix& from, size_t operand, ptrdiff_t offset, size_t n, float* to) {
       const auto& stride = all.stride[operand];
-      if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; })) {
-        matrix one = from;                             // serves all positions where it lies
-        one.data += offset * static_cast<ptrdiff_t>(from.bytes);
-        return one;
-      }
+      if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
+        return moved(from, offset);                    // one element serves all positions where it lies
       for_each_run(inner, all_rows(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
         pack(from, offset + at[operand],
              {.u_step = stride[across], .v_step = stride[0], .u = n, .v = all.size[0], .out = out, .out_step = line});
@@ -226,9 +220,7 @@ class piece {
     });
   }
 
-  static const char* element(const matrix& of, ptrdiff_t offset) {
-    return of.data + offset * static_cast<ptrdiff_t>(of.bytes);
-  }
+  static const char* element(const matrix& of, ptrdiff_t offset) { return moved(of, offset).data; }
 
   void pack(const matrix& from, ptrdiff_t offset, gemm_packing packing) const {
     packing.in = element(from, offset);
@@ -285,15 +277,15 @@ class piece {
     add_products(panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
   }
 
-  void store(bool accumulate) {
+  void store(const matrix& out, bool accumulate) {
     const float alpha = of_.terms.half_sums ? to_float(to_half(of_.terms.alpha)) : of_.terms.alpha;
     const size_t n = place_.height(), row = place_.rows.begin;
     for (size_t j = 0; j < place_.width(); ++j) {
       const size_t column = place_.columns.begin + j;
       float* line = panels_.sums + j * panels::column;
-      if (accumulate) read_column(out_, row, column, n, panels_.old);
+      if (accumulate) read_column(out, row, column, n, panels_.old);
       end_.scale_and_bias(line, alpha, accumulate ? panels_.old : nullptr, n);
-      write_column(out_, row, column, n, line);
+      write_column(out, row, column, n, line);
     }
   }
 
@@ -302,43 +294,67 @@ class piece {
   const fully_connected_kernels& end_ = for_this_processor(fully_connected_table);
   panels& panels_ = thread_memory<panels>();
   const plan& of_;
-  const matrix &out_, &a_, &b_;
+  const matrix out_, a_, b_;
   const area place_;
 };
 
-matrix moved(const void* data, VELTDataType type, ptrdiff_t offset, ptrdiff_t rows, ptrdiff_t columns) {
-  view v;
-  v.data = const_cast<void*>(data);
-  v.data_type = type;
-  return matrix(v, rows, columns, offset);
+// Each position that is summed beside the inner one, or adds to the same results, is a product of its own.
+int multiply_matrices(const plan& of, void* out, const void* a, const void* b, size_t threads) {
+  const contraction_terms& terms = of.terms;
+  const dimension &rows = of.rows, &columns = of.columns, &inner = of.inner;
+  if (terms.matrices->is_layer && terms.summed.rows() == 1 && of.repeated.rows() == 1) {
+    const auto operand = [](const void* data, VELTDataType type, ptrdiff_t first, ptrdiff_t second) {
+      return float_layer::operand{const_cast<void*>(data), type, {first, second}};
+    };
+    return fully_connected_batch({.k = inner.size,
+                                  .neurons = rows.size,
+                                  .rows = 1,
+                                  .x = operand(b, terms.b_type, inner.b, 0),
+                                  .w = operand(a, terms.a_type, rows.a, inner.a),
+                                  .y = operand(out, terms.out_type, rows.out, 0),
+                                  .bias = {}},
+                                 {}, of.others, threads);
+  }
+  view x = matrix_at(nullptr, terms.a_type, rows.size, inner.size, rows.a, inner.a),
+       y = matrix_at(nullptr, terms.b_type, inner.size, columns.size, inner.b, columns.b);
+  const view c = matrix_at(out, terms.out_type, rows.size, columns.size, rows.out, columns.out);
+  static constexpr view no_bias;
+  const auto move = [](view& m, const void* data, ptrdiff_t by) {
+    m.data = static_cast<char*>(const_cast<void*>(data)) + by * static_cast<ptrdiff_t>(element_bytes(m.data_type));
+  };
+  bool accumulate = terms.accumulate;
+  int status = 0;
+  for_each_run(of.repeated, all_rows(of.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
+    for_each_run(terms.summed, all_rows(terms.summed), [&](const std::array<ptrdiff_t, 2>& from, size_t) {
+      if (status != 0) return;
+      move(x, a, again[0] + from[0]), move(y, b, again[1] + from[1]);
+      status = gemm_batch(x, y, c, no_bias, terms.alpha, accumulate ? 1 : 0, of.others, threads);
+      accumulate = true;
+    });
+  });
+  return status;
 }
 
-}  // namespace
-
-int contract(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads) {
-  for (const VELTDataType type : {terms.out_type, terms.a_type, terms.b_type})
-    if (!is_gemm_float(gemm_type(type))) return -1;
-  if (terms.kept.rows() == 0) return 0;
-  const plan of(terms);
-  if (of.is_exchanged) std::swap(a, b);
-
+int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t threads) {
   const size_t rows = of.across > 0 ? 1 : std::min(of.rows.size, of.rows_at_once());
-  const size_t columns = std::min(of.columns.size, most_columns);
+  const size_t columns = std::min(of.columns.size, most_columns), others = of.others.rows();
   const size_t in_column = pieces_of(of.rows.size, rows), in_result = in_column * pieces_of(of.columns.size, columns);
-  const auto compute = [&](size_t index, size_t) {
-    const size_t i = index % in_column * rows, j = index % in_result / in_column * columns, other = index / in_result;
-    const area place = {{i, std::min(i + rows, of.rows.size)}, {j, std::min(j + columns, of.columns.size)}};
-    for_each_run(of.others, {other, other + 1}, [&](const offsets& at, size_t) {
-      piece(of, moved(out, terms.out_type, at[0], of.rows.out, of.columns.out), moved(a, of.terms.a_type, at[1], 0, 0),
-            moved(b, of.terms.b_type, at[2], 0, 0), place).compute();
-    });
-  };
-  const size_t pieces = in_result * of.others.rows();
-  const size_t products = terms.kept.rows() * std::max<size_t>(terms.summed.rows(), 1);
+  const size_t sums = of.rows.size * of.columns.size * of.repeated.rows(),       // at each position of the others
+               products = std::max<size_t>(sums * of.terms.summed.rows(), 1);
   constexpr size_t least_products = 1 << 16;                   // fewer are not worth a thread's start
+  constexpr size_t least_share = 1 << 13;                      // products that one thread takes at a time
+  const size_t share = std::clamp<size_t>(least_share / products, 1, others);
+  const size_t pieces = in_result * pieces_of(others, share);
+  const auto compute = [&](size_t index, size_t) {
+    const size_t i = index % in_column * rows, j = index % in_result / in_column * columns,
+                 first = index / in_result * share;
+    piece some(of, out, a, b, {{i, std::min(i + rows, of.rows.size)}, {j, std::min(j + columns, of.columns.size)}});
+    for_each_run(of.others, {first, std::min(first + share, others)},
+                 [&](const offsets& at, size_t) { some.compute(at); });
+  };
   threads = thread_count_for(threads);
   try {
-    if (threads == 1 || pieces == 1 || products < least_products)
+    if (threads == 1 || pieces == 1 || products * others < least_products)
       for (size_t index = 0; index < pieces; ++index) compute(index, 0);
     else
       parallel_apply(pieces, threads, compute);
@@ -346,6 +362,32 @@ int contract(const contraction_terms& terms, void* out, const void* a, const voi
     return refuse("VELT Tensor Contraction: no memory for panels");
   }
   return 0;
+}
+
+// An empty factor may have any number of positions in its other dimensions: nobody walks them.
+void drop_products(contraction_terms& terms) {
+  for (size_t k = terms.kept.rank; k-- > 0;)
+    if (terms.kept.stride[0][k] == 0) terms.kept.remove(k);
+  terms.summed = {.run = 0};
+  terms.matrices.reset();
+}
+
+}  // namespace
+
+int contract(contraction_terms&& terms, void* out, const void* a, const void* b, size_t threads) {
+  for (const VELTDataType type : {terms.out_type, terms.a_type, terms.b_type})
+    if (!is_gemm_float(gemm_type(type))) return -1;
+  const auto end = terms.summed.size.begin() + terms.summed.rank;
+  bool has_products = std::find(terms.summed.size.begin(), end, 0) == end;
+  for (size_t k = 0; k < terms.kept.rank; ++k) {
+    if (terms.kept.size[k] != 0) continue;
+    if (terms.kept.stride[0][k] != 0) return 0;
+    has_products = false;
+  }
+  if (!has_products) drop_products(terms);
+  const plan of(terms);
+  if (of.is_exchanged) std::swap(a, b);
+  return terms.matrices ? multiply_matrices(of, out, a, b, threads) : sum_in_order(of, out, a, b, threads);
 }
 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {

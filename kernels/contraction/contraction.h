@@ -5,11 +5,21 @@
 
 #include <velt/types.h>
 
+#include <optional>
+
 namespace velt {
+
+// Places in a contraction's dimensions: `row` and `column` of those that are kept, which only one factor has each, and
+// `inner` of the summed ones. Results are neighbours along the rows.
+struct contraction_matrices {
+  size_t row = 0, column = 0, inner = 0;
+  bool is_layer = false;                     // the one column is that of a fully connected layer, if nothing adds to it
+};
 
 // out = alpha * (sum of a * b) + (accumulate ? out : 0) for every position of `kept`. Elements are fp32, fp16 or
 // bf16 in any mix. A sum is fp32, begins with 0 and follows `summed`, dimension 0 fastest; the result is rounded
 // once. Where `kept` does not move the output, its positions add to one element, each with a result of its own.
+// With `matrices`, sums have the order of `gemm` or `fully_connected` instead.
 struct contraction_terms {
   loop_nest<3> kept;                         // strides of out, a and b; the run is 1
   loop_nest<2, 16> summed;                   // strides of a and b; without dimensions it is one product
@@ -17,11 +27,15 @@ struct contraction_terms {
   float alpha = 1;
   bool accumulate = false;
   bool half_sums = false;                    // alpha, and the sum after every addition, are rounded to fp16
+  std::optional<contraction_matrices> matrices;
 };
 
 // Uses up to `threads` threads, 0 for all cores; results do not depend on them. 0; -1 for another type, or, with a
 // message, for no memory.
-int contract(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads = 0);
+int contract(contraction_terms&& terms, void* out, const void* a, const void* b, size_t threads = 0);
+inline int contract(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads = 0) {
+  return contract(contraction_terms(terms), out, a, b, threads);
+}
 
 // The sum of n products of neighbouring elements, of the same types. Eight sums of every eighth product are joined in
 // a fixed order; the last n mod 8 products follow. NaN for another type.

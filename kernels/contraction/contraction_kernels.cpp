@@ -23,18 +23,6 @@ void add_products(float* sums, const float* x, const float* y, size_t depth, siz
   for (; i < n; i += 8) add_products<Sum, 1>(sums + i, x + i, y + i, depth, step);
 }
 
-template <class E>
-void multiply(void* out_data, const void* x_data, bool is_one_x, const void* y_data, bool is_one_y, size_t n) {
-  using type = typename E::type;
-  auto* const out = static_cast<type*>(out_data);
-  auto *x = static_cast<const type*>(x_data), *y = static_cast<const type*>(y_data);
-  const auto product = [](lanes a, lanes b) { return lanes(0.0f) + a * b; };
-  if (is_one_x) std::swap(x, y), std::swap(is_one_x, is_one_y);
-  if (is_one_x) each_block<E>(out, n, product, same<E>(x), same<E>(y));
-  else if (is_one_y) each_block<E>(out, n, product, run<E>{x}, same<E>(y));
-  else each_block<E>(out, n, product, run<E>{x}, run<E>{y});
-}
-
 template <class X, class Y>
 float add_in_order(float sum, const void* x_data, ptrdiff_t x_step, const void* y_data, ptrdiff_t y_step, size_t n) {
   const auto* x = static_cast<const typename X::type*>(x_data);
@@ -62,7 +50,6 @@ template <class X, class Y> constexpr pair_kernels of = {add_in_order<X, Y>, dot
 constinit const contraction_kernels contraction_table = {
     add_products<f32>,
     add_products<f16>,
-    {multiply<f32>, multiply<f16>, multiply<b16>},
     {{of<f32, f32>, of<f32, f16>, of<f32, b16>},
      {of<f16, f32>, of<f16, f16>, of<f16, b16>},
      {of<b16, f32>, of<b16, f16>, of<b16, b16>}}};

@@ -12,8 +12,6 @@ using add_products_kernel = void (*)(float* sums, const float* x, const float* y
 // One result: sum + x[p * x_step] * y[p * y_step] for every p in order.
 using add_in_order_kernel = float (*)(float sum, const void* x, ptrdiff_t x_step, const void* y, ptrdiff_t y_step,
                                       size_t n);
-// out[i] = 0 + x[i] * y[i], or one value of x or y for all i: nothing is summed. All have one type.
-using multiply_kernel = void (*)(void* out, const void* x, bool is_one_x, const void* y, bool is_one_y, size_t n);
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct pair_kernels {
   add_in_order_kernel add_in_order;
@@ -21,7 +19,6 @@ struct pair_kernels {
 };
 struct contraction_kernels {
   add_products_kernel add_products, add_half_products;         // the second rounds every sum to fp16
-  multiply_kernel multiply[3];                                 // of fp32, fp16, bf16
   pair_kernels of[3][3];                                       // for x and y of these
 };
 

@@ -1,8 +1,8 @@
 // Einsum and dot products: executors, shapes, and what their records must say.
 #include "graph/runtime/shape_routines.h"
-#include "kernels/contraction/contraction.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/matmul/einsum_records.h"
+#include "ops/matmul/multiply_and_sum.h"
 #include "ops/matmul/product.h"
 #include "qef/shape_rules.h"
 
@@ -106,7 +106,7 @@ int execute_einsum_op(const OpCall& call) {
   if (!terms) return call.fail(8, "einsum op detected incompatible tensor shapes");
   if (terms->kept.rows() == 0) return 0;
   if (!has_end(*terms, operands[1], operands[2])) return -1;
-  return contract(*terms, operands[0].data, operands[1].data, operands[2].data, record.single_thread ? 1 : 0);
+  return multiply_and_sum(*terms, operands[0].data, operands[1].data, operands[2].data, record.single_thread ? 1 : 0);
 }
 
 int deduce_einsum_shape(const ShapeCall& call) {

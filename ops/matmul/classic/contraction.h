@@ -4,6 +4,7 @@
 
 #include "foundation/memory.h"
 #include "foundation/view.h"
+#include "kernels/contraction/contraction.h"
 #include "ops/data_movement/classic/index_strings.h"
 
 #include <optional>
@@ -36,14 +37,11 @@ struct contraction {
 };
 
 // A contraction of fp32 operands as matrix products, one for each position of the other indices:
-// out(i, j) = sum over k of first(i, k) * second(k, j).
-struct matmul_route {
+// out(row, column) = sum over inner of first(row, inner) * second(inner, column).
+struct matmul_route : contraction_matrices {
   bool a_is_first = true;
-  size_t i = 0, j = 0, k = 0;                // places in kept, kept and summed
-  size_t m = 0, n = 0, depth = 0;            // their sizes
+  size_t m = 0, n = 0, depth = 0;            // the sizes of row, column and inner
   bool first_transposed = false, second_transposed = false;
-  // One column at a time, without factor and sum, is a fully connected layer.
-  bool is_layer = false;
 };
 std::optional<matmul_route> find_matmul_route(const contraction& c);
 

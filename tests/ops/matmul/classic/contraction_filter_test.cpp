@@ -90,13 +90,13 @@ TEST(TensorContraction, EqualsANaiveEvaluator) {
       for (int round = 0; round < 6; ++round) {
         std::map<char, size_t> sizes;
         for (const char letter : std::string("bijkl")) sizes[letter] = round == 0 ? 17 : 1 + random() % 9;
-        const auto make = [&](const char* letters, bool may_broadcast) {
+        const auto make = [&](const char* letters) {
           shape s;
           for (const char* letter = letters; *letter; ++letter)
-            s.push_back(may_broadcast && random() % 6 == 0 ? 1 : sizes[*letter]);
+            s.push_back(random() % 6 == 0 ? 1 : sizes[*letter]);
           return tensor(s.empty() ? shape{1} : s, first_major);
         };
-        tensor a = make(a_letters, true), b = make(b_letters, true), c = make(c_letters, false);
+        tensor a = make(a_letters), b = make(b_letters), c = make(c_letters);
         a.fill(random);
         b.fill(random);
         c.fill(random);
