@@ -26,8 +26,7 @@ text<100> describe_batch(const two_inputs& call) {
 
 void dump_two_inputs(const filter_record& filter, const text<100>& about) {
   if (filter.type == filter_type::contraction) return contraction_family.dump(filter, {}, about.c_str());
-  platform::log(
-      text<256>("VELT Log Filter: invalid two input filter id %u", static_cast<uint32_t>(filter.type)).c_str());
+  refuse("VELT Log Filter: invalid two input filter id %u", static_cast<uint32_t>(filter.type));
 }
 
 int refuse_one_input() { return refuse("Tensor Contraction filter only expects one input"); }

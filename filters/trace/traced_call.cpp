@@ -22,8 +22,7 @@ text<400> summarize_call(const char* layer, const char* direction, size_t batch_
 
 void dump_filter(const filter_record& filter, const filter_call& call, const char* about) {
   if (const auto dump = family_of(filter).dump) return dump(filter, call, about);
-  platform::log(
-      text<256>("VELT Log Filter: invalid one input filter id %u", static_cast<uint32_t>(filter.type)).c_str());
+  refuse("VELT Log Filter: invalid one input filter id %u", static_cast<uint32_t>(filter.type));
 }
 
 void dump_call(const filter_record& filter, const filter_call& call, const filter_gradients& gradients,

@@ -61,7 +61,7 @@ int sparsify_pairs(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescript
   if (!shape || !indices || !values) return -1;
   const size_t step = step_of(*indices, 2);
   if (step == 1)
-    log_when_dumping(text<100>("VELT Fully Connected Sparse COO: probably wrong stride size %zu", step).c_str());
+    refuse_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", step);
   return sparsify_places(*shape, *values, *out, request, [&](auto&& put) {
     const auto place = [&](size_t index) { return static_cast<uint64_t>(ndarray_get_int(*indices, index)); };
     for (size_t i = 0; i < values->size[0]; ++i)

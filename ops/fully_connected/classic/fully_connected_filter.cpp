@@ -152,8 +152,7 @@ bool check_types(const layer_parameters& layer) {
   if (weights != x.data_type && !is_floating(weights) && !is_floating(x.data_type))
     return refuse<false>("VELT Fully Connected: Data type of weights and input should match");
   if (!fits_in_memory(x.size[0], y.size[0], element_bits(w.data_type)))
-    return refuse<false>(
-        text<128>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0], y.size[0]).c_str());
+    return refuse<false>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0], y.size[0]);
   return true;
 }
 
