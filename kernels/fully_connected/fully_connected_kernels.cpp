@@ -110,8 +110,8 @@ template <class Element, size_t Registers, bool Ahead> void four_dots(const thin
 }
 
 #ifdef __AVX512F__
-// One row of input, with nothing but whole groups of k, beside weights that a cache has: registers hold two neurons side
-// by side.
+// One row of input, with nothing but whole groups of k, beside weights that a cache has: registers hold two neurons
+// side by side.
 template <class Element> void eight_dots(const thin_layer& g, size_t first_neuron) {
   const neurons_apart<typename Element::type> one(g, first_neuron), other(g, first_neuron + 1);
   const auto* const x = static_cast<const float*>(g.x);

@@ -263,8 +263,8 @@ void scale_few(T* out, const uint8_t* codes, size_t n, const block_factors& by, 
 
 #ifdef __AVX512BW__
 
-// The results for all 16 codes, in a register. Codes are looked up where they lie: each place takes the word that has its code,
-// and shifts this to the lowest bits, which alone count.
+// The results for all 16 codes, in a register. Codes are looked up where they lie: each place takes the word that has its
+// code, and shifts this to the lowest bits, which alone count.
 template <class T, size_t = sizeof(T)> class results_of_codes {
  public:
   explicit results_of_codes(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}

@@ -22,8 +22,8 @@ view as_nibbles(view bytes);
 // Uses up to `threads` threads, 0 for all.
 int dequantize(const dequantizer& work, size_t threads = 1);
 
-// The same on one thread for some places of the first dimension, from a multiple of its block on. The first of them goes
-// to `to`, and the others follow with the strides of `out`.
+// The same on one thread for some places of the first dimension, from a multiple of its block on. The first of them
+// goes to `to`, and the others follow with the strides of `out`.
 int dequantize_rows(const dequantizer& work, range rows, void* to);
 
 // codes = in * (1 / scale) + zero, rounded to the nearest even integer of 8 bits and kept in range; a NaN gives 0.

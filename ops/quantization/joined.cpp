@@ -1,7 +1,7 @@
 // Weights that are restored for a single product with a few rows. Each thread restores those of some columns of the
-// product at a time, and multiplies them while its caches have them. The workspace has room for all weights: each thread
-// takes a part of it, and nothing else is touched. Elements and the order of sums are the same, so that results are the
-// same bits.
+// product at a time, and multiplies them while its caches have them. The workspace has room for all weights: each
+// thread takes a part of it, and nothing else is touched. Elements and the order of sums are the same, so that results
+// are the same bits.
 #include "foundation/config.h"
 #include "graph/runtime/joined_operations.h"
 #include "kernels/activation/activation.h"
@@ -18,16 +18,17 @@ namespace velt {
 namespace {
 
 constexpr size_t most_rows = 32;                     // more are worth restoring everything first
+constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: some products arrange their rows for each
 
-// Calls multiply(columns, their weights) for all columns, which are rows of the weights. False, perhaps with some of them
-// computed, where that is not possible.
-template <class F> bool multiply_in_parts(const dequantizer& work, size_t threads, F&& multiply) {
+// Calls multiply(columns, their weights) for all columns, which are rows of the weights. False, perhaps with some of
+// them computed, where that is not possible. A part has `most` bytes of weights, or fewer if threads would go without.
+template <class F> bool multiply_in_parts(const dequantizer& work, size_t most, size_t threads, F&& multiply) {
   constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
-  constexpr size_t near = 1 << 17;                   // bytes that a cache keeps
   const view& weights = work.out;
   const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
                unit = std::lcm(group, std::max<size_t>(work.blocks[0], 1)),
-               together = std::max(near / row / unit, size_t{1}) * unit;
+               share = columns / (2 * thread_count_for(threads)),
+               together = std::max(std::clamp(share, small_part / row, most / row) / unit, size_t{1}) * unit;
   threads = std::min(thread_count_for(threads), columns / together);
   if (threads == 0) return false;
   std::atomic<bool> is_done = true;
@@ -50,7 +51,7 @@ bool multiply_layer(const dequantizer& work, const OpCall& product) {
       found->layer.w.stride[1] != 1 ||
       !reads_rows(work.out, found->layer.neurons, found->layer.k, static_cast<size_t>(found->layer.w.stride[0])))
     return false;
-  return multiply_in_parts(work, found->single_thread, [&](range columns, void* weights) {
+  return multiply_in_parts(work, small_part, found->single_thread, [&](range columns, void* weights) {
     float_layer part = found->layer;
     part.neurons = columns.end - columns.begin;
     part.w.data = weights;
@@ -69,7 +70,7 @@ bool multiply_matrices(const dequantizer& work, const OpCall& product) {
       !reads_rows(work.out, found->columns, found->inner, found->right_row_stride) ||
       !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
     return false;
-  return multiply_in_parts(work, found->single_thread, [&](range columns, void* weights) {
+  return multiply_in_parts(work, large_part, found->single_thread, [&](range columns, void* weights) {
     velt_graph_matmul_params part = *found;
     part.columns = columns.end - columns.begin;
     part.single_thread = 1;
