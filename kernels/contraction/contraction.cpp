@@ -28,6 +28,7 @@ constexpr size_t panel_depth = gemm_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
 constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
+constexpr size_t short_sum = 8;                    // whose rows are not worth arranging where they aren't neighbours
 constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
 constexpr size_t longest_copy = gemm_depth * most_rows / 2 - 32;     // of a sum's positions, so that two have room
 
@@ -159,16 +160,15 @@ class piece {
     const size_t length = outer.rank > 0 ? outer.size[0] : outer.run;
     const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
     if (outer.rank > 0) outer.remove(0);
-    if (!of_.is_product && !of_.terms.half_sums && place_.height() < few_rows) {
-      for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
-        for (size_t i = 0; i < place_.height(); ++i) {
-          const auto row = static_cast<ptrdiff_t>(place_.rows.begin + i);
-          panels_.sums[i] = kernels_.of[a_.type][b_.type].add_in_order(
-              panels_.sums[i], element(a_, a + at[0] + row * of_.rows.a), a_step,
-              element(b_, b + at[1] + row * of_.rows.b), b_step, length);
-        }
+    const dimension& rows = of_.rows;
+    const bool is_short = outer.rank == 0 && length < short_sum && rows.a != 1 && rows.b != 1;
+    if (!of_.is_product && !of_.terms.half_sums && (is_short || place_.height() < few_rows)) {
+      const auto first = static_cast<ptrdiff_t>(place_.rows.begin);
+      return for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+        kernels_.of[a_.type][b_.type].add_in_order(
+            panels_.sums, place_.height(), {element(a_, a + at[0] + first * rows.a), rows.a, a_step},
+            {element(b_, b + at[1] + first * rows.b), rows.b, b_step}, length);
       });
-      return;
     }
     size_t depth = 0;
     for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
@@ -207,7 +207,6 @@ class piece {
       });
       return matrix(to, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
     };
-    float& sum = panels_.sums[0];
     for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
       for (size_t first = 0; first < all.size[across]; first += most) {
         const size_t n = std::min(most, all.size[across] - first);
@@ -215,7 +214,8 @@ class piece {
         const matrix x = copy(a_, 0, a + at[0] + next * all.stride[0][across], n, panels_.a);
         const matrix y = copy(b_, 1, b + at[1] + next * all.stride[1][across], n, panels_.b);
         for (size_t j = 0; j < n; ++j)
-          sum = kernels_.of[x.type][y.type].add_in_order(sum, x.at(0, j), x.stride[0], y.at(0, j), y.stride[0], before);
+          kernels_.of[x.type][y.type].add_in_order(panels_.sums, 1, {x.at(0, j), 0, x.stride[0]},
+                                                   {y.at(0, j), 0, y.stride[0]}, before);
       }
     });
   }

@@ -23,12 +23,15 @@ void add_products(float* sums, const float* x, const float* y, size_t depth, siz
   for (; i < n; i += 8) add_products<Sum, 1>(sums + i, x + i, y + i, depth, step);
 }
 
-template <class X, class Y>
-float add_in_order(float sum, const void* x_data, ptrdiff_t x_step, const void* y_data, ptrdiff_t y_step, size_t n) {
-  const auto* x = static_cast<const typename X::type*>(x_data);
-  const auto* y = static_cast<const typename Y::type*>(y_data);
-  for (; n > 0; --n, x += x_step, y += y_step) sum += to_float(*x) * to_float(*y);
-  return sum;
+template <class X, class Y> void add_in_order(float* sums, size_t n, lying_factor a, lying_factor b, size_t depth) {
+  const auto* x_row = static_cast<const typename X::type*>(a.data);
+  const auto* y_row = static_cast<const typename Y::type*>(b.data);
+  for (size_t i = 0; i < n; ++i, x_row += a.row, y_row += b.row) {
+    const auto *x = x_row, *y = y_row;
+    float sum = sums[i];
+    for (size_t p = 0; p < depth; ++p, x += a.step, y += b.step) sum += to_float(*x) * to_float(*y);
+    sums[i] = sum;
+  }
 }
 
 template <class X, class Y> float dot_product(const void* x_data, const void* y_data, size_t n) {
@@ -39,8 +42,9 @@ template <class X, class Y> float dot_product(const void* x_data, const void* y_
   for (; i + 8 <= n; i += 8) sums = sums + X::load(x + i) * Y::load(y + i);
   alignas(32) float s[8];
   sums.store(s);
-  const float total = ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
-  return add_in_order<X, Y>(total, x + i, 1, y + i, 1, n - i);
+  float total = ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+  for (; i < n; ++i) total += to_float(x[i]) * to_float(y[i]);
+  return total;
 }
 
 template <class X, class Y> constexpr pair_kernels of = {add_in_order<X, Y>, dot_product<X, Y>};

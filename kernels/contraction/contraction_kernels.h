@@ -9,9 +9,10 @@ namespace velt {
 
 // sums[i] = sums[i] + x[p * step + i] * y[p * step + i] for every p in order; n counts in eights.
 using add_products_kernel = void (*)(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n);
-// One result: sum + x[p * x_step] * y[p * y_step] for every p in order.
-using add_in_order_kernel = float (*)(float sum, const void* x, ptrdiff_t x_step, const void* y, ptrdiff_t y_step,
-                                      size_t n);
+// A factor of sums that are formed one by one: value p of sum i is data[i * row + p * step].
+struct lying_factor { const void* data; ptrdiff_t row, step; };
+// sums[i] = sums[i] + x(i, p) * y(i, p) for every p in order.
+using add_in_order_kernel = void (*)(float* sums, size_t n, lying_factor x, lying_factor y, size_t depth);
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct pair_kernels {
   add_in_order_kernel add_in_order;
