@@ -36,12 +36,12 @@ struct zeros {                                   // a missing operand
 // nothing; no alignment is needed, and none changes a result.
 template <class Out, class F, class... In>
 void each_block(typename Out::type* out, size_t n, F f, const In&... in) {
-  size_t i = 0;
-  for (; n - i >= 8; i += 8) Out::store(out + i, f(in.load(i)...));
-  if (i < n) {
+  const size_t rest = n % 8, whole = n - rest;
+  for (size_t i = 0; i < whole; i += 8) Out::store(out + i, f(in.load(i)...));
+  if (rest != 0) {
     partial<typename Out::type> last;
-    Out::store(last.raw, f(in.load(i, n - i)...));
-    last.copy_to(out + i, n - i);
+    Out::store(last.raw, f(in.load(whole, rest)...));
+    last.copy_to(out + whole, rest);
   }
 }
 
