@@ -121,7 +121,7 @@ class partition {
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
       state_.available.insert(output);
-      if (!deducible || output->base()->is_function_output) continue;
+      if (!deducible) continue;
       shape_values_.push_back(output);
       if (part_->producers_of(output).has(++state_.producers_seen[output])) state_.known.insert(output);
     }
@@ -157,7 +157,7 @@ class partition {
     const auto is_small = [](const auto& entry) {
       const Tensor *output = entry.second, *base = output->base();
       return !output->has_dynamic_shape() && !base->has_dynamic_shape() && base->data_size_in_bytes() <= small_value &&
-             !storage_root(output)->as_mutable();
+             !base->is_function_output && !storage_root(output)->as_mutable();
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
            (dynamic_cast<const op::shape*>(&op) ||
