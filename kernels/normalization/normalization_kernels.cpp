@@ -72,10 +72,18 @@ template <class E, class Bound> void store_all_channels(const normalized_channel
       constexpr auto rounding = normalization_rounding::normalized;
       return bound(scaled<E, rounding>((x - V(mean)) * V(inverse), V(gamma), V(beta)) + addend);
     };
+    const auto store_run = [&](const auto& addend) {
+      using sixteen = twice<lanes>;
+      size_t i = 0;
+      if constexpr (std::is_same_v<E, f32>)
+        for (; n - i >= 16; i += 16)
+          finish(load_blocks<sixteen>(x, i), load_blocks<sixteen>(addend, i)).store(out + i);
+      each_block<E>(out + i, n - i, finish, from_element<run<E>>{x, i}, from_element{addend, i});
+    };
     if (r.addend.is_fixed) {
-      each_block<E>(out, n, finish, x, one_value{addends.next()});
+      store_run(one_value{addends.next()});
     } else {
-      each_block<E>(out, n, finish, x, own);
+      store_run(own);
       own.data += c.addend;
     }
   }
