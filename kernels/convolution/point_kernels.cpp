@@ -7,25 +7,25 @@
 namespace velt::VELT_ISA {
 namespace {
 
-struct factors_in_steps {
+// Planes lie too far apart for the processor to foresee them. What few of them bring for the next neighbours stays in the
+// first cache; of many it would be gone by then.
+template <bool AreFew> struct factors_in_steps {
   const float *wide, *columns;
-  ptrdiff_t wide_step, column_step, ahead;
+  ptrdiff_t wide_step, column_step;
 
   tile_rows rows() const {
-    fetch_rows<tile_rows>(wide + ahead);
+    fetch_rows<tile_rows>(wide + (AreFew ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
     return tile_rows::load(wide);
   }
   float one(size_t n) const { return columns[n]; }
   void next() { wide += wide_step, columns += column_step; }
 };
 
-template <size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
+template <bool AreFew, size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
   tile_rows sums[Columns];
   for (tile_rows& sum : sums) sum = tile_rows(0.0f);
-  // Planes lie too far apart for the processor to foresee them. What few of them bring for the next neighbours stays in
-  // the first cache; of many it would be gone by then.
-  const ptrdiff_t ahead = g.count < 128 ? static_cast<ptrdiff_t>(panel_width) : 8 * g.wide.step;
-  add_products(sums, g.count, factors_in_steps{g.wide.data + lane, g.one.data + first, g.wide.step, g.one.step, ahead});
+  add_products(sums, g.count,
+               factors_in_steps<AreFew>{g.wide.data + lane, g.one.data + first, g.wide.step, g.one.step});
   const tile_rows wide = tile_rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
   const float* const one = g.one.last + first;
   float* const out = g.sums + first * g.column + lane;
@@ -40,10 +40,11 @@ template <size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t
   }
 }
 
-void add(const point_sums& g) {
+template <bool AreFew> void add_all(const point_sums& g) {
   for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<count>(g, lane, first); });
+    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<AreFew, count>(g, lane, first); });
 }
+void add(const point_sums& g) { g.count < 128 ? add_all<true>(g) : add_all<false>(g); }
 
 }  // namespace
 
