@@ -57,7 +57,7 @@ class joined_backward {
     for (size_t i = 0; i < inputs_; ++i) {
       const view* const tensor = operands_[deltas_at + i].tensor;
       if (!tensor || is_aligned(i)) continue;
-      if (tensor->data_type != VELTDataTypeFloat32) return false;
+      if (tensor->data_type != VELTDataTypeFloat32 || gradients_[i].mode != gradient_mode::add) return false;
       for (size_t j = 0; j < inputs_; ++j)
         if (const view* const other = operands_[deltas_at + j].tensor; j != i && other && other->data == tensor->data)
           return false;

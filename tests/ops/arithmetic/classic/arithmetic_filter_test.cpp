@@ -387,6 +387,24 @@ TEST(ArithmeticFilter, OneTensorForABatchNeedsNoDistance) {
   VELTFilterDestroy(scale);
 }
 
+TEST(ArithmeticFilter, GradientsReplaceWhatAPartOfATensorHeld) {
+  VELTNDArrayDescriptor part = describe({3, 4}, VELTDataTypeFloat32);
+  part.stride[0] = 1, part.stride[1] = 4;  // the fourth column isn't the layer's
+  const arithmetic_unary_fields fields{part, VELTSample, describe({3, 4}, VELTDataTypeFloat32), VELTSample};
+  const arithmetic_layer_parameters parameters{VELTArithmeticNegate, &fields, {}};
+  VELTFilter negate = VELTFilterCreateLayerArithmetic(&parameters, nullptr);
+  values given(12, 1), wanted(16, 9);
+  part.data = wanted.data();
+  VELTNDArrayDescriptor* in_delta[] = {&part};
+  const VELTNDArrayDescriptor from = describe({3, 4}, VELTDataTypeFloat32, given.data());
+  const size_t stride = 16;
+  EXPECT_EQ(VELTArithmeticFilterApplyBackwardBatch(negate, 1, 1, nullptr, nullptr, in_delta, &stride, nullptr, 0, &from,
+                                                   12),
+            0);
+  EXPECT_EQ(wanted, values({-1, -1, -1, 9, -1, -1, -1, 9, -1, -1, -1, 9, -1, -1, -1, 9}));
+  VELTFilterDestroy(negate);
+}
+
 // x * x, with one gradient for both; and a gradient in the place of the output's.
 TEST(ArithmeticFilter, GradientsMayShareMemory) {
   for (const size_t batch : {1, 2})
