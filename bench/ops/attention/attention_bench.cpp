@@ -1,81 +1,129 @@
-// Attention of 8 heads of 64 values in graphs. `of_gemm` is the time of its two products alone, by gemm_batch, over the
-// model's; for a single query, which has little to compute, `of_reading` compares with reading keys and values.
+// Attention in graphs, as text encoders, image transformers and decoders have it. `of_dnnl` is the time of the best
+// library over the model's: two products with a softmax between them, in fp32 also where the model has fp16.
 #include "bench/support/beside_copy.h"
+#include "bench/support/dnnl.h"
 #include "bench/support/model.h"
-#include "kernels/gemm/gemm.h"
 
 #include <benchmark/benchmark.h>
 
-#include <numeric>
+#include <cmath>
+#include <functional>
 
 namespace velt {
 namespace {
 
-constexpr size_t heads = 8, width = 64;
+struct use {
+  const char* name;
+  int64_t heads, width, queries, keys;                   // heads that share keys are one with more queries
+  bool is_masked = false;
+  const char* type = "fp32";
+};
 
-std::string print(size_t positions) {
-  return "fp32[1, " + std::to_string(heads) + ", " + std::to_string(positions) + ", " + std::to_string(width) + "]";
+constexpr use uses[] = {
+    {"text of 128", 12, 64, 128, 128},
+    {"text of 384, masked", 12, 64, 384, 384, true},
+    {"text of 512", 12, 64, 512, 512},
+    {"image of 14x14 and a class", 12, 64, 197, 197},
+    {"1024 positions", 8, 64, 1024, 1024},
+    {"1024 positions, masked", 8, 64, 1024, 1024, true},
+    {"1024 positions, fp16", 8, 64, 1024, 1024, false, "fp16"},
+    {"4096 positions", 8, 64, 4096, 4096},
+    {"a step after 512", 32, 128, 1, 512},
+    {"a step after 4096", 32, 128, 1, 4096},
+    {"a step after 4096, fp16", 32, 128, 1, 4096, false, "fp16"},
+    {"a step after 4096, 4 heads share keys", 8, 128, 4, 4096},
+};
+
+std::unique_ptr<bench::model> make_model(const use& u, bool single_thread) {
+  std::string arguments;
+  std::vector<std::vector<int64_t>> sizes;               // inputs have the order of their names
+  const auto add = [&](const char* name, const std::vector<int64_t>& shape) {
+    std::string text;
+    for (const int64_t size : shape) text += (text.empty() ? "" : ", ") + std::to_string(size);
+    arguments += (arguments.empty() ? "" : ", ") + std::string(name) + ": " + u.type + "[" + text + "]";
+    sizes.push_back(shape);
+  };
+  add("k", {u.heads, u.keys, u.width});
+  if (u.is_masked) add("m", {u.queries, u.keys});
+  add("q", {u.heads, u.queries, u.width});
+  add("v", {u.heads, u.keys, u.width});
+  return std::make_unique<bench::model>(
+      "function main(" + arguments + ") opset tza18 { y = scaled_dot_product_attention(query: q, key: k, value: v" +
+          (u.is_masked ? ", attn_mask: m" : "") + ") return y }",
+      sizes, single_thread);
 }
 
-view matrix(std::vector<float>& data, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride) {
-  view v;
-  v.rank = 2, v.size[0] = rows, v.size[1] = columns, v.stride[0] = row_stride, v.stride[1] = column_stride;
-  v.data = data.data(), v.data_type = VELTDataTypeFloat32;
-  return v;
+#ifdef VELT_BENCH_DNNL
+std::function<void()> make_dnnl(const use& u) {
+  using namespace dnnl;
+  using tag = memory::format_tag;
+  const auto describe = [](int64_t heads, int64_t rows, int64_t columns, tag order = tag::abc) {
+    return memory::desc({heads, rows, columns}, memory::data_type::f32, order);
+  };
+  const auto make = [](const memory::desc& desc) {
+    memory result(desc, bench::dnnl_engine());
+    std::fill_n(static_cast<float*>(result.get_data_handle()), desc.get_size() / sizeof(float), 1.0f);
+    return result;
+  };
+  // One mask for all heads would take a road without vectors.
+  const memory queries = make(describe(u.heads, u.queries, u.width)),
+               keys = make(describe(u.heads, u.width, u.keys, tag::acb)),
+               values = make(describe(u.heads, u.keys, u.width)), scores = make(describe(u.heads, u.queries, u.keys)),
+               mask = make(scores.get_desc()), out = make(describe(u.heads, u.queries, u.width));
+  primitive_attr scaled;
+  scaled.set_output_scales(0, {1 / std::sqrt(static_cast<float>(u.width))});
+  if (u.is_masked) {
+    post_ops add;
+    add.append_binary(algorithm::binary_add, mask.get_desc());
+    scaled.set_post_ops(add);
+  }
+  const matmul first({{queries.get_desc(), keys.get_desc(), scores.get_desc()}, scaled, bench::dnnl_engine()}),
+      last({{scores.get_desc(), values.get_desc(), out.get_desc()}, bench::dnnl_engine()});
+  const softmax_forward weigh({{prop_kind::forward_inference, scores.get_desc(), 2}, bench::dnnl_engine()});
+  return [=] {
+    bench::run_dnnl(first, {{DNNL_ARG_SRC, queries}, {DNNL_ARG_WEIGHTS, keys}, {DNNL_ARG_DST, scores},
+                            {DNNL_ARG_ATTR_MULTIPLE_POST_OP(0) | DNNL_ARG_SRC_1, mask}});
+    bench::run_dnnl(weigh, {{DNNL_ARG_SRC, scores}, {DNNL_ARG_DST, scores}});
+    bench::run_dnnl(last, {{DNNL_ARG_SRC, scores}, {DNNL_ARG_WEIGHTS, values}, {DNNL_ARG_DST, out}});
+  };
 }
+#endif
 
-void attend(benchmark::State& state, size_t queries, size_t keys, bool single_thread) {
-  const auto sizes = [](size_t n) { return std::vector<int64_t>{1, heads, static_cast<int64_t>(n), width}; };
-  bench::model subject("function main(q: " + print(queries) + ", k: " + print(keys) + ", v: " + print(keys) +
-                           ") opset tza18 { y = scaled_dot_product_attention(query: q, key: k, value: v) return y }",
-                       {sizes(keys), sizes(queries), sizes(keys)}, single_thread);
-  if (subject.run() == 0) return state.SkipWithError("the model failed");
-
-  std::vector<float> q(heads * queries * width, 1), k(heads * keys * width, 1), scores(heads * queries * keys, 1);
-  const auto s = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
-  const size_t threads = single_thread ? 1 : 0;
-  const auto products = [&] {
-    loop_nest<3> first, second;
-    first.add(heads, {s(queries * keys), s(keys * width), s(queries * width)});
-    second.add(heads, {s(queries * width), s(keys * width), s(queries * keys)});
-    gemm_batch(matrix(k, keys, width, width, 1), matrix(q, width, queries, 1, width),
-               matrix(scores, keys, queries, 1, s(keys)), {}, 1, 0, first, threads);
-    gemm_batch(matrix(k, width, keys, 1, width), matrix(scores, keys, queries, 1, s(keys)),
-               matrix(q, width, queries, 1, width), {}, 1, 0, second, threads);
+void attend(benchmark::State& state, const use& u, bool single_thread) {
+  const auto subject = make_model(u, single_thread);
+  if (subject->run() == 0) return state.SkipWithError("the model failed");
+  // Several runs of each in turn: the other's threads go to sleep meanwhile.
+  const auto least = [](auto&& run) {
+    double best = 1e9, all = 0;
+    while (all < 0.03) {
+      const double time = bench::seconds(run);
+      all += time, best = std::min(best, time);
+    }
+    return best;
   };
-  // Both operands once, by as many threads.
-  std::vector<float> v(k.size(), 1);
-  const auto read = [&] {
-    std::atomic<size_t> sum = 0;
-    const size_t pieces = 64, length = k.size() / pieces;
-    parallel_apply(pieces, threads, [&](size_t i, size_t) {
-      for (const auto* data : {&k, &v}) {
-        const auto* words = reinterpret_cast<const uint64_t*>(data->data() + i * length);
-        sum += std::accumulate(words, words + length / 2, uint64_t{0});
-      }
-    });
-    benchmark::DoNotOptimize(sum.load());
-  };
-  const bool reads = queries == 1;
-  double other = 1e9, best = 1e9;
+  double best = 1e9, theirs = 1e9;
+#ifdef VELT_BENCH_DNNL
+  omp_set_num_threads(single_thread ? 1 : omp_get_num_procs());
+  const std::function<void()> other = make_dnnl(u);
+#endif
   for (auto _ : state) {
-    other = std::min(other, reads ? bench::seconds(read) : bench::seconds(products));
-    const double time = bench::seconds([&] { subject.run(); });
+#ifdef VELT_BENCH_DNNL
+    theirs = std::min(theirs, least(other));
+#endif
+    const double time = least([&] { subject->run(); });
     best = std::min(best, time);
     state.SetIterationTime(time);
   }
-  state.counters[reads ? "of_reading" : "of_gemm"] = other / best;
-  state.counters["GFLOP/s"] = 4e-9 * static_cast<double>(heads * queries * keys * width) / best;
+  state.counters["GFLOP/s"] = 4e-9 * static_cast<double>(u.heads * u.queries * u.keys * u.width) / best;
+  if (theirs < 1e9) state.counters["of_dnnl"] = theirs / best;
 }
 
 const int registered = [] {
   for (const bool single_thread : {true, false})
-    for (const auto& [queries, keys] : {std::pair<size_t, size_t>{128, 128}, {256, 256}, {1024, 1024}, {2048, 2048},
-                                        {4096, 4096}, {1, 4096}})
-      benchmark::RegisterBenchmark((std::to_string(queries) + "x" + std::to_string(keys) +
-                                    (single_thread ? "/one_thread" : "/all_threads"))
-                                       .c_str(),
-                                   [=](benchmark::State& state) { attend(state, queries, keys, single_thread); })
+    for (const use& u : uses)
+      benchmark::RegisterBenchmark((std::string(u.name) + (single_thread ? "/one_thread" : "/all_threads")).c_str(),
+                                   [=](benchmark::State& state) { attend(state, u, single_thread); })
+          ->Iterations(10)
           ->UseManualTime()
           ->Unit(benchmark::kMillisecond);
   return 0;
