@@ -7,30 +7,57 @@ namespace {
 
 constexpr size_t several = lanes_of<several_lanes>;
 
+// The last step, in place. Nothing becomes of a sum of 0.
+template <class E, softmax_kind kind> void normalise(typename E::type* row, size_t n, float sum) {
+  if (sum == 0) return;
+  const lanes change = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
+  each_block<E>(row, n, [=](lanes x) { return kind == softmax_kind::softmax ? x * change : x + change; }, run<E>{row});
+}
+
 template <class E, softmax_kind kind>
 bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size_t stride) {
   auto* to = static_cast<typename E::type*>(out);
   const auto* from = static_cast<const typename E::type*>(in);
   if (length == stride) length *= rows, rows = rows != 0;
-  float most = std::numeric_limits<float>::lowest(), sum = 0;
-  for (size_t row = 0; row < rows; ++row) most = largest<E>(from + row * stride, length, most);
+  largest of_all;
+  for (size_t row = 0; row < rows; ++row) of_all.add_row(run<E>{from + row * stride}, length);
+  const float most = of_all.value();
+  float sum = 0;
   for (size_t row = 0; row < rows; ++row) {
     exponentials<E, kind> of_row;
-    of_row.add(to + row * stride, from + row * stride, most, length);
+    of_row.add(to + row * stride, run<E>{from + row * stride}, most, length);
     sum = of_row.sum(sum);
   }
-  if (sum == 0) return false;
+  for (size_t row = 0; row < rows; ++row) normalise<E, kind>(to + row * stride, length, sum);
+  return sum != 0;
+}
 
-  const float change = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
-  if (kind == softmax_kind::log_softmax && change == 0) return true;
-  const auto normalise = [=](lanes x) {
-    return kind == softmax_kind::softmax ? x * lanes(change) : x + lanes(change);
-  };
-  for (size_t row = 0; row < rows; ++row) {
-    auto* start = to + row * stride;
-    each_block<E>(start, length, normalise, run<E>{start});
+// Many rows with a softmax each. Short ones take every step together: they don't wait for each other then.
+template <class E, softmax_kind kind>
+bool softmax_of_long_rows(softmax_rows_at<typename E::type> out, softmax_rows_at<const typename E::type> in, size_t rows,
+                          size_t length) {
+  constexpr size_t most_rows = 16, most_elements = 2048;
+  const size_t together = std::clamp<size_t>(most_elements / (length + 1), 1, most_rows);
+  bool has_sums = true;
+  for (size_t first = 0; first < rows; first += together) {
+    const size_t end = std::min(rows, first + together);
+    float most[most_rows], sums[most_rows];
+    for (size_t row = first; row < end; ++row) {
+      largest of_row;
+      of_row.add_row(run<E>{in.data + row * in.row_stride}, length);
+      most[row - first] = of_row.value();
+    }
+    for (size_t row = first; row < end; ++row) {
+      exponentials<E, kind> of_row;
+      of_row.add(out.data + row * out.row_stride, run<E>{in.data + row * in.row_stride}, most[row - first], length);
+      sums[row - first] = of_row.sum(0);
+    }
+    for (size_t row = first; row < end; ++row) {
+      normalise<E, kind>(out.data + row * out.row_stride, length, sums[row - first]);
+      has_sums = has_sums && sums[row - first] != 0;
+    }
   }
-  return true;
+  return has_sums;
 }
 
 // Neighbouring columns, as many as V has lanes or, for `lanes`, fewer.
@@ -106,11 +133,8 @@ bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> 
   auto* to = static_cast<T*>(out.data);
   const auto* from = static_cast<const T*>(in.data);
   bool has_sums = true;
-  if (in.stride == 1 && out.stride == 1 && (rows == 1 || length > longest_short_row)) {
-    for (; rows > 0; --rows, from += in.row_stride, to += out.row_stride)
-      has_sums &= softmax_of_rows<E, kind>(to, from, 1, length, length);
-    return has_sums;
-  }
+  if (in.stride == 1 && out.stride == 1 && (rows == 1 || length > longest_short_row))
+    return softmax_of_long_rows<E, kind>({to, out.row_stride}, {from, in.row_stride}, rows, length);
   if (length > longest_short_row) {
     each_columns(rows, [&]<class W>(std::type_identity<W>, size_t i, size_t n) {
       has_sums &= softmax_in_lanes<E, kind, W>(column_block<E, W, T>{to + i, out.stride, n},

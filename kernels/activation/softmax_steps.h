@@ -21,43 +21,50 @@ template <class V, class F> void each_lanes(const V& x, F f) {
   }
 }
 
-inline float largest_of(lanes x) {
-  float each[8];
-  x.store(each);
-  return *std::max_element(each, each + 8);
-}
-
-// The largest element, NaNs apart.
-template <class E> float largest(const typename E::type* x, size_t n, float start) {
-  constexpr size_t several = lanes_of<several_lanes>;
-  several_lanes most(start);
-  const run<E> in{x};
-  const size_t whole = n - n % several;
-  const auto larger = [](auto a, auto b) { return max(a, b); };
-  for (size_t i = 0; i < whole; i += several) most = larger(load_blocks<several_lanes>(in, i), most);
-  lanes rest(start);
-  each_lanes(most, [&](lanes m) { rest = larger(m, rest); });
-  float result = largest_of(rest);
-  for (size_t i = whole; i < n; ++i) {
-    const float value = to_float(x[i]);
-    if (value > result) result = value;
+// The largest number of a row, NaNs apart. Numbers are folded only in the end, for which everything else would wait.
+class largest {
+ public:
+  void add(const several_lanes& x) { several_ = max(x, several_); }
+  void add(lanes x, size_t n = 8) {              // the first n lanes
+    constexpr float places[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    most_ = max(n == 8 ? x : select(lanes::load(places) < lanes(static_cast<float>(n)), x, lanes(least)), most_);
   }
-  return result;
-}
+  template <class In> void add_row(const In& in, size_t n) {
+    size_t i = 0;
+    for (; n - i >= lanes_of<several_lanes>; i += lanes_of<several_lanes>) add(load_blocks<several_lanes>(in, i));
+    for (; n - i >= 8; i += 8) add(in.load(i));
+    if (i < n) add(in.load(i, n - i), n - i);
+  }
+
+  float value() const {
+    lanes most = most_;
+    each_lanes(several_, [&](lanes block) { most = max(block, most); });
+    float each[8];
+    most.store(each);
+    for (size_t k = 4; k > 0; k /= 2)
+      for (size_t i = 0; i < k; ++i) each[i] = std::max(each[i], each[i + k]);
+    return each[0];
+  }
+
+ private:
+  static constexpr float least = std::numeric_limits<float>::lowest();
+  several_lanes several_{least};
+  lanes most_ = least;
+};
 
 // Writes e^(x - most), or x - most, and sums the exponentials: blocks of eight from the start of the row, folded, then
-// the last n % 8 elements one by one.
+// the last n % 8 elements one by one. A row may be read from where it is written.
 template <class E, softmax_kind kind> class exponentials {
  public:
-  void add(typename E::type* out, const typename E::type* x, float most, size_t n) {
+  template <class In> [[gnu::flatten]] void add(typename E::type* out, const In& in, float most, size_t n) {
     constexpr size_t several = lanes_of<several_lanes>;
-    const run<E> in{x};
     const auto blocks = [&]<class V>(V, size_t i) {
       const V distance = load_blocks<V>(in, i) - V(most), e = exp_below(distance);
       store_blocks<E>(out + i, kind == softmax_kind::softmax ? e : distance);
       each_lanes(e, [&](lanes block) { sums_ = sums_ + block; });
     };
     size_t i = 0;
+    for (; n - i >= 2 * several; i += 2 * several) blocks(many_lanes(0.0f), i);
     for (; n - i >= several; i += several) blocks(several_lanes(0.0f), i);
     for (; n - i >= 16; i += 16) blocks(twice<lanes>(0.0f), i);
     for (; n - i >= 8; i += 8) blocks(lanes(0.0f), i);

@@ -100,9 +100,10 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
     if (n == 1) weights[0] = to_half(1.0f);
     return true;
   }
-  float most = std::numeric_limits<float>::lowest();
   each_block<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, run<f32>{scores});
-  most = largest<f32>(scores, n, most);
+  largest of_all;
+  of_all.add_row(run<f32>{scores}, n);
+  const float most = of_all.value();
   rows sums(0.0f);
   size_t i = 0;
   for (; n - i >= step; i += step) {

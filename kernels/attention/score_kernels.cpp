@@ -1,6 +1,7 @@
 #include "kernels/attention/score_kernels.h"
 
 #include "kernels/activation/softmax_steps.h"
+#include "kernels/simd/bounded.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -8,84 +9,78 @@ namespace {
 // fp32 numbers that are rounded as elements of E.
 template <class E> struct kept_as_float {
   using type = float;
-  static lanes load(const float* p) { return lanes::load(p); }
-  static void store(float* p, lanes x) { E::round(x).store(p); }
+  static void store(float* p, lanes x) { rounded<E>(x).store(p); }
+  static void store_pair(float* p, twice<lanes> x) { rounded<E>(x).store(p); }
 };
 template <class E> using kept = std::conditional_t<std::is_same_v<E, f32>, f32, kept_as_float<E>>;
 
-// x[i] = change(x[i], mask[i]). Answers the largest result, or `most`.
-template <class Mask, class F> float change_scores(float* x, size_t n, const Mask& mask, float most, F change) {
+// x[i] = change(x[i], mask[first + i]).
+template <class Mask, class F>
+void change_scores(float* x, size_t n, const Mask& mask, size_t first, largest& of_row, F change) {
   using V = several_lanes;
   const run<f32> scores{x};
-  V top(most);
   size_t i = 0;
   for (; n - i >= lanes_of<V>; i += lanes_of<V>) {
-    const V y = change(load_blocks<V>(scores, i), load_blocks<V>(mask, i));
+    const V y = change(load_blocks<V>(scores, i), load_blocks<V>(mask, first + i));
     y.store(x + i);
-    top = max(y, top);
+    of_row.add(y);
   }
-  lanes largest(most);
-  each_lanes(top, [&](lanes block) { largest = max(block, largest); });
-  most = largest_of(largest);
   for (; i < n; i += 8) {
     const size_t count = std::min<size_t>(8, n - i);
-    float y[8];
-    change(scores.load(i, count), mask.load(i, count)).store(y);
-    std::copy_n(y, count, x + i);
-    for (size_t k = 0; k < count; ++k)
-      if (y[k] > most) most = y[k];
+    const lanes y = change(scores.load(i, count), mask.load(first + i, count));
+    store_first<f32>(x + i, y, static_cast<int64_t>(count));
+    of_row.add(y, count);
   }
-  return most;
 }
 
-// Changes the scores of a query and answers the largest one. `scaled` is the first step.
-template <class E, class Scaled> float prepare(const score_rows& r, size_t query, Scaled scaled) {
-  float most = std::numeric_limits<float>::lowest();
-  const auto change = [&]<class Mask>(const typename Mask::type* mask, auto masked) {
+// `mask_of` answers the mask of a query. All of the largest scores come first: rows don't wait for each other then.
+template <class E, class MaskOf, class F>
+[[gnu::flatten]] size_t exponentials_of(const score_rows& r, float* factors, MaskOf mask_of, F change) {
+  const auto each_score_block = [&](size_t query, auto f) {
     float* x = r.scores + query * score_block;
-    for (size_t k = 0; k < r.keys; k += score_block, x += r.block) {
-      const size_t n = std::min(score_block, r.keys - k);
-      if (!mask) most = change_scores(x, n, zeros(), most, [=]<class V>(V s, V) { return scaled(s); });
-      else if (r.has_one_mask_value) most = change_scores(x, n, same<Mask>(mask), most, masked);
-      else most = change_scores(x, n, run<Mask>{mask + k}, most, masked);
-    }
+    for (size_t k = 0; k < r.keys; k += score_block, x += r.block) f(x, k, std::min(score_block, r.keys - k));
   };
-  using type = typename E::type;
-  const void* const mask = r.masks ? r.masks[query] : nullptr;
-  if (r.filling) {
-    const float filling = to_float(*static_cast<const type*>(r.filling));
-    const bool hides = r.hides;
-    change.template operator()<integers_as_lanes<uint8_t>>(static_cast<const uint8_t*>(mask), [=]<class V>(V x, V m) {
-      const V kept = scaled(x), is_false = m == V(0.0f);
-      return hides ? select(is_false, kept, V(filling)) : select(is_false, V(filling), kept);
-    });
-  } else {
-    change.template operator()<E>(static_cast<const type*>(mask),
-                                  [=]<class V>(V x, V m) { return rounded<E>(scaled(x) + m); });
+  float* const most = factors;
+  for (size_t query = 0; query < r.queries; ++query) {
+    const auto mask = mask_of(query);
+    largest of_row;
+    each_score_block(query, [&](float* x, size_t k, size_t n) { change_scores(x, n, mask, k, of_row, change); });
+    most[query] = of_row.value();
   }
-  return most;
-}
-
-template <class E> float prepare(const score_rows& r, size_t query) {
-  const float scale = r.scale ? to_float(*static_cast<const typename E::type*>(r.scale)) : 1;
-  if (r.is_divided)
-    return prepare<E>(r, query, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
-  return prepare<E>(r, query, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
-}
-
-template <class E> size_t exponentials_of_rows(const score_rows& r, float* factors) {
   size_t without = 0;
   for (size_t query = 0; query < r.queries; ++query) {
-    const float most = prepare<E>(r, query);
     exponentials<kept<E>, softmax_kind::softmax> row;
-    float* x = r.scores + query * score_block;
-    for (size_t k = 0; k < r.keys; k += score_block, x += r.block)
-      row.add(x, x, most, std::min(score_block, r.keys - k));
+    each_score_block(query, [&, m = most[query]](float* x, size_t, size_t n) { row.add(x, run<f32>{x}, m, n); });
     const float sum = row.sum(0);
     without += sum == 0;
     factors[query] = sum == 0 ? 1 : 1 / sum;
   }
   return without;
+}
+
+// `scaled` is the first step.
+template <class E, class Scaled> size_t exponentials_of(const score_rows& r, float* factors, Scaled scaled) {
+  if (!r.masks)
+    return exponentials_of<E>(r, factors, [](size_t) { return zeros(); }, [=]<class V>(V x, V) { return scaled(x); });
+  const auto with_mask = [&]<class Mask>(Mask, auto change) {
+    const auto mask = [&](size_t query) { return static_cast<const typename Mask::type*>(r.masks[query]); };
+    return r.has_one_mask_value
+               ? exponentials_of<E>(r, factors, [=](size_t query) { return same<Mask>(mask(query)); }, change)
+               : exponentials_of<E>(r, factors, [=](size_t query) { return run<Mask>{mask(query)}; }, change);
+  };
+  if (!r.filling) return with_mask(E(), [=]<class V>(V x, V m) { return rounded<E>(scaled(x) + m); });
+  const float filling = to_float(*static_cast<const typename E::type*>(r.filling));
+  return with_mask(integers_as_lanes<uint8_t>(), [=, hides = r.hides]<class V>(V x, V m) {
+    const V kept = scaled(x), is_false = m == V(0.0f);
+    return hides ? select(is_false, kept, V(filling)) : select(is_false, V(filling), kept);
+  });
+}
+
+template <class E> size_t exponentials_of_rows(const score_rows& r, float* factors) {
+  const float scale = r.scale ? to_float(*static_cast<const typename E::type*>(r.scale)) : 1;
+  if (r.is_divided)
+    return exponentials_of<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
+  return exponentials_of<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
 }
 
 template <class E> void normalise(float* scores, size_t queries, size_t keys, const float* factors) {
