@@ -4,7 +4,7 @@
 // same bits.
 //
 // The scores' place in the workspace is reserved, whoever writes there: it takes the keys and values, arranged for the
-// products, and nothing else of it is touched.
+// products, and nothing else of it is touched. What lies as they want it is read and written where it lies.
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "graph/runtime/joined_operations.h"
@@ -89,7 +89,7 @@ class joined_run {
         values_{s_.output.columns, s_.output.inner},
         threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)),
         is_short_(heads_.size() >= threads_ && std::max(s_.scores.rows, s_.scores.columns) <= most_queries),
-        height_(is_short_ ? round_up(s_.scores.rows, 8)
+        height_(is_short_ ? height_of_short_heads()
                           : std::clamp<size_t>((size_t{1} << 20) / s_.scores.columns / 8 * 8, 8,
                                                std::clamp(round_up(s_.scores.rows * heads_.size() / threads_ / 4, 8),
                                                           least_queries, usual_queries))) {}
@@ -101,9 +101,11 @@ class joined_run {
     copies_results_ = overlap(s_.out, s_.queries) || overlap(s_.out, s_.mask) ||
                       overlap(s_.out, s_.scale) || overlap(s_.out, s_.filling) ||
                       (is_short_ && (overlap(s_.out, s_.keys) || overlap(s_.out, s_.values)));
+    has_sums_ = copies_results_ || s_.out.data_type != VELTDataTypeFloat32;
+    values_lie_ = lies_densely(values_at(0), 0) && s_.output.columns % 8 == 0 && !overlap(s_.out, s_.values);
     // Packing writes whole groups: something may follow the last one.
     const size_t floats = round_up(s_.scores.columns + 8, 16) +
-                          (is_short_ ? 0 : keys * keys_.size() + values * values_.size() + 16);
+                          (is_short_ ? 0 : keys * keys_.size() + (values_lie_ ? 0 : values * values_.size()) + 16);
     for (const view* operand : {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.filling, &s_.mask, &s_.bias, &s_.out})
       if (overlap(s_.place, *operand)) return false;
     auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(s_.place.data), uintptr_t{64}));
@@ -137,6 +139,13 @@ class joined_run {
   }
 
  private:
+  // All queries of a head, or some where threads would wait for the last heads: keys are packed for each part.
+  size_t height_of_short_heads() const {
+    size_t parts = 1;
+    while (parts < 4 && heads_.size() < 4 * threads_ && heads_.size() * parts % threads_ != 0) parts *= 2;
+    return round_up(pieces_of(s_.scores.rows, parts), 8);
+  }
+
   // Offsets become numbers of packed matrices: neighbours that share one have the same. Answers how many there are.
   size_t number_places(size_t attention_head::* operand) {
     std::vector<size_t>& offsets = operand == &attention_head::keys ? key_offsets_ : value_offsets_;
@@ -157,8 +166,14 @@ class joined_run {
   matrix values_at(size_t i) const {
     return arranged(s_.values, s_.output.right_row_stride, !s_.output.transpose_y, value_offsets_[i]);
   }
+  // Whether neighbours along `d` are neighbours in memory, and nearly all of it.
+  static bool lies_densely(const matrix& x, size_t d) {
+    return x.type == gemm_type(VELTDataTypeFloat32) && x.stride[d] == 1 && x.stride[1 - d] >= 0 &&
+           x.stride[1 - d] <= ptrdiff_t{gemm_depth};
+  }
   void pack_all() const {
-    const size_t of_keys = key_offsets_.size() * keys_.pieces(), of_values = value_offsets_.size() * values_.pieces();
+    const size_t of_keys = key_offsets_.size() * keys_.pieces(),
+                 of_values = values_lie_ ? 0 : value_offsets_.size() * values_.pieces();
     parallel_apply(of_keys + of_values, threads_, [&](size_t i, size_t) {
       const bool is_key = i < of_keys;
       const packed_shape& shape = is_key ? keys_ : values_;
@@ -175,6 +190,8 @@ class joined_run {
     // Of the thread: scores in blocks of keys, packed queries, sums of values, and what makes weights of exponentials.
     float *scores, *queries, *sums, *factors;
     const float *keys, *values;                          // packed
+    size_t query_step, query_block;                      // from query to query, and between blocks of their depth
+    size_t sum_step;                                     // from query to query
   };
   size_t key_blocks() const { return (s_.scores.columns - 1) / score_block + 1; }
   size_t keys_of(size_t block) const { return std::min(score_block, s_.scores.columns - block * score_block); }
@@ -182,14 +199,15 @@ class joined_run {
   size_t sums_column() const { return round_up(s_.output.columns, 16) + 16; }
 
   size_t attend(size_t head, size_t first, size_t count) const {
-    const tile t = make_tile(head, first, count);
-    pack_queries(head, first, count, t.queries);
+    tile t = make_tile(head, first, count);
+    arrange_queries(t);
     compare(t);
     const size_t without_keys = weigh(t);
     add_values(t);
+    if (!has_sums_) return without_keys;
     const auto narrow = products_.of[gemm_type(s_.out.data_type)].narrow;
     for (size_t i = 0; i < count; ++i)
-      narrow(copies_results_ ? result_row(head, first + i) : out_row(head, first + i), t.sums + i * sums_column(),
+      narrow(copies_results_ ? result_row(head, first + i) : out_row(head, first + i), t.sums + i * t.sum_step,
              s_.output.columns);
     return without_keys;
   }
@@ -203,11 +221,13 @@ class joined_run {
     float* next = static_cast<float*>(thread_memory(all * sizeof(float)));
     float* parts[std::size(sizes)];
     for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
-    tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5]};
+    tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
+           gemm_depth, height_ * gemm_depth, sums_column()};
+    if (!has_sums_) t.sums = static_cast<float*>(out_row(head, first)), t.sum_step = s_.output.out_row_stride;
     const auto [queries, keys, values, out] = heads_[head];
     if (is_short_) {
       for (size_t i = 0; i < keys_.pieces(); ++i) keys_.pack(keys_at(keys), parts[4], i);
-      for (size_t i = 0; i < values_.pieces(); ++i) values_.pack(values_at(values), parts[5], i);
+      for (size_t i = 0; i < values_.pieces() && !values_lie_; ++i) values_.pack(values_at(values), parts[5], i);
     } else {
       t.keys = packed_keys_ + keys * keys_.size();
       t.values = packed_values_ + values * values_.size();
@@ -220,7 +240,8 @@ class joined_run {
       for (size_t p = 0; p < keys_.blocks(); ++p) {
         gemm_block product = keys_.block(t.keys, p, b * score_block, keys_of(b));
         product.n = t.count;
-        product.b = t.queries + p * height_ * gemm_depth;
+        product.b = t.queries + p * t.query_block;
+        product.b_column = t.query_step;
         product.to = gemm_target::running(t.scores + b * scores_step(), score_block, p > 0);
         if (s_.bias.data && p + 1 == keys_.blocks()) product.to.bias = bias_ + b * score_block;
         products_.multiply(product);
@@ -253,25 +274,35 @@ class joined_run {
     for (size_t b = 0; b < key_blocks(); ++b) {
       softmax_.normalise(t.scores + b * scores_step(), t.count, keys_of(b), t.factors);
       gemm_block product = values_.block(t.values, b, 0, s_.output.columns);
+      if (values_lie_) {
+        const matrix values = values_at(heads_[t.head].values);
+        product.a = reinterpret_cast<const float*>(values.at(0, b * gemm_depth));
+        product.a_group = gemm_sliver, product.a_step = static_cast<size_t>(values.stride[1]);
+      }
       product.n = t.count;
       product.b = t.scores + b * scores_step();
-      product.to = gemm_target::running(t.sums, sums_column(), b > 0);
+      product.to = gemm_target::running(t.sums, t.sum_step, b > 0);
       products_.multiply(product);
     }
   }
 
-  void pack_queries(size_t index, size_t first, size_t count, float* to) const {
+  void arrange_queries(tile& t) const {
     const auto stride = static_cast<ptrdiff_t>(s_.scores.left_row_stride);
     const bool is_turned = s_.scores.transpose_x;
     const matrix from(s_.queries, is_turned ? 1 : stride, is_turned ? stride : 1,
-                           static_cast<ptrdiff_t>(heads_[index].queries));
+                      static_cast<ptrdiff_t>(heads_[t.head].queries));
+    if (lies_densely(from, 1)) {
+      t.queries = reinterpret_cast<float*>(from.at(t.first, 0));
+      t.query_step = static_cast<size_t>(from.stride[0]), t.query_block = gemm_depth;
+      return;
+    }
     for (size_t p = 0; p < keys_.blocks(); ++p)
-      products_.of[from.type].pack({.in = from.at(first, p * gemm_depth),
+      products_.of[from.type].pack({.in = from.at(t.first, p * gemm_depth),
                                     .u_step = from.stride[0],
                                     .v_step = from.stride[1],
-                                    .u = count,
+                                    .u = t.count,
                                     .v = keys_.depth_of(p),
-                                    .out = to + p * height_ * gemm_depth,
+                                    .out = t.queries + p * t.query_block,
                                     .out_step = gemm_depth});
   }
 
@@ -295,6 +326,8 @@ class joined_run {
   const bool is_short_;                                  // a thread takes all queries of a head, and packs its keys
   const size_t height_;                                  // queries at a time
   bool copies_results_ = false;                          // they would overwrite what is still read
+  bool has_sums_ = false;                                // apart from the results
+  bool values_lie_ = false;                              // as products want them
   float *bias_ = nullptr, *packed_keys_ = nullptr, *packed_values_ = nullptr;
   std::byte* results_ = nullptr;
 };
