@@ -4,7 +4,8 @@
 //   planned_MB  memory planned for what lies between the operations, and alive_MB the most that is in use at once
 //   compile_s   a compilation in memory
 // With VELT_BENCH_OPERATIONS=1 in the environment it also prints the least time of every operation among the others,
-// and when it runs alone.
+// when it runs alone, and what the best library takes for a convolution.
+#include "bench/networks/beside_dnnl.h"
 #include "graph/ir/access.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
@@ -36,8 +37,9 @@ template <class F> double seconds(F&& f) {
 
 class network {
  public:
-  network(networks::program program, bool single_thread) {
+  network(networks::program program, VELTDataType type, bool single_thread) : single_thread_(single_thread) {
     const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+    if (type == VELTDataTypeFloat16) VELTGraphCompileOptionsSetDownconvertMode(options, type);
     VELTGraphCompileOptionsSetTargetSingleThread(options, single_thread);
     compile_seconds = seconds([&] { graph_ = GraphCompile(*program, "main", options); });
     VELTGraphCompileOptionsDestroy(options);
@@ -56,19 +58,11 @@ class network {
   double planned_bytes() const { return static_cast<double>(VELTGraphContextGetWorkspaceSize_v2(context_, "main")); }
 
   // The sum of the least times of every operation, run several times before the next one begins.
-  double layers_seconds() {
+  double layers_seconds(int runs) {
     std::vector<double> alone, among_others;
-    for (int i = 0; i < 40; ++i) measure_operations(1, among_others);
+    for (int i = 0; i < runs; ++i) measure_operations(1, among_others);
     measure_operations(5, alone);
-    if (std::getenv("VELT_BENCH_OPERATIONS"))
-      with_context(context_, "networks", [&](GraphInternal& held) {
-        const auto [begin, end] = held.subgraphs[find_function(held, "main")->top_subgraph].operations();
-        for (size_t i = 0; i < end - begin; ++i)
-          if (alone[i] > 0)                      // else it is a part of the one before
-            std::printf("%4zu %8.1f us, %8.1f alone: %s\n", i, among_others[i] * 1e6, alone[i] * 1e6,
-                        get_kernel_name(held.operations[begin + i].kernel_id));
-        return 0;
-      });
+    if (std::getenv("VELT_BENCH_OPERATIONS")) print_operations(among_others, alone);
     return std::accumulate(alone.begin(), alone.end(), 0.0);
   }
 
@@ -99,6 +93,24 @@ class network {
   double compile_seconds = 0;
 
  private:
+  const bool single_thread_;
+  void print_operations(const std::vector<double>& among_others, const std::vector<double>& alone) {
+    with_context(context_, "networks", [&](GraphInternal& held) {
+      const auto [begin, end] = held.subgraphs[find_function(held, "main")->top_subgraph].operations();
+      const auto all = held.operations.subspan(begin, end - begin);
+      double ours = 0, theirs = 0;                             // for convolutions
+      for (size_t i = 0; i < all.size(); ++i) {
+        if (alone[i] == 0) continue;                           // it is a part of the one before
+        const double beside = bench::dnnl_seconds(held, all.subspan(i), single_thread_);
+        theirs += beside, ours += beside > 0 ? std::min(among_others[i], alone[i]) : 0;
+        std::printf("%4zu %8.1f us, %8.1f alone, %8.1f dnnl: %s\n", i, among_others[i] * 1e6, alone[i] * 1e6,
+                    beside * 1e6, get_kernel_name(all[i].kernel_id));
+      }
+      std::printf("convolutions %.1f ms, dnnl %.1f ms\n", ours * 1e3, theirs * 1e3);
+      return 0;
+    });
+  }
+
   // Runs every operation, or those that are joined, several times in its place, and keeps the least time.
   void measure_operations(int times, std::vector<double>& least) {
     with_context(context_, "networks", [&](GraphInternal& held) {
@@ -161,10 +173,10 @@ class network {
 
 using maker = std::function<networks::program(const networks::context&)>;
 
-void run_network(benchmark::State& state, const maker& make, bool single_thread) {
+void run_network(benchmark::State& state, const maker& make, VELTDataType type, bool single_thread) {
   const auto context = QEF::QEFContext::Make();
   RegisterOpsets(*context);
-  network net(make(context), single_thread);
+  network net(make(context), type, single_thread);
   double least = 1e9;
   for (auto _ : state) {
     const double time = seconds([&] {
@@ -174,27 +186,33 @@ void run_network(benchmark::State& state, const maker& make, bool single_thread)
     state.SetIterationTime(time);
   }
   state.counters["least_ms"] = least * 1e3;
-  state.counters["of_layers"] = least / net.layers_seconds();
+  state.counters["of_layers"] = least / net.layers_seconds(static_cast<int>(state.iterations()) / 2);
   state.counters["planned_MB"] = net.planned_bytes() * 1e-6;
   state.counters["alive_MB"] = net.alive_bytes() * 1e-6;
   state.counters["compile_s"] = net.compile_seconds;
 }
 
 const bool registered = [] {
-  const std::pair<const char*, maker> all[] = {
-      {"residual", [](const auto& c) { return networks::residual_images(c, 1, 224, 64, {3, 4, 6, 3}, 1000); }},
-      {"mobile", [](const auto& c) { return networks::mobile_images(c, 1, 224, 8, 1000); }},
-      {"encoder", [](const auto& c) { return networks::encoder(c, 128, 768, 12, 12); }},
-      {"decoder", [](const auto& c) { return networks::decoder_step(c, 512, 768, 12, 12, 32000); }},
-      {"speech", [](const auto& c) { return networks::speech(c, 200, 80, 512, 32); }},
-      {"text", [](const auto& c) { return networks::text_detector(c, 320, 16); }}};
-  for (const auto& [name, make] : all)
-    for (const bool single_thread : {true, false})
-      benchmark::RegisterBenchmark((std::string(name) + (single_thread ? "/one thread" : "/all threads")).c_str(),
-                                   [=](benchmark::State& state) { run_network(state, make, single_thread); })
-          ->UseManualTime()
-          ->Iterations(100)
-          ->Unit(benchmark::kMillisecond);
+  struct entry { const char* name; int runs; maker make; };
+  const entry all[] = {
+      {"residual", 100, [](const auto& c) { return networks::residual_images(c, 1, 224, 64, {3, 4, 6, 3}, 1000); }},
+      {"mobile", 100, [](const auto& c) { return networks::mobile_images(c, 1, 224, 8, 1000); }},
+      {"encoder", 100, [](const auto& c) { return networks::encoder(c, 128, 768, 12, 12); }},
+      {"decoder", 100, [](const auto& c) { return networks::decoder_step(c, 512, 768, 12, 12, 32000); }},
+      {"speech", 100, [](const auto& c) { return networks::speech(c, 200, 80, 512, 32); }},
+      {"text", 100, [](const auto& c) { return networks::text_detector(c, 320, 16); }},
+      {"segmentation", 10, [](const auto& c) { return networks::segmentation(c, 256, 64, 4, 21); }}};
+  for (const auto& [name, runs, make] : all)
+    for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16})
+      for (const bool single_thread : {true, false}) {
+        const std::string title = std::string(name) + (type == VELTDataTypeFloat16 ? "/fp16" : "/fp32") +
+                                  (single_thread ? "/one thread" : "/all threads");
+        benchmark::RegisterBenchmark(
+            title.c_str(), [=](benchmark::State& state) { run_network(state, make, type, single_thread); })
+            ->UseManualTime()
+            ->Iterations(runs)
+            ->Unit(benchmark::kMillisecond);
+      }
   return true;
 }();
 

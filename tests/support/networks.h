@@ -279,4 +279,32 @@ inline program text_detector(const context& with, size image, size width) {
   return w.finish({w.add("sigmoid", {{"x", x}})});
 }
 
+// What is where in an image: halved again and again while channels double, then brought back step by step, joined with
+// what had each size before.
+inline program segmentation(const context& with, size image, size width, int halvings, size classes) {
+  writer w(with);
+  w.begin({{"x", {1, 3, image, image}}});
+  const auto pair = [&](tensor x, size in, size out) {
+    return w.relu(w.conv(w.relu(w.conv(x, in, out, 3)), out, out, 3));
+  };
+  tensor x = pair("x", 3, width);
+  std::vector<tensor> levels;
+  for (int i = 0; i < halvings; ++i, width *= 2) {
+    levels.push_back(x);
+    const tensor small = w.add("max_pool", {{"x", x},
+                                            {"kernel_sizes", w.integers({2, 2})},
+                                            {"strides", w.integers({2, 2})},
+                                            {"pad_type", w.constant("valid")}});
+    x = pair(small, width, 2 * width);
+  }
+  for (; !levels.empty(); levels.pop_back(), width /= 2) {
+    const tensor large = w.add("conv_transpose", {{"x", x},
+                                                  {"weight", w.weights({width, width / 2, 2, 2}, width)},
+                                                  {"strides", w.integers({2, 2})},
+                                                  {"pad_type", w.constant("valid")}});
+    x = pair(w.add("concat", {{"values", {levels.back(), large}}, {"axis", w.constant(1)}}), width, width / 2);
+  }
+  return w.finish({w.add("softmax", {{"x", w.conv(x, width, classes, 1)}, {"axis", w.constant(1)}})});
+}
+
 }  // namespace velt::networks

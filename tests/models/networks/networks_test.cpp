@@ -70,6 +70,7 @@ TEST(Networks, AnswerWhatTheirSumsSay) {
   expect_reference(*networks::decoder_step(c, 7, 16, 4, 2, 11), {{{8, 7, 4}, {8, 7, 4}, {1, 16}}});
   expect_reference(*networks::speech(c, 6, 5, 8, 4), {{{6, 1, 5}}});
   expect_reference(*networks::text_detector(c, 32, 4), {{{1, 3, 32, 32}}});
+  expect_reference(*networks::segmentation(c, 16, 4, 2, 3), {{{1, 3, 16, 16}}});
 }
 
 struct exported {
