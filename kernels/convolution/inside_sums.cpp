@@ -8,26 +8,33 @@
 namespace velt {
 namespace {
 
-// Whether so many terms lie outside of the input that adding up row by row of the kernel pays: each row costs about as
-// much as 32 terms.
-bool is_worth_leaving_out(const convolution& of) {
+// How many terms of an axis' windows lie inside of the input, and how many windows reach beyond it.
+struct inside_terms { int64_t count, windows_at_border; };
+inside_terms count_inside(const window_axis& axis) {
+  const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
+  int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
+  for (; first < last && missing(first) > 0; ++first) inside -= missing(first);
+  for (; first < last && missing(last - 1) > 0; --last) inside -= missing(last - 1);
+  return {inside, axis.out - (last - first)};
+}
+
+// Whether so many terms lie outside that adding up row by row of the kernel pays. Each row costs about as much as 32
+// terms; and columns at the border, whose sums are formed apart from the others, as two more of the positions that are
+// summed at once.
+bool is_worth_leaving_out(const convolution& of, const band_plan& plan) {
   if (of.order == term_order::channel_row_column || of.start != sum_start::zero || has_gaps(of)) return false;
-  const auto count_inside = [](const window_axis& axis) {
-    const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
-    int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
-    for (; first < last && missing(first) > 0; ++first) inside -= missing(first);
-    for (; first < last && missing(last - 1) > 0; --last) inside -= missing(last - 1);
-    return inside;
-  };
+  const inside_terms rows = count_inside(of.rows), columns = count_inside(of.columns);
   const int64_t positions = of.rows.out * of.columns.out, taps = of.rows.window * of.columns.window,
-                outside = positions * taps - count_inside(of.rows) * count_inside(of.columns);
-  return outside * static_cast<int64_t>(of.inputs) > 32 * of.rows.window * positions;
+                outside = positions * taps - rows.count * columns.count, inputs = static_cast<int64_t>(of.inputs),
+                at_once = static_cast<int64_t>(std::min(plan.positions(), most_positions)),
+                apart = 2 * columns.windows_at_border * taps * inputs / at_once;
+  return outside * inputs > (32 * of.rows.window + apart) * positions;
 }
 
 }  // namespace
 
 inside_sums::inside_sums(const convolution& of, const band_plan& plan) : of_(of), plan_(plan) {
-  if (!is_worth_leaving_out(of)) return;
+  if (!is_worth_leaving_out(of, plan)) return;
   group_columns();
   for (int64_t y = 0; y < of.rows.out; ++y) rows_seen_.push_back(taps_inside(of.rows, y));
 }

@@ -16,8 +16,6 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_positions = 128;     // summed at once, so that sums stay in the first caches
-
 size_t input_span(const window_axis& axis, size_t outputs, int64_t gap) {
   return pieces_of((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis)),
                    static_cast<size_t>(gap));

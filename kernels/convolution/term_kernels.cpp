@@ -47,7 +47,7 @@ template <size_t Columns>
   for (size_t n = 0; n < Columns; ++n) sums[n].store(to[n] + lane);
 }
 
-void add_terms(const term_sums& g) {
+void add_some_terms(const term_sums& g) {
   alignas(64) static constexpr float zeros[panel_width] = {};
   const float* nothing[tile_columns];
   std::fill_n(nothing, tile_columns, zeros);
@@ -57,6 +57,18 @@ void add_terms(const term_sums& g) {
     for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
       add_tile<count>(g, lane, first, g.keep ? to : nothing, to);
   });
+}
+
+// All columns meet some of the weights before the next ones come: a large panel doesn't stay in the second cache.
+void add_terms(const term_sums& g) {
+  constexpr size_t most_terms = 2048;
+  const size_t parts = (g.count + most_terms - 1) / most_terms;
+  term_sums part = g;
+  for (size_t i = 0, first = 0; i < parts; ++i, first += part.count, part.keep = true) {
+    part.terms = g.terms + first;
+    part.count = (g.count - first) / (parts - i);
+    add_some_terms(part);
+  }
 }
 
 void finish_sums(const panel_results& g) {

@@ -10,7 +10,7 @@
 namespace velt {
 
 inline constexpr size_t panel_width = 32;      // neighbours that are summed together
-inline constexpr size_t terms_read_ahead = 8;  // behind the last one: repeat it
+inline constexpr size_t terms_read_ahead = 24; // behind the last one: repeat it
 
 struct term { int32_t wide, one; };            // floats from the two bases
 
