@@ -84,6 +84,8 @@ void element_conversion::tile(size_t width, size_t height, const void* source, s
     for (size_t x = 0; x < width; x += block_width) {
       const size_t w = std::min(block_width, width - x), h = std::min(block_height, height - y);
       const std::byte* const corner = static_cast<const std::byte*>(source) + (y * source_stride + x) * source_size_;
+      for (size_t i = 0; i < h && x + w < width; ++i)        // rows lie too far apart for the processor to foresee them
+        __builtin_prefetch(corner + i * source_stride * source_size_ + line);
       transpose_2d(source_size_, w, h, corner, source_stride, turned, block_height);
       for (size_t i = 0; i < w; ++i)
         run(h, turned + i * block_height * source_size_,

@@ -282,7 +282,8 @@ template <size_t Size> void transpose(size_t width, size_t height, const std::by
       return turn_channels<Size, true>(height, width, source, destination, source_stride, streaming);
   }
   if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
-  else if (width * height * Size > 0x4000 && (Size == 1 || (destination_stride % 512 == 0 && width > 8)))
+  else if ((width * height * Size > 0x4000 && (Size == 1 || (destination_stride % 512 == 0 && width > 8))) ||
+           (destination_stride % 0x1000 == 0 && width > 12 && height * Size >= 256))
     transpose_blocks<Size, false>(width, height, source, source_stride, destination, destination_stride);
   else turn_strips<Size>(width, height, source, source_stride, destination, destination_stride);
 }

@@ -116,18 +116,22 @@ void bands::write_sums(const band& b, size_t panel, float* sums) const {
   }
   for_this_processor(convolution_table)
       .finish_sums({sums, b.positions(), bias, bounds.is_rectified, bounds.most});
+  const size_t size = narrow_.destination_size();
+  if (!narrow_.moves_bytes())
+    convert_elements(b.positions() * panel_width, VELTDataTypeFloat32, sums, of_.output.type, sums);
+  const auto* from = reinterpret_cast<const std::byte*>(sums);
   constexpr size_t together = 128;                       // so few that no line is driven from the cache half written
   for (size_t i = b.images.begin; i < b.images.end; ++i)
-    for (size_t y = b.rows.begin; y < b.rows.end; y += rows, sums += length * panel_width) {
-      auto* const to = static_cast<float*>(output_at(of_, i, first, y, b.columns.begin));
+    for (size_t y = b.rows.begin; y < b.rows.end; y += rows, from += length * panel_width * size) {
+      auto* const to = static_cast<std::byte*>(output_at(of_, i, first, y, b.columns.begin));
       for (size_t x = 0; x < length; x += together)
-        transpose_2d(sizeof(float), channels, std::min(together, length - x), sums + x * panel_width, panel_width,
-                     to + x, plane);
-      for (size_t c = 0; of_.behind && c < channels; ++c) finish_results(of_, first + c, to + c * plane, length);
+        transpose_2d(size, channels, std::min(together, length - x), from + x * panel_width * size, panel_width,
+                     to + x * size, plane);
+      for (size_t c = 0; of_.behind && c < channels; ++c) finish_results(of_, first + c, to + c * plane * size, length);
     }
 }
 
-void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch) const {
+void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch, bool are_finished) const {
   const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
   const size_t rows = rows_together(of_, b), length = rows * b.width();
   for (size_t c = 0; c < channels; ++c) {
@@ -137,9 +141,9 @@ void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch)
     // Long runs of floats go straight to their place, if the function writes any.
     const VELTActivationFunction function = of_.activation.function;
     const bool is_direct =
-        of_.output.type == VELTDataTypeFloat32 && of_.output.column == 1 && length >= 32 &&
+        !are_finished && of_.output.type == VELTDataTypeFloat32 && of_.output.column == 1 && length >= 32 &&
         (is_graph_activation(function) || (function == VELTActivationFunctionIdentity && bias != 0));
-    if (!is_direct)
+    if (!is_direct && !are_finished)
       apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, b.positions(), bias);
     for (size_t i = b.images.begin; i < b.images.end; ++i)
       for (size_t y = b.rows.begin; y < b.rows.end; y += rows, line += length) {

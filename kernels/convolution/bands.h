@@ -58,8 +58,9 @@ class bands {
   // Sums [position][32] of a panel become results: bias and activation, then the output's type. They don't survive it.
   // `lines` is memory for as many floats.
   void finish(const band& b, size_t panel, float* sums, float* lines) const;
-  // The same for sums [32][position], whose lines are `pitch` floats apart; they don't survive it.
-  void write_lines(const band& b, size_t panel, float* lines, size_t pitch) const;
+  // The same for sums [32][position], whose lines are `pitch` floats apart; they don't survive it. They may have their
+  // bias and activation already.
+  void write_lines(const band& b, size_t panel, float* lines, size_t pitch, bool are_finished = false) const;
 
  protected:
   const convolution& of_;

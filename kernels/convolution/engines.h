@@ -59,10 +59,12 @@ constexpr result_bounds bounds_of(const VELTActivation& activation) {
   }
 }
 
-// Whether results are floats that need no more than a bias and a ReLU, and lie side by side.
+// Whether results need no more than a bias and a ReLU, and lie side by side; and whether they are floats, too.
 constexpr bool has_simple_results(const convolution& of) {
-  return bounds_of(of.activation).are_known && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 &&
-         of.output.channel >= 0;
+  return bounds_of(of.activation).are_known && of.output.column == 1 && of.output.channel >= 0;
+}
+constexpr bool has_simple_floats(const convolution& of) {
+  return has_simple_results(of) && of.output.type == VELTDataTypeFloat32;
 }
 
 // Whether each channel grows to twice its width, and every result sees an element of it. Weights are read where they

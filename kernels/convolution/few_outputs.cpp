@@ -101,36 +101,45 @@ class few_outputs {
  private:
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
 
-  // Results that need little more than their sums go to their places at once.
-  void add_rows(const result_piece& piece, const float* staged, float* memory) const {
+  // Results that need little more than their sums go to their places at once, or wait for their type in `lines`, as
+  // many as stay in the first cache.
+  void add_rows(const result_piece& piece, const float* staged, float* memory, float* lines) const {
     const result_bounds bounds = bounds_of(of_.activation);
+    const bool is_direct = narrow_.moves_bytes();
+    const size_t width = piece.width(), together = is_direct ? piece.height() : waiting_rows();
     for (size_t panel = 0; panel < pieces_of(of_.outputs, panel_width); ++panel) {
       const float* const weights = panel_of(of_, piece.group, panel, memory);
       const size_t first = panel * panel_width, channel = piece.group * of_.outputs + first,
                    channels = std::min(panel_width, of_.outputs - first);
       float bias[panel_width];
       for (size_t c = 0; c < channels; ++c) bias[c] = last_value(of_, channel + c);
-      auto* const to =
-          static_cast<float*>(output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin));
-      kernels_.add_rows({.lines = staged,
-                         .line = columns_.length,
-                         .weights = weights,
-                         .terms = terms_.data(),
-                         .count = each_,
-                         .channels = channels,
-                         .rows = piece.height(),
-                         .length = piece.width(),
-                         .to = to,
-                         .plane = of_.output.channel,
-                         .row = of_.output.row,
-                         .bias = bias,
-                         .is_rectified = bounds.is_rectified,
-                         .most = bounds.most});
-      for (size_t c = 0; of_.behind && c < channels; ++c)
-        finish_results(of_, channel + c, to + static_cast<ptrdiff_t>(c) * of_.output.channel,
-                       piece.height() * piece.width());
+      for (size_t y = 0; y < piece.height(); y += together) {
+        const size_t rows = std::min(together, piece.height() - y);
+        const auto place = [&](size_t c) {
+          return output_at(of_, piece.image, channel + c, piece.rows.begin + y, piece.columns.begin);
+        };
+        kernels_.add_rows({.lines = staged + y * columns_.length,
+                           .line = columns_.length,
+                           .weights = weights,
+                           .terms = terms_.data(),
+                           .count = each_,
+                           .channels = channels,
+                           .rows = rows,
+                           .length = width,
+                           .to = is_direct ? static_cast<float*>(place(0)) : lines,
+                           .plane = is_direct ? of_.output.channel : static_cast<ptrdiff_t>(together * width),
+                           .row = is_direct ? of_.output.row : static_cast<ptrdiff_t>(width),
+                           .bias = bias,
+                           .is_rectified = bounds.is_rectified,
+                           .most = bounds.most});
+        for (size_t c = 0; !is_direct && c < channels; ++c)
+          write_rows(narrow_, lines + c * together * width, width, {place(c), of_.output.row, 1, rows, width});
+        for (size_t c = 0; of_.behind && c < channels; ++c) finish_results(of_, channel + c, place(c), rows * width);
+      }
     }
   }
+
+  size_t waiting_rows() const { return std::clamp<size_t>(least_line / width_, 1, band_); }
 
   // Sums of some neighbouring output channels, a line each.
   struct line_set {
@@ -145,12 +154,13 @@ class few_outputs {
     const size_t length = (piece.height() - 1) * columns_.length + piece.width();
     constexpr size_t slack = panel_width;                // that is read and written behind the last position
     const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : 2 * together_,
-                 behind = finishes_rows_ ? panel_floats(of_) : lines * room;
+                 waiting = panel_width * waiting_rows() * width_,
+                 behind = finishes_rows_ ? panel_floats(of_) + waiting : lines * room;
     float* const staged = static_cast<float*>(thread_memory((strip() + slack + behind) * sizeof(float)));
     float *const sums = staged + strip() + slack, *const others = sums + together_ * room;
     if (is_elsewhere) std::fill_n(staged, strip(), 0.0f);
     stage(piece, staged);
-    if (finishes_rows_) return add_rows(piece, staged, sums);
+    if (finishes_rows_) return add_rows(piece, staged, sums, sums + panel_floats(of_));
     for (size_t k = 0, n; k < of_.outputs; k += n) {
       // Those that have two orders everywhere stay among themselves.
       const size_t apart = by_channel_.empty() ? 0 : of_.outputs % 16;

@@ -71,7 +71,7 @@ class point_planner {
                        pieces_of(width_, bands.columns) * of_.groups;
     // Small images that grow more channels are cut into these alone: every thread reads the whole input.
     bands.cuts_panels = positions_in_lanes && of_.outputs > of_.inputs && height_ == 1 && bands.columns == width_ &&
-                        width_ >= panel_width && bands.images == 1 && has_simple_results(of_);
+                        width_ >= panel_width && bands.images == 1 && has_simple_floats(of_);
     const size_t most_parts =
         threads_ == 1 ? 1 : bands.cuts_panels ? std::max(panels_, std::min(threads_, of_.outputs / 8)) : panels_;
     for (size_t parts = 1, last = 0; parts > last; last = parts, parts = std::min(2 * parts, most_parts)) {
@@ -118,20 +118,22 @@ class point_convolution : bands {
 
  private:
   void compute(const band& b) const {
+    // Only lanes read beyond the last position.
     const size_t positions = b.positions(), line = round_up(positions, panel_width) + 16,
+                 staged = has_positions_in_lanes_ || positions % panel_width == 0 ? line : positions,
                  results = line * panel_width;
     const bool in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
     float* const sums = static_cast<float*>(
-        thread_memory((2 * results + line + panel_floats(of_) + (in_place ? 0 : of_.inputs * line)) * sizeof(float)));
+        thread_memory((2 * results + line + panel_floats(of_) + (in_place ? 0 : of_.inputs * staged)) * sizeof(float)));
     float *const lines = sums + results, *const ones = lines + results, *const panel_memory = ones + line,
                  *const strip = panel_memory + panel_floats(of_);
     std::fill_n(ones, line, 1.0f);
-    if (!in_place) stage(b, strip, line);
+    if (!in_place) stage(b, strip, staged);
     const point_factors image = {
         in_place ? static_cast<const float*>(
                        input_at(of_, b.images.begin, b.group * of_.inputs, b.rows.begin, b.columns.begin))
                  : strip,
-        in_place ? of_.input.channel : static_cast<ptrdiff_t>(line), ones};
+        in_place ? of_.input.channel : static_cast<ptrdiff_t>(staged), ones};
     float* const result = results_of(b);
     // Neighbouring bands share cache lines of the output: they begin with different panels.
     const size_t count = b.panels.end - b.panels.begin,
@@ -148,8 +150,10 @@ class point_convolution : bands {
         for (size_t c = channels.begin; c < channels.end; ++c)
           finish_results(of_, b.group * of_.outputs + c, result + c * plane, positions);
       } else {
-        add_channels(b, channels, weights, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
-        write_lines(b, panel, lines, line);
+        const bool is_simple = has_simple_results(of_);
+        add_channels(b, channels, weights, image, is_simple ? of_.bias : nullptr,
+                     is_simple ? of_.activation.function : VELTActivationFunctionIdentity, sums, lines, line);
+        write_lines(b, panel, lines, line, is_simple);
       }
     }
   }
@@ -181,7 +185,7 @@ class point_convolution : bands {
   float* results_of(const band& b) const {
     const bool is_run = b.images.end - b.images.begin == 1 &&
                         (b.height() == 1 || of_.output.row == static_cast<ptrdiff_t>(b.width()));
-    if (!is_run || !has_simple_results(of_) || (has_positions_in_lanes_ && b.positions() < panel_width)) return nullptr;
+    if (!is_run || !has_simple_floats(of_) || (has_positions_in_lanes_ && b.positions() < panel_width)) return nullptr;
     return static_cast<float*>(
         output_at(of_, b.images.begin, b.group * of_.outputs, b.rows.begin, b.columns.begin));
   }

@@ -45,10 +45,14 @@ void read_rows(const element_conversion& widen, const plane_rows& given, float* 
         .copy_rows({static_cast<const float*>(from.data), from.row, from.column, from.count, from.length, lines,
                     pitch});
   const auto* row = static_cast<const std::byte*>(from.data);
-  for (size_t i = 0; i < from.count; ++i, lines += pitch) {
-    if (from.column == 1) widen.run(from.length, row, lines);
-    else widen.tile(1, from.length, row, static_cast<size_t>(from.column), lines, from.length);
-    row += from.row * static_cast<ptrdiff_t>(widen.source_size());
+  const ptrdiff_t next = from.row * static_cast<ptrdiff_t>(widen.source_size());
+  for (size_t i = 0; i < from.count; ++i, lines += pitch, row += next) {
+    if (from.column != 1) {
+      widen.tile(1, from.length, row, static_cast<size_t>(from.column), lines, from.length);
+      continue;
+    }
+    for (size_t k = 0; k < from.length * widen.source_size(); k += 64) __builtin_prefetch(row + next + k);
+    widen.run(from.length, row, lines);
   }
 }
 

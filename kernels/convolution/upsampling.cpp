@@ -88,7 +88,7 @@ class upsampling {
     const size_t gap = static_cast<size_t>(of_.row_gap), all = static_cast<size_t>(of_.rows.out),
                  width = static_cast<size_t>(of_.columns.out),
                  strip = round_up(rows_.staged(band_) * pitch_, line_unit) + 2 * line_unit;
-    const bool is_direct = has_simple_results(of_);
+    const bool is_direct = has_simple_floats(of_);
     auto* const staged =
         static_cast<float*>(thread_memory((strip + (is_direct ? 0 : band_ * width)) * sizeof(float)));
     stage(image, channel, first, staged, strip);
