@@ -55,12 +55,11 @@ class piece {
   }
 
   // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. With 8 columns and more
-  // that needs long lines, and floats are better packed in passing, unless they wait in memory.
+  // that needs long lines, and floats are better packed in passing.
   static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.a.stride[1] == 1; }
   static bool has_lines(const product& of) {
     if (of.a.stride[0] != 1 || of.n < 8) return of.a.stride[0] == 1 && of.m >= 8;
-    const bool waits_in_memory = of.m * of.k > size_t{1} << 22;
-    return of.n <= gemm_line_columns && of.m >= 128 && (of.a.type != 0 || (of.n > 8 && waits_in_memory));
+    return of.n <= gemm_line_columns && of.m >= 128 && of.a.type != 0;
   }
 
  private:
@@ -429,7 +428,7 @@ class cutting {
     } else {
       const size_t even = threads / std::gcd(threads, count);    // so that each thread gets as many
       const size_t goal = std::min(std::max<size_t>(1, wanted / (count * even)) * even, parts() * work / least_work);
-      const size_t shares = of.n <= gemm_line_columns ? threads : 2 * threads;   // longer ones may wait for a core
+      const size_t shares = std::clamp<size_t>(of.n / 8, 1, 4) * threads;        // longer ones may wait for a core
       if (goal > parts()) cut(goal, reads_lines ? least_line(of.m, shares) : row_unit, !reads_lines);
     }
   }

@@ -107,11 +107,18 @@ template <tile_kind Kind, size_t Columns> void column_of_tiles(const gemm_block&
   by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) { tile<Kind, Columns, Rows>(g, i, j); });
 }
 
+// So many columns can be multiplied while A arrives from memory. With more, the processor sees less of what it needs
+// next, and both take their time one after the other.
+#ifdef __AVX512F__
+constexpr size_t passing_columns = 8;
+#else
+constexpr size_t passing_columns = 4;
+#endif
+
 void all_tiles(const gemm_block& g, size_t columns) {
-  by_tiles(columns, [&](auto count, size_t j) {
-    if (j == 0 && g.packed) column_of_tiles<tile_kind::packing, count>(g, j);
-    else column_of_tiles<tile_kind::plain, count>(g, j);
-  });
+  const size_t first = g.packed ? passing_columns : 0;
+  if (first > 0) column_of_tiles<tile_kind::packing, passing_columns>(g, 0);
+  by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<tile_kind::plain, count>(g, first + j); });
 }
 
 // How many rows and columns with four sums each the registers hold.

@@ -17,7 +17,7 @@ constexpr size_t gemm_strip = 512;                   // packed rows that the sec
 
 // Lines of memory are best read in long pieces, unless threads would go without.
 constexpr size_t least_line(size_t length, size_t threads) {
-  return std::clamp<size_t>(round_up(length / threads, 16), 128, 512);
+  return std::clamp<size_t>(round_up(length / threads, 16), 64, 512);
 }
 
 // The place of an element type in gemm_kernels::of; gemm_types for a type that has none.
