@@ -69,9 +69,13 @@ class weight_sums {
     for_each_tile([&](size_t w, size_t n, size_t tap, const float* sums) {
       if (tap > 0) return;                             // which are written together
       const range wide = wide_.channels(w), narrow = narrow_.channels(n);
-      for (size_t channel = narrow.begin; channel < narrow.end; ++channel, sums += panel_width)
-        transpose_2d(sizeof(float), length(wide), length(piece_.taps), sums, kept_,
-                     result + wide.begin * wide_step + channel * narrow_step + piece_.taps.begin, wide_step);
+      float* to = result + wide.begin * wide_step + narrow.begin * narrow_step + piece_.taps.begin;
+      if (narrow_step == 1)
+        return transpose_2d(sizeof(float), length(wide), length(narrow), sums, panel_width, to, wide_step);
+      for (size_t channel = narrow.begin; channel < narrow.end; ++channel, sums += panel_width, to += narrow_step) {
+        if (wide_step == 1) std::copy_n(sums, length(wide), to);
+        else transpose_2d(sizeof(float), length(wide), length(piece_.taps), sums, kept_, to, wide_step);
+      }
     });
   }
 
