@@ -36,8 +36,8 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
   if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
   chains_.clear(), ends_.clear();
   const size_t known = terms_.size();
-  const bool is_by_image = goes_by_image(order);
-  const std::vector<pixel_chain> all = is_by_image ? joined_chains(order, !strip.is_first) : kept_chains(order);
+  const std::vector<pixel_chain> all =
+      strip.ends_chains ? joined_chains(order, false, !strip.is_first) : kept_chains(order);
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     list_tap(all, order, in_fours, tap, strip);
     ends_.push_back(chains_.size());
@@ -47,7 +47,7 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
 
 void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order order, bool in_fours, size_t tap,
                            const pixel_strip& strip) {
-  const bool is_by_image = goes_by_image(order), by_rows = walks_rows(order) && !is_point_;
+  const bool by_rows = walks_rows(order) && !is_point_;
   const auto window = static_cast<size_t>(shape_.columns.window);
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
   const range met = outputs_meeting(shape_.rows, tap / window),
@@ -56,7 +56,7 @@ void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order o
                rows = row < end && columns.begin < columns.end ? end - row : 0;
   for (size_t i = 0; i < all.size(); ++i) {
     pixel_chain chain = all[i];
-    const pixel_grids grids = is_point_ && !is_by_image ? grids_of_points(order, i, rows * length(columns), in_fours)
+    const pixel_grids grids = is_point_ && !goes_by_image(order) ? grids_of_points(order, i, rows * length(columns), in_fours)
                                                         : grids_of(order, i, rows, length(columns), strip.pass);
     if (!grids.empty()) {
       const size_t image = outputs.images.begin, y = row + grids[0].rows.first,
@@ -67,7 +67,7 @@ void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order o
       const pattern& shared = pattern_of(by_rows, grids, strip);
       chain.wide = first.wide, chain.one = first.one, chain.first = shared.first, chain.count = shared.count;
     }
-    if (!grids.empty() || is_by_image) chains_.push_back(chain);
+    if (!grids.empty() || strip.ends_chains) chains_.push_back(chain);
   }
 }
 
@@ -86,11 +86,12 @@ const chain_terms::pattern& chain_terms::pattern_of(bool by_rows, pixel_grids gr
                                     x * static_cast<size_t>(shape_.columns.step)));
   };
   if (by_rows)
-    for_each_place(grids[0].rows, [&](size_t y) {
-      for_each_place(grids[0].columns, [&](size_t x) {
-        for (size_t image = 0; image < images; ++image) add(image, y, x);
+    for (const pixel_grid& grid : grids)
+      for_each_place(grid.rows, [&](size_t y) {
+        for_each_place(grid.columns, [&](size_t x) {
+          for (size_t image = 0; image < images; ++image) add(image, y, x);
+        });
       });
-    });
   else
     for (size_t image = 0; image < images; ++image)
       for (const pixel_grid& grid : grids)
@@ -99,18 +100,17 @@ const chain_terms::pattern& chain_terms::pattern_of(bool by_rows, pixel_grids gr
   return patterns_.back();
 }
 
-std::vector<pixel_chain> joined_chains(gradient_order order, bool is_more) {
-  const bool is_by_image = goes_by_image(order);
+std::vector<pixel_chain> joined_chains(gradient_order order, bool were_kept, bool is_more) {
   std::vector<pixel_chain> chains = kept_chains(order);
   uint16_t top = is_more;
   for (size_t i = 0; i < chains.size(); ++i) {
     pixel_chain& chain = chains[i];
-    if (is_by_image && i == corner) {
+    if (order == gradient_order::large && i == corner) {
       chain.place = static_cast<uint16_t>(top - 1);
       chain.start = static_cast<int16_t>(top - 1);
       continue;
     }
-    if (is_by_image) chain.start = no_tile;
+    if (!were_kept) chain.start = no_tile;
     chain.place = top;
     chain.joined = static_cast<uint16_t>(joined_with(order, i) + (is_more && i + 1 == chains.size()));
     top = static_cast<uint16_t>(top + 1 - chain.joined);

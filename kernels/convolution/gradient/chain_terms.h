@@ -47,8 +47,8 @@ class chain_terms {
   std::vector<size_t> ends_;             // of the chains of each tap
 };
 
-// How the chains of an order are joined: those whose sums are kept, tile by tile; or those of an image as they are
-// computed, behind the sum of the images before if there is one.
-std::vector<pixel_chain> joined_chains(gradient_order order, bool is_more);
+// How the chains of an order are joined: those whose sums were kept, tile by tile; or as they are computed, behind the
+// sum of the images before if there is one.
+std::vector<pixel_chain> joined_chains(gradient_order order, bool were_kept, bool is_more = false);
 
 }  // namespace velt

@@ -135,7 +135,7 @@ class depthwise_sums {
       for (size_t place = 0; place < window_; ++place) {
         const range rows = outputs_meeting(of_.shape.rows, place),
                     met = outputs_meeting(of_.shape.columns, columns_.begin + column);
-        std::vector<pixel_chain> chains = joined_chains(order_, image && !image->is_first);
+        std::vector<pixel_chain> chains = joined_chains(order_, false, image && !image->is_first);
         std::vector<term> corner_terms;
         const float *wide = nullptr, *one = nullptr;
         for (size_t i = 0; i < chains.size(); ++i) {

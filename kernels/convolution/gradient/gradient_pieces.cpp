@@ -24,7 +24,7 @@ class cutting {
       : shape_(shape), parts_(parts), are_outputs_wide_(are_outputs_wide),
         inputs_(inputs_for_output(shape.rows) * inputs_for_output(shape.columns)) {
     for (const gradient_part& part : parts) {
-      chains_ = std::max(chains_, kept_sums(part.order));
+      chains_ = std::max(chains_, kept_sums(part.order, goes_by_image(part.order)));
       const bool of_rows = walks_rows(part.order) && !is_pointwise(shape);
       pixels_ = std::max(pixels_, of_rows ? shape.images * static_cast<size_t>(shape.columns.out) : shape.out_plane());
     }
@@ -38,7 +38,9 @@ class cutting {
     for (size_t panels = pieces_of(wide, panel_width); panels > 0; panels = halved(panels, 1))
       for (size_t columns = narrow; columns > 0; columns = halved(columns, 4))
         for (size_t taps = shape_.taps(); taps > 0; taps = halved(taps, 1)) {
-          const size_t channels = panels * panel_width, sums = channels * columns * taps * chains_;
+          const size_t channels = panels * panel_width,
+                       kept = shape_.images * shape_.out_plane() <= strip_of(channels, columns) ? 1 : chains_,
+                       sums = channels * columns * taps * kept;
           const bool is_least = panels == 1 && columns <= most_columns && taps == 1;
           if (!is_least && (sums > most_open_sums || pixels_ * (channels + columns) > most_floats)) continue;
           f(piece_size{panels, columns, taps, shape_.images});
@@ -60,8 +62,7 @@ class cutting {
   gradient_pieces cut(const piece_size& size) const {
     gradient_pieces pieces{are_outputs_wide_, pieces_of(size.narrow, pieces_of(size.narrow, most_columns)), 0,
                            size.images < shape_.images, {}};
-    const size_t near = are_outputs_wide_ ? near_pixels : near_pixels / inputs_;
-    pieces.pixels = std::max<size_t>(std::min(near, most_floats / (size.panels * panel_width + size.narrow)), 1);
+    pieces.pixels = strip_of(size.panels * panel_width, size.narrow);
     const auto for_each_part = [](range all, size_t each, auto&& f) {
       for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
     };
@@ -80,6 +81,12 @@ class cutting {
   }
 
  private:
+  // The pixels of a strip, whose channels all stay in the second cache, if not near.
+  size_t strip_of(size_t wide, size_t narrow) const {
+    const size_t near = are_outputs_wide_ ? near_pixels : near_pixels / inputs_;
+    return std::max<size_t>(std::min(near, most_floats / (wide + narrow)), 1);
+  }
+
   // Orders that go image by image need not wait for the images before.
   bool can_part_images() const {
     return goes_by_image(parts_.front().order) && shape_.images > 1 && thread_count_for(shape_.threads) > 1 &&
@@ -102,7 +109,11 @@ class cutting {
                wide = static_cast<double>(size.panels * panel_width), narrow = static_cast<double>(size.narrow);
     const auto input =
         static_cast<double>(inputs_ * static_cast<size_t>(shape_.columns.window == 1 ? shape_.columns.step : 1));
-    return sums + wide * (are_outputs_wide_ ? 1 : input) + narrow * (are_outputs_wide_ ? input : 1);
+    // Weights of single elements are written in runs only if inputs are wide.
+    const double writing = are_outputs_wide_ && shape_.taps() == 1
+                               ? 2 * wide * narrow / static_cast<double>(shape_.images * shape_.out_plane())
+                               : 0;
+    return sums + writing + wide * (are_outputs_wide_ ? 1 : input) + narrow * (are_outputs_wide_ ? input : 1);
   }
 
   const convolution_shape& shape_;

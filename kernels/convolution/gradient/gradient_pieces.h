@@ -37,6 +37,6 @@ class piece_memory {
 };
 
 // Sums that wait for the next pixels: of each chain, or of the images before.
-constexpr size_t kept_sums(gradient_order order) { return goes_by_image(order) ? 1 : chains_of(order); }
+constexpr size_t kept_sums(gradient_order order, bool are_joined) { return are_joined ? 1 : chains_of(order); }
 
 }  // namespace velt

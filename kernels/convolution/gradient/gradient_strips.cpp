@@ -38,13 +38,13 @@ range inputs_under(const window_axis& axis, range outputs) {
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
                                    size_t most) {
   const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
-  const bool of_rows = walks_rows(order) && !is_point;
+  const bool of_rows = walks_rows(order) && !is_point, is_whole = length(images) * shape.out_plane() <= most;
   std::vector<pixel_strip> strips;
   const auto add = [&](const pixel_area& outputs, size_t pass) {
     strips.push_back({outputs,
                       {outputs.images, inputs_under(shape.rows, outputs.rows),
                        inputs_under(shape.columns, outputs.columns), outputs.images_inside},
-                      pass, strips.empty()});
+                      pass, strips.empty(), is_whole || goes_by_image(order)});
   };
   // Calls f(range) for equal parts of some rows or images.
   const auto cut = [&](range all, size_t pixels, auto&& f) {
@@ -52,16 +52,15 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
                  each = pieces_of(length(all), std::min(count, length(all)));
     for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
   };
+  if (is_whole && !goes_by_image(order)) {
+    add({images, rows, columns, false}, all_passes);
+    return strips;
+  }
   if (!of_rows) {
     cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, 0); });
     return strips;
   }
-  const bool is_whole = length(images) * shape.out_plane() <= most;
   for (size_t pass = 0; pass < passes_of(order); ++pass) {
-    if (is_whole) {
-      add({images, rows, columns, false}, pass);
-      continue;
-    }
     const range seen = columns_seen(shape.columns, pass);
     if (seen.begin < seen.end)
       cut(rows, length(images) * length(seen), [&](range some) { add({images, some, seen, true}, pass); });

@@ -16,12 +16,15 @@ struct pixel_strip {
   pixel_area outputs, inputs;
   size_t pass;                           // of the order
   bool is_first;
+  bool ends_chains;                      // they are joined at once; else their sums wait for the next strip
 };
 
 // Of these images some at a time, or some rows of all, as the chains of an order go. A strip has `most` pixels, or a
 // single image or row.
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
                                    size_t most);
+
+inline bool are_joined(const std::vector<pixel_strip>& strips) { return !strips.empty() && strips[0].ends_chains; }
 
 // What is read of a layer.
 struct layer_planes {

@@ -29,10 +29,10 @@ channel_planes across_groups(channel_planes planes, size_t channel, size_t chann
 class group_sums {
  public:
   group_sums(const layer_planes& of, const group_piece& piece)
-      : of_(of), piece_(piece), is_by_image_(goes_by_image(piece.part.order)),
-        columns_(length(piece.part.outputs)), tile_(columns_ * panel_width), kept_(kept_sums(piece.part.order) * tile_),
+      : of_(of), piece_(piece), columns_(length(piece.part.outputs)), tile_(columns_ * panel_width),
         strips_(strips_of(of.shape, {0, of.shape.images}, piece.part.order, of.is_point,
-                          std::max<size_t>(near_pixels / (columns_ + length(piece.part.inputs)), 1))) {
+                          std::max<size_t>(near_pixels / (columns_ + length(piece.part.inputs)), 1))),
+        are_joined_(are_joined(strips_)), kept_(kept_sums(piece.part.order, are_joined_) * tile_) {
     size_t most = 0;
     for (const pixel_strip& strip : strips_) most = std::max({most, strip.outputs.count(), strip.inputs.count()});
     if (most * panel_width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
@@ -43,14 +43,14 @@ class group_sums {
       images_.push_back(arrange(of.images, i, of.shape.inputs));
     for (size_t o = piece.part.outputs.begin; o < piece.part.outputs.end; ++o)
       slopes_.push_back(arrange(of.slopes, o, of.shape.outputs));
-    const size_t sums = images_.size() * length(piece.taps) * kept_, waiting = is_by_image_ ? most_waiting * tile_ : 0,
+    const size_t sums = images_.size() * length(piece.taps) * kept_, waiting = are_joined_ ? most_waiting * tile_ : 0,
                  each = slopes_.front().size();
     sums_ = memory_.take(sums + waiting + (images_.size() + columns_) * each);
-    of_image_ = sums_ + sums;
-    float* next = of_image_ + waiting;
+    of_strip_ = sums_ + sums;
+    float* next = of_strip_ + waiting;
     for (std::vector<arranged_pixels>* all : {&images_, &slopes_})
       for (arranged_pixels& pixels : *all) pixels.use(std::exchange(next, next + each));
-    std::fill_n(sums_, sums, 0.0f);
+    if (!are_joined_) std::fill_n(sums_, sums, 0.0f);
   }
 
   void add_up() {
@@ -59,10 +59,12 @@ class group_sums {
       for (arranged_pixels& pixels : images_) pixels.take(strip.inputs);
       for (arranged_pixels& pixels : slopes_) pixels.take(strip.outputs);
       chains.list(piece_.part.order, piece_.part.in_fours, piece_.taps, strip);
-      for_each_weight([&](size_t input, size_t tap, float* sums) { add_strip(chains.of_tap(tap), input, sums); });
+      for_each_weight([&](size_t input, size_t tap, float* sums) {
+        add_strip(chains.of_tap(tap), input, sums, strip.is_first);
+      });
     }
-    if (is_by_image_) return;
-    const std::vector<pixel_chain> joined = joined_chains(piece_.part.order, false);
+    if (are_joined_) return;
+    const std::vector<pixel_chain> joined = joined_chains(piece_.part.order, true);
     for_each_weight([&](size_t, size_t, float* sums) {
       kernels_.add({nullptr, nullptr, columns_, nullptr, joined.data(), joined.size(), sums});
     });
@@ -88,24 +90,25 @@ class group_sums {
       for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(i, tap, next);
   }
 
-  void add_strip(pixel_sums chains, size_t input, float* sums) const {
+  void add_strip(pixel_sums chains, size_t input, float* sums, bool is_first) const {
     chains.wide = images_[input].set(0), chains.one = slopes_.front().set(0);
     chains.columns = columns_, chains.apart = slopes_.front().size();
-    chains.sums = is_by_image_ ? of_image_ : sums;
-    if (is_by_image_) std::copy_n(sums, tile_, of_image_);
+    chains.sums = are_joined_ ? of_strip_ : sums;
+    if (are_joined_ && !is_first) std::copy_n(sums, tile_, of_strip_);
     kernels_.add_by_lanes(chains);
-    if (is_by_image_) std::copy_n(of_image_, tile_, sums);
+    if (are_joined_) std::copy_n(of_strip_, tile_, sums);
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_planes& of_;
   const group_piece& piece_;
-  const bool is_by_image_;
-  const size_t columns_, tile_, kept_;                 // outputs; floats of their sums, and of those that wait for more
+  const size_t columns_, tile_;                        // outputs; floats of their sums
   const std::vector<pixel_strip> strips_;
+  const bool are_joined_;
+  const size_t kept_;                                  // floats of sums that wait for more
   std::vector<arranged_pixels> images_, slopes_;       // of each channel of a group
   piece_memory memory_;
-  float *sums_ = nullptr, *of_image_ = nullptr;
+  float *sums_ = nullptr, *of_strip_ = nullptr;
 };
 
 // So many channels and taps to a piece that all threads end early. Each piece arranges its channels for itself, which

@@ -51,13 +51,15 @@ pixel_grids interleaved_grids(gradient_order order, size_t chain, const pixel_li
 
 pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t columns, size_t pass) {
   const size_t eights = columns / 8 * 8, fours = columns / 4 * 4;
-  const pixel_line all = every(1, 0, rows);
+  const pixel_line all = every(1, 0, rows), none = every(1, 0, 0);
   switch (order) {
     case gradient_order::large: return grids_in({large_grid(chain, rows, columns)});
     case gradient_order::one_by_one: return grids_in({{all, every(1, 0, columns)}});
     case gradient_order::blocks:
-      if (pass == 1) return grids_in({{all, every(8, chain < 8 ? eights + by_fours[chain] : fours, fours)}});
-      return grids_in({{all, chain < 8 ? every(8, by_fours[chain], eights) : every(4, fours + chain - 8, columns)}});
+      return grids_in(
+          {{pass == 1 ? none : all,
+            chain < 8 ? every(8, by_fours[chain], eights) : every(4, fours + chain - 8, columns)},
+           {pass == 0 ? none : all, every(8, chain < 8 ? eights + by_fours[chain] : fours, fours)}});
     case gradient_order::blocks_of_single:
       return grids_in(
           {{all, chain < 8 ? every(8, by_fours[chain], fours) : every(1, chain == 8 ? fours : columns, columns)}});

@@ -39,6 +39,7 @@ constexpr bool walks_rows(gradient_order order) {
   return order == gradient_order::blocks || order == gradient_order::blocks_of_single;
 }
 constexpr size_t passes_of(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
+inline constexpr size_t all_passes = 2;                // one behind the other
 constexpr range columns_of_pass(size_t pass, size_t columns) {
   return pass == 0 ? range{0, columns} : range{columns / 8 * 8, columns / 4 * 4};
 }

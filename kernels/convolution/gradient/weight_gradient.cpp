@@ -33,18 +33,18 @@ struct layer_gradient : layer_planes {
 class weight_sums {
  public:
   weight_sums(const layer_gradient& of, const gradient_piece& piece)
-      : of_(of), piece_(piece), is_by_image_(goes_by_image(piece.order)),
-        strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
+      : of_(of), piece_(piece), strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
+        are_joined_(are_joined(strips_)),
         wide_(arranged(of.pieces.are_outputs_wide, piece.wide, panel_width)),
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
-        kept_(kept_sums(piece.order) * of.pieces.together * panel_width) {
+        kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
-                 waiting = is_by_image_ ? most_waiting * of.pieces.together * panel_width : 0,
+                 waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0,
                  all = sums + waiting + wide_.size() + narrow_.size();
     sums_ = memory_.take(all);
-    of_image_ = sums_ + sums;
-    wide_.use(of_image_ + waiting), narrow_.use(of_image_ + waiting + wide_.size());
-    std::fill_n(sums_, sums, 0.0f);
+    of_strip_ = sums_ + sums;
+    wide_.use(of_strip_ + waiting), narrow_.use(of_strip_ + waiting + wide_.size());
+    if (!are_joined_) std::fill_n(sums_, sums, 0.0f);
   }
 
   void add_up() {
@@ -56,9 +56,9 @@ class weight_sums {
       wide_.take(are_outputs_wide ? strip.outputs : strip.inputs);
       narrow_.take(are_outputs_wide ? strip.inputs : strip.outputs);
       chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
-      add_strip(chains);
+      add_strip(chains, strip.is_first);
     }
-    if (!is_by_image_) join();
+    if (!are_joined_) join();
   }
 
   // Into the weights of the group.
@@ -96,19 +96,19 @@ class weight_sums {
         for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(w, n, tap, next);
   }
 
-  void add_strip(const chain_terms& chains) const {
+  void add_strip(const chain_terms& chains, bool is_first) const {
     for_each_tile([&](size_t w, size_t n, size_t tap, float* sums) {
       pixel_sums next = chains.of_tap(tap);
       next.wide = wide_.set(w), next.one = narrow_.set(n), next.columns = length(narrow_.channels(n));
-      next.sums = is_by_image_ ? of_image_ : sums;
-      if (is_by_image_) std::copy_n(sums, next.columns * panel_width, of_image_);
+      next.sums = are_joined_ ? of_strip_ : sums;
+      if (are_joined_ && !is_first) std::copy_n(sums, next.columns * panel_width, of_strip_);
       kernels_.add(next);
-      if (is_by_image_) std::copy_n(of_image_, next.columns * panel_width, sums);
+      if (are_joined_) std::copy_n(of_strip_, next.columns * panel_width, sums);
     });
   }
 
   void join() const {
-    const std::vector<pixel_chain> chains = joined_chains(piece_.order, false);
+    const std::vector<pixel_chain> chains = joined_chains(piece_.order, true);
     for_each_tile([&](size_t, size_t n, size_t, float* sums) {
       kernels_.add({nullptr, nullptr, length(narrow_.channels(n)), nullptr, chains.data(), chains.size(), sums});
     });
@@ -117,12 +117,12 @@ class weight_sums {
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_gradient& of_;
   const gradient_piece& piece_;
-  const bool is_by_image_;
   const std::vector<pixel_strip> strips_;
+  const bool are_joined_;
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
   piece_memory memory_;
-  float *sums_ = nullptr, *of_image_ = nullptr;        // those of an image wait to be joined
+  float *sums_ = nullptr, *of_strip_ = nullptr;        // those of a strip's chains wait to be joined
 };
 
 // To those of the first image.
