@@ -35,19 +35,16 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
                             inputs.row_step()};
   if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
   chains_.clear(), ends_.clear();
-  const size_t known = terms_.size();
   const std::vector<pixel_chain> all =
       strip.ends_chains ? joined_chains(order, false, !strip.is_first) : kept_chains(order);
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     list_tap(all, order, in_fours, tap, strip);
     ends_.push_back(chains_.size());
   }
-  if (terms_.size() > known) terms_.insert(terms_.end(), terms_read_ahead, term(terms_.back()));
 }
 
 void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order order, bool in_fours, size_t tap,
                            const pixel_strip& strip) {
-  const bool by_rows = walks_rows(order) && !is_point_;
   const auto window = static_cast<size_t>(shape_.columns.window);
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
   const range met = outputs_meeting(shape_.rows, tap / window),
@@ -56,27 +53,29 @@ void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order o
                rows = row < end && columns.begin < columns.end ? end - row : 0;
   for (size_t i = 0; i < all.size(); ++i) {
     pixel_chain chain = all[i];
-    const pixel_grids grids = is_point_ && !goes_by_image(order) ? grids_of_points(order, i, rows * length(columns), in_fours)
-                                                        : grids_of(order, i, rows, length(columns), strip.pass);
+    const pixel_grids grids = is_point_ && !goes_by_image(order)
+                                  ? grids_of_points(order, i, rows * length(columns), in_fours)
+                                  : grids_of(order, i, rows, length(columns), strip.pass);
     if (!grids.empty()) {
       const size_t image = outputs.images.begin, y = row + grids[0].rows.first,
                    x = columns.begin + grids[0].columns.first;
       const term first = factors_at(
           outputs.pixel(image, y, x),
           inputs.pixel(image, input_at(shape_.rows, y, tap / window), input_at(shape_.columns, x, tap % window)));
-      const pattern& shared = pattern_of(by_rows, grids, strip);
+      const pattern& shared = pattern_of(order, grids, strip);
       chain.wide = first.wide, chain.one = first.one, chain.first = shared.first, chain.count = shared.count;
     }
     if (!grids.empty() || strip.ends_chains) chains_.push_back(chain);
   }
 }
 
-const chain_terms::pattern& chain_terms::pattern_of(bool by_rows, pixel_grids grids, const pixel_strip& strip) {
+const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_grids grids, const pixel_strip& strip) {
   const size_t row = grids[0].rows.first, column = grids[0].columns.first;
   for (pixel_grid& grid : grids) grid.rows.first -= row, grid.columns.first -= column;
   const auto known = std::ranges::find_if(patterns_, [&](const pattern& p) { return p.grids == grids; });
   if (known != patterns_.end()) return *known;
 
+  const bool by_rows = walks_rows(order) && !is_point_;
   const size_t first = terms_.size(), images = length(strip.outputs.images);
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
   const auto add = [&](size_t image, size_t y, size_t x) {
@@ -97,6 +96,14 @@ const chain_terms::pattern& chain_terms::pattern_of(bool by_rows, pixel_grids gr
       for (const pixel_grid& grid : grids)
         for_each_place(grid.rows, [&](size_t y) { for_each_place(grid.columns, [&](size_t x) { add(image, y, x); }); });
   patterns_.push_back({grids, static_cast<uint32_t>(first), static_cast<uint32_t>(terms_.size() - first)});
+  // Behind the last term the next chain is read ahead: in large images it mostly begins a row further.
+  const size_t rows = order == gradient_order::large;
+  const term step = factors_at(rows * outputs.row_step(),
+                               rows * static_cast<size_t>(shape_.rows.step) * inputs.row_step());
+  for (size_t i = 0, last = terms_.size() - 1; i < terms_read_ahead; ++i) {
+    const term next = terms_[std::min(first + i, last)];
+    terms_.push_back({next.wide + step.wide, next.one + step.one});
+  }
   return patterns_.back();
 }
 

@@ -34,7 +34,7 @@ class chain_terms {
 
   void list_tap(const std::vector<pixel_chain>& all, gradient_order order, bool in_fours, size_t tap,
                 const pixel_strip& strip);
-  const pattern& pattern_of(bool by_rows, pixel_grids grids, const pixel_strip& strip);
+  const pattern& pattern_of(gradient_order order, pixel_grids grids, const pixel_strip& strip);
   term factors_at(size_t output, size_t input) const;
 
   const convolution_shape& shape_;
