@@ -6,81 +6,57 @@
 #include "kernels/quantization/codes.h"
 #include "kernels/quantization/quantization_kernels.h"
 
-#include <cmath>
-#include <limits>
-#include <tuple>
-#include <utility>
-
 namespace velt {
 namespace {
 
-constexpr size_t tile = 256;                         // elements at a time
+constexpr size_t tile = 1024;                        // elements at a time
 
-// The first elements of a block in each operand, by their places.
-struct start { ptrdiff_t codes, scale, zero, in; };
+// The first elements of a block in each operand.
+struct place {
+  ptrdiff_t codes, scale, zero, in;
+  // So many elements and blocks further along dimension k.
+  place moved(const block_quantizer& work, size_t k, size_t elements, size_t blocks) const {
+    const auto n = static_cast<ptrdiff_t>(elements), b = static_cast<ptrdiff_t>(blocks);
+    return {codes + n * work.codes.stride[k], scale + b * work.scale.stride[k], zero + b * work.zero.stride[k],
+            in + n * work.in.stride[k]};
+  }
+};
 
 class block_encoder {
  public:
   explicit block_encoder(const block_quantizer& work)
-      : work_(work), widen_(work.in.data_type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, work.in.data_type) {
+      : work_(work), type_(scaled_types::index(work.in.data_type)), widen_(work.in.data_type, VELTDataTypeFloat32),
+        narrow_(VELTDataTypeFloat32, work.in.data_type) {
     if (!has_table()) return;
     float entries[16];
     element_conversion(work.table.data_type, VELTDataTypeFloat32).run(16, work.table.data, entries);
     for (int i = 0; i < 15; ++i) borders_[i] = stored((entries[i + 1] + entries[i]) * 0.5f);
   }
 
-  // How many whole blocks of n neighbours are encoded together.
-  static constexpr size_t blocks_together(size_t n) { return n % 16 == 0 ? std::max<size_t>(1, tile / n) : 1; }
-
-  void short_blocks(const start& at, size_t n, size_t blocks) {
-    float low[tile / 16], high[tile / 16], values[tile];
-    read(at.in, n * blocks, values);
-    for (size_t b = 0; b < blocks; ++b) {
-      bounds of;
-      of.widen(n, values + b * n);
-      std::tie(low[b], high[b]) = of.all();
-    }
-    find_scales(blocks, low, high, at);
-    for (size_t b = blocks; b-- > 0;)                       // which end before their own places begin
-      std::fill_n(least_ + b * n, n, least_[b]), std::fill_n(inverse_ + b * n, n, inverse_[b]);
-    write(at.codes, n * blocks, values, false);
-  }
-
-  // n neighbours that are one block. Blocks that are cut round ties away from zero, as those across rows do.
-  void row(const start& at, size_t n, bool is_cut) {
-    float values[tile];
-    bounds of;
-    for (size_t i = 0, count; i < n; i += count) {
-      count = std::min(tile, n - i);
-      read(at.in + static_cast<ptrdiff_t>(i), count, values);
-      for (size_t k = count; k % 16 != 0; ++k) values[k] = values[0];
-      of.widen(count, values);
-    }
-    const auto [low, high] = of.all();
-    find_scales(1, &low, &high, at);
-    std::fill_n(least_ + 1, tile - 1, least_[0]), std::fill_n(inverse_ + 1, tile - 1, inverse_[0]);
-    for (size_t i = 0, count; i < n; i += count) {
-      count = std::min(tile, n - i);
-      read(at.in + static_cast<ptrdiff_t>(i), count, values);
-      if (is_cut && n % 2 != 0 && i + count == n && !has_table())     // its distance is rounded
-        values[count - 1] = stored(values[count - 1] - std::exchange(least_[count - 1], 0.0f));
-      write(at.codes + static_cast<ptrdiff_t>(i), count, values, is_cut);
+  // Blocks of n neighbours that follow each other. One that is cut rounds ties away from zero, as those across rows do.
+  void rows(place at, size_t n, size_t blocks, bool is_cut) {
+    const size_t most = std::max<size_t>(1, tile / n);
+    for (size_t count; blocks != 0; blocks -= count, at = at.moved(work_, last(), count * n, count)) {
+      count = std::min(most, blocks);
+      float low[tile], high[tile];
+      kernels_.row_bounds[type_](element(work_.in, at.in), n, count, low, high);
+      find_scales(count, low, high, at);
+      const bool rounds_last = is_cut && n % 2 != 0 && !has_table();
+      const size_t elements = n * count - rounds_last;
+      for (size_t i = 0; i < elements; i += tile)
+        write(at.moved(work_, last(), i, 0), 1, std::min(tile, elements - i), {n, inverse_, least_}, is_cut);
+      if (rounds_last) write_rounded(at.moved(work_, last(), n - 1, 0));
     }
   }
 
-  // A block of `rows` rows for each of n neighbouring columns, at most a tile.
-  void columns(const start& at, size_t rows, size_t n) {
-    float low[tile], high[tile], values[tile];
-    const ptrdiff_t step = work_.in.stride[work_.axis], code_step = work_.codes.stride[work_.axis];
-    begin_bounds(n, low, high);
-    for (size_t r = 0; r < rows; ++r) {
-      read(at.in + static_cast<ptrdiff_t>(r) * step, n, values);
-      widen_bounds(n, values, low, high);
-    }
-    find_scales(n, low, high, at);
-    for (size_t r = 0; r < rows; ++r) {
-      read(at.in + static_cast<ptrdiff_t>(r) * step, n, values);
-      write(at.codes + static_cast<ptrdiff_t>(r) * code_step, n, values, true);
+  // A block of `rows` rows for each of n neighbouring columns.
+  void columns(place at, size_t rows, size_t n) {
+    for (size_t count; n != 0; n -= count, at = at.moved(work_, last(), count, count)) {
+      count = std::min(tile, n);
+      float low[tile], high[tile];
+      kernels_.column_bounds[type_](element(work_.in, at.in), count, rows, work_.in.stride[work_.axis], low, high);
+      find_scales(count, low, high, at);
+      write(at, rows, count, {1, inverse_, least_}, true);
     }
   }
 
@@ -88,43 +64,17 @@ class block_encoder {
   bool has_table() const { return work_.table.data; }
   size_t last() const { return work_.in.rank - 1; }
 
-  // Those of one block, in the order in which equal numbers win.
-  struct bounds {
-    float low[16], high[16];
-    bounds() { begin_bounds(16, low, high); }
-    void widen(size_t n, const float* values) {
-      for (size_t k = 0; k < n; k += 16) widen_bounds(16, values + k, low, high);
-    }
-    std::pair<float, float> all() {
-      for (int k = 1; k < 16; ++k) low[0] = std::min(low[0], low[k]), high[0] = std::max(high[0], high[k]);
-      return {low[0], high[0]};
-    }
-  };
-
-  // A NaN changes no bounds.
-  static void begin_bounds(size_t n, float* low, float* high) {
-    std::fill_n(low, n, std::numeric_limits<float>::infinity());
-    std::fill_n(high, n, -std::numeric_limits<float>::infinity());
-  }
-  static void widen_bounds(size_t n, const float* values, float* low, float* high) {
-    for (size_t i = 0; i < n; ++i) {
-      low[i] = values[i] < low[i] ? values[i] : low[i];
-      high[i] = values[i] > high[i] ? values[i] : high[i];
-    }
-  }
-
   float stored(float x) const {
     uint32_t bits;
     narrow_.run(1, &x, &bits), widen_.run(1, &bits, &x);
     return x;
   }
-  void read(ptrdiff_t from, size_t n, float* values) const { widen_.run(n, element(work_.in, from), values); }
   static std::byte* element(const view& of, ptrdiff_t i) {
     return static_cast<std::byte*>(of.data) + i * static_cast<ptrdiff_t>(element_bytes(of.data_type));
   }
 
   // Those of n blocks that begin side by side.
-  void find_scales(size_t n, const float* low, const float* high, const start& at) {
+  void find_scales(size_t n, const float* low, const float* high, const place& at) {
     float scales[tile];
     for (size_t i = 0; i < n; ++i) {
       const float span = has_table() ? std::max(-low[i], high[i]) : (high[i] - low[i]) / 15;
@@ -143,20 +93,39 @@ class block_encoder {
     for (size_t i = 0; i < n; ++i) narrow_.run(1, values + i, element(to, at + static_cast<ptrdiff_t>(i) * step));
   }
 
-  void write(ptrdiff_t to, size_t n, const float* values, bool ties_away) const {
+  // Codes of some rows along the axis, n neighbours each, at most a tile. They are packed once all of a tile are there.
+  void write(place at, size_t rows, size_t n, const block_factors& by, bool ties_away) const {
     uint8_t codes[tile];
-    if (has_table()) kernels_.encode_by(codes, values, n, borders_, inverse_);
-    else kernels_.encode(codes, values, n, least_, inverse_, ties_away);
+    for (size_t count; rows != 0; rows -= count, at = at.moved(work_, work_.axis, count, 0)) {
+      count = std::min(tile / n, rows);
+      for (size_t r = 0; r < count; ++r) {
+        const std::byte* const x = element(work_.in, at.moved(work_, work_.axis, r, 0).in);
+        if (has_table()) kernels_.encode_by[type_](codes + r * n, x, n, by, borders_);
+        else kernels_.encode[ties_away][type_](codes + r * n, x, n, by);
+      }
+      for (size_t r = 0; r < count; ++r) pack(at.moved(work_, work_.axis, r, 0).codes, codes + r * n, n);
+    }
+  }
+  void pack(ptrdiff_t to, const uint8_t* codes, size_t n) const {
     const auto first = static_cast<size_t>(to), head = first % 2, pairs = (n - head) / 2;
     if (head) write_nibble(work_.codes.data, first, codes[0]);
-    auto* const bytes = static_cast<uint8_t*>(work_.codes.data) + (first + head) / 2;
-    for (size_t i = 0; i < pairs; ++i)
-      bytes[i] = static_cast<uint8_t>(codes[head + 2 * i] | codes[head + 2 * i + 1] << 4);
+    kernels_.pack(static_cast<uint8_t*>(work_.codes.data) + (first + head) / 2, codes + head, pairs);
     if (head + 2 * pairs < n) write_nibble(work_.codes.data, first + n - 1, codes[n - 1]);
+  }
+  // One code whose distance from the least value is rounded itself.
+  void write_rounded(const place& at) const {
+    static constexpr float none = 0;
+    float distance;
+    widen_.run(1, element(work_.in, at.in), &distance);
+    distance = stored(distance - least_[0]);
+    uint8_t code;
+    kernels_.encode[true][scaled_types::index(VELTDataTypeFloat32)](&code, &distance, 1, {1, inverse_, &none});
+    write_nibble(work_.codes.data, static_cast<size_t>(at.codes), code);
   }
 
   const code_kernels& kernels_ = for_this_processor(code_table);
   const block_quantizer& work_;
+  const size_t type_;
   const element_conversion widen_, narrow_;
   float borders_[15] = {};
   float least_[tile], inverse_[tile];
@@ -187,33 +156,27 @@ int quantize_blocks(const block_quantizer& work) {
   const view& in = work.in;
   if (element_count(in) == 0) return 0;
   if (!work.codes.data || !in.data || !fits(work)) return -1;
-  const size_t last = in.rank - 1, length = in.size[work.axis], block = work.block == 0 ? length : work.block;
-  loop_nest<4> lines;
-  for (size_t k = last; k-- > 0;)
-    if (k != work.axis)
-      lines.add(in.size[k], {work.codes.stride[k], work.scale.stride[k], work.zero.stride[k], in.stride[k]});
+  const size_t last = in.rank - 1, length = in.size[work.axis], block = work.block == 0 ? length : work.block,
+               whole = length / block, rest = length % block;
   block_encoder encode(work);
-  for_each_run(lines, all_rows(lines), [&](const auto& offset, size_t) {
-    ptrdiff_t entry = 0;
-    for (size_t i = 0, together; i < length; i += together * block, entry += static_cast<ptrdiff_t>(together)) {
-      const size_t n = std::min(block, length - i);
-      together = work.axis == last && n == block ? std::min(encode.blocks_together(n), (length - i) / n) : 1;
-      const auto place = static_cast<ptrdiff_t>(i);
-      start at{offset[0] + place * work.codes.stride[work.axis], offset[1] + entry * work.scale.stride[work.axis],
-               offset[2] + entry * work.zero.stride[work.axis], offset[3] + place * in.stride[work.axis]};
-      if (work.axis == last) {
-        together > 1 ? encode.short_blocks(at, n, together) : encode.row(at, n, n < block);
-        continue;
-      }
-      for (size_t column = 0, count; column < in.size[last]; column += count) {
-        count = std::min(tile, in.size[last] - column);
-        encode.columns(at, n, count);
-        const auto step = static_cast<ptrdiff_t>(count);
-        at = {at.codes + step, at.scale + step * work.scale.stride[last], at.zero + step * work.zero.stride[last],
-              at.in + step};
-      }
-    }
-  });
+  // Some blocks of n elements along the axis, in all lines; rows of blocks that continue each other are one.
+  const auto encode_blocks = [&](size_t first, size_t count, size_t n) {
+    const place begin = place{}.moved(work, work.axis, first * block, first),
+                next = place{}.moved(work, work.axis, block, 1);
+    loop_nest<4> blocks;
+    blocks.add(count, {next.codes, next.scale, next.zero, next.in});
+    for (size_t k = last; k-- > 0;)
+      if (k != work.axis && in.size[k] != 1)
+        blocks.add(in.size[k], {work.codes.stride[k], work.scale.stride[k], work.zero.stride[k], in.stride[k]});
+    if (work.axis == last) merge(blocks);
+    for_each_line(blocks, all_rows(blocks), [&](const auto& offset, size_t together) {
+      place at{begin.codes + offset[0], begin.scale + offset[1], begin.zero + offset[2], begin.in + offset[3]};
+      if (work.axis == last) return encode.rows(at, n, together, n < block);
+      for (; together-- != 0; at = at.moved(work, work.axis, block, 1)) encode.columns(at, n, in.size[last]);
+    });
+  };
+  if (whole != 0) encode_blocks(0, whole, block);
+  if (rest != 0) encode_blocks(whole, 1, rest);
   // What follows the codes of a row.
   if (work.codes.size[last] == in.size[last]) return 0;
   loop_nest<1> rows;

@@ -362,31 +362,114 @@ template <class T, class From> void quantize(void* out, const void* in, size_t n
   scale_blocks<rounded_bytes<T>>(static_cast<T*>(out), n, by, add{}, run<policy<From>>{static_cast<const From*>(in)});
 }
 
-// Plain loops, which the compiler turns into those of each build.
-template <class F>
-void encode_each(uint8_t* __restrict codes, const float* x, size_t n, const float* least, const float* inverse,
-                 F round) {
-  for (size_t i = 0; i < n; ++i) {
-    const float code = (x[i] - least[i]) * inverse[i], kept = code > 0 ? code < 15 ? code : 15 : 0;
-    codes[i] = static_cast<uint8_t>(round(kept));
+// --- Floats to codes of 4 bits ---------------------------------------------------------------------------------------
+
+// The lesser of all neighbours within each half, a01 a23 b01 b23; of equal ones the first.
+#ifdef __AVX__
+lanes lesser_neighbours(lanes a, lanes b) {
+  return min(lanes(_mm256_shuffle_ps(a.v, b.v, 0xdd)), lanes(_mm256_shuffle_ps(a.v, b.v, 0x88)));
+}
+#else
+lanes lesser_neighbours(lanes a, lanes b) {
+  return min(lanes(_mm_shuffle_ps(a.lo, b.lo, 0xdd), _mm_shuffle_ps(a.hi, b.hi, 0xdd)),
+             lanes(_mm_shuffle_ps(a.lo, b.lo, 0x88), _mm_shuffle_ps(a.hi, b.hi, 0x88)));
+}
+#endif
+
+struct bounds {
+  twice<lanes> low{std::numeric_limits<float>::infinity()}, high = -low;
+  void widen(twice<lanes> x) { low = min(x, low), high = max(x, high); }
+  // Those of all lanes. The greatest number is the least opposite.
+  void store(float* least, float* greatest) const {
+    const twice<lanes> opposite = -high;
+    const int_lanes fours = bits_of(lesser_neighbours(lesser_neighbours(low.lower(), opposite.lower()),
+                                                      lesser_neighbours(low.upper(), opposite.upper())));
+    const __m128 eights = _mm_min_ps(_mm_castsi128_ps(fours.upper()), _mm_castsi128_ps(fours.lower()));
+    const __m128 all = _mm_min_ps(_mm_movehl_ps(eights, eights), eights);
+    _mm_store_ss(least, all);
+    _mm_store_ss(greatest, _mm_xor_ps(_mm_movehdup_ps(all), _mm_set1_ps(-0.0f)));
+  }
+};
+
+template <class T> void row_bounds(const void* in, size_t n, size_t blocks, float* low, float* high) {
+  const auto* x = static_cast<const T*>(in);
+  const size_t rest = n % 16;
+  for (size_t b = 0; b < blocks; ++b, x += n) {
+    bounds of;
+    for (size_t i = 0; i < n - rest; i += 16) of.widen(load_blocks<twice<lanes>>(run<policy<T>>{x}, i));
+    if (rest) {
+      T last[16];
+      std::fill_n(std::copy_n(x + n - rest, rest, last), 16 - rest, x[n - rest]);
+      of.widen(load_blocks<twice<lanes>>(run<policy<T>>{last}, 0));
+    }
+    of.store(low + b, high + b);
   }
 }
-void encode(uint8_t* codes, const float* x, size_t n, const float* least, const float* inverse, bool ties_away) {
-  const auto up_from_half = [](float code) {
-    const auto whole = static_cast<int>(code);
-    return whole + (code - static_cast<float>(whole) >= 0.5f);
-  };
-  // Numbers of this size have no places behind the point.
-  const auto to_even = [](float code) { return static_cast<int>((code + 0x1p23f) - 0x1p23f); };
-  if (ties_away) encode_each(codes, x, n, least, inverse, up_from_half);
-  else encode_each(codes, x, n, least, inverse, to_even);
+
+template <class T>
+void column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t step, float* low, float* high) {
+  const auto* const x = static_cast<const T*>(in);
+  size_t i = 0;
+  for (; n - i >= 16; i += 16) {
+    bounds of;
+    const T* row = x + i;
+    for (size_t r = 0; r < rows; ++r, row += step) of.widen(load_blocks<twice<lanes>>(run<policy<T>>{row}, 0));
+    of.low.store(low + i), of.high.store(high + i);
+  }
+  if (i == n) return;
+  bounds of;
+  for (size_t r = 0; r < rows; ++r) {
+    T last[16] = {};
+    std::copy_n(x + static_cast<ptrdiff_t>(r) * step + i, n - i, last);
+    of.widen(load_blocks<twice<lanes>>(run<policy<T>>{last}, 0));
+  }
+  float last[2][16];
+  of.low.store(last[0]), of.high.store(last[1]);
+  std::copy_n(last[0], n - i, low + i), std::copy_n(last[1], n - i, high + i);
 }
-void encode_by(uint8_t* __restrict codes, const float* x, size_t n, const float* borders, const float* inverse) {
-  for (size_t i = 0; i < n; ++i) {
-    const float scaled = x[i] * inverse[i];
-    int code = 0;
-    for (int k = 0; k < 15; ++k) code += borders[k] < scaled;
-    codes[i] = static_cast<uint8_t>(code);
+
+// Floats written as codes in a byte each. Numbers of this size and a little less than a half give the next integer from
+// a half on.
+template <bool ties_away> struct rounded_codes {
+  using type = uint8_t;
+  template <class V> static V prepared(V x) {
+    const V code = min(max(x, V(0.0f)), V(15.0f));
+    return ties_away ? code + V(0x1.fffffep-2f) : code;
+  }
+  static void store(uint8_t* p, lanes x) {
+    integers<uint8_t>::store(p, ties_away ? truncate_to_int(prepared(x)) : nearest_int(prepared(x)));
+  }
+#ifdef __AVX512F__
+  static void store_pair(uint8_t* p, lane_pair x) {
+    const __m512 code = prepared(x).v;
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(p),
+                     _mm512_cvtepi32_epi8(ties_away ? _mm512_cvttps_epi32(code) : _mm512_cvtps_epi32(code)));
+  }
+#endif
+};
+template <bool ties_away, class T> void encode(uint8_t* codes, const void* x, size_t n, const block_factors& by) {
+  scale_blocks<rounded_codes<ties_away>>(codes, n, by, subtract{}, run<policy<T>>{static_cast<const T*>(x)});
+}
+
+struct count_borders {
+  const float* borders;
+  template <class V> V operator()(V x, V scale, V) const {
+    V count(0.0f);
+    for (int k = 0; k < 15; ++k) count = count + (V(1.0f) & (V(borders[k]) < x * scale));
+    return count;
+  }
+};
+template <class T>
+void encode_by(uint8_t* codes, const void* x, size_t n, const block_factors& by, const float* borders) {
+  scale_blocks<rounded_codes<false>>(codes, n, by, count_borders{borders},
+                                     run<policy<T>>{static_cast<const T*>(x)});
+}
+
+void pack(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
+  for (size_t i = 0; i < pairs; ++i) {
+    uint16_t pair;
+    std::memcpy(&pair, codes + 2 * i, sizeof pair);
+    packed[i] = static_cast<uint8_t>(pair | pair >> 4);
   }
 }
 
@@ -396,9 +479,15 @@ template <class T, class... From> constexpr void add_result(code_kernels& table,
   table.scale_numbers[i] = scale_numbers<T>;
   table.quantize[0][i] = quantize<int8_t, T>;
   table.quantize[1][i] = quantize<uint8_t, T>;
+  table.row_bounds[i] = row_bounds<T>;
+  table.column_bounds[i] = column_bounds<T>;
+  table.encode[0][i] = encode<false, T>;
+  table.encode[1][i] = encode<true, T>;
+  table.encode_by[i] = encode_by<T>;
 }
 template <class... T> constexpr code_kernels make_table(type_list<T...>) {
-  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {}, encode, encode_by};
+  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {}, {}, {}, {}, {},
+                     pack};
   (add_result<T>(table, scalable_types{}), ...);
   return table;
 }

@@ -38,10 +38,18 @@ struct code_kernels {
                                             const number_table&);
   // out[i] = in[i] * scale + zero as int8 or uint8, rounded to the nearest even and kept in range; a NaN gives 0.
   void (*quantize[2][scaled_types::size])(void* out, const void* in, size_t n, const block_factors&);
-  // codes[i] = (x[i] - least[i]) * inverse[i] in 4 bits, kept in range and rounded, ties away from zero or to even; a
-  // NaN gives 0. With 15 borders: how many of them are less than x[i] * inverse[i].
-  void (*encode)(uint8_t* codes, const float* x, size_t n, const float* least, const float* inverse, bool ties_away);
-  void (*encode_by)(uint8_t* codes, const float* x, size_t n, const float* borders, const float* inverse);
+  // The least and the greatest: of some blocks, n neighbours each, that follow each other; of n columns, whose rows lie
+  // `step` elements apart. A NaN counts for nothing, and a block without numbers gives infinity and its opposite.
+  void (*row_bounds[scaled_types::size])(const void* x, size_t n, size_t blocks, float* low, float* high);
+  void (*column_bounds[scaled_types::size])(const void* x, size_t n, size_t rows, ptrdiff_t step, float* low,
+                                            float* high);
+  // codes[i] = (x[i] - zero) * scale, kept from 0 to 15 and rounded to even or, second, away from zero; a NaN gives 0.
+  void (*encode[2][scaled_types::size])(uint8_t* codes, const void* x, size_t n, const block_factors&);
+  // How many of 15 borders are less than x[i] * scale.
+  void (*encode_by[scaled_types::size])(uint8_t* codes, const void* x, size_t n, const block_factors&,
+                                        const float* borders);
+  // Pairs of codes in a byte each.
+  void (*pack)(uint8_t* packed, const uint8_t* codes, size_t pairs);
 };
 
 namespace sse { extern const code_kernels codes; }

@@ -262,16 +262,21 @@ TEST(Scaling, IsTheSameInAllBuilds) {
     const tensor nibbles(VELTDataTypeUInt8, {(first + n + 1) / 2});
     number_table numbers_behind{{}, below(2) == 0};
     for (float& x : numbers_behind.numbers) x = float(below(100)) / 8;
+    const size_t width = 1 + below(n), rows = n / width;
     std::vector<std::vector<std::byte>> results;
     for (const code_kernels* build : tables) {
-      std::vector<std::byte> all(14 * n);
+      std::vector<std::byte> all(30 * n);
       build->scale[result][type](all.data(), in.memory.get(), n, by);
       build->scale_numbers[result](all.data() + 4 * n, nibbles.memory.get(), first, n, by, numbers_behind);
       build->quantize[type % 2][1](all.data() + 8 * n, in.memory.get(), n, by);
       auto* const found = reinterpret_cast<uint8_t*>(all.data() + 12 * n);
-      const auto* const x = static_cast<const float*>(in.shape.data);
-      build->encode(found, x, n, by.zero, by.scale, type % 2);
-      build->encode_by(found + n, x, n, numbers_behind.numbers, by.scale);
+      build->encode[type % 2][result](found, in.memory.get(), n, by);
+      build->encode_by[result](found + n, in.memory.get(), n, by, numbers_behind.numbers);
+      float bounds[4][7000];
+      build->row_bounds[result](in.memory.get(), width, rows, bounds[0], bounds[1]);
+      build->column_bounds[result](in.memory.get(), width, rows, ptrdiff_t(width), bounds[2], bounds[3]);
+      for (size_t i = 0; i < 4; ++i)
+        std::memcpy(all.data() + (14 + 4 * i) * n, bounds[i], (i < 2 ? rows : width) * sizeof(float));
       results.push_back(std::move(all));
     }
     for (const auto& other : results) ASSERT_EQ(other, results[0]) << round;
