@@ -6,8 +6,10 @@
 #include "kernels/sampling/sampling_kernels.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -30,7 +32,7 @@ template <class Position> axis_taps make_taps(int64_t in, int64_t out, bool weig
   return taps;
 }
 
-constexpr size_t cache_line = 64;
+constexpr size_t cache_line = 64, most_together = 16;
 
 size_t kernel_index(VELTDataType type) {
   return type == VELTDataTypeFloat32 ? 0 : type == VELTDataTypeFloat16 ? 1 : 2;
@@ -74,14 +76,17 @@ image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
   if (!copies_) blocks_.resize((columns_.out - 1) / 16 + 1);
   for (size_t i = 0; i < 16 * blocks_.size(); ++i)
     blocks_[i / 16].places[i % 16] = columns_.places[i], blocks_[i / 16].weights[i % 16] = columns_.weights[i];
-  const auto columns_end = columns_.places.begin() + static_cast<ptrdiff_t>(columns_.out);
-  inner_ = static_cast<size_t>(
-      std::lower_bound(columns_.places.begin(), columns_end, columns_.in - 1) - columns_.places.begin());
+}
+
+// Rows that are stretched together: a few, which fit into the nearest cache; a power of two.
+size_t image_resize::rows_together() const {
+  const size_t memory = resize_room(columns_.out) + static_cast<size_t>(columns_.in);
+  return std::bit_floor(std::clamp<size_t>(8192 / memory, 4, most_together));
 }
 
 size_t image_resize::work_size() const {
   if (copies_) return 0;
-  return resize_room(static_cast<size_t>(columns_.in) + 1) + 3 * resize_room(columns_.out) +
+  return rows_together() * (static_cast<size_t>(columns_.in) + resize_room(columns_.out)) + resize_room(columns_.out) +
          cache_line / sizeof(float);
 }
 
@@ -93,45 +98,81 @@ void image_resize::copy_rows(const std::byte* in, plane_strides from, std::byte*
       std::memcpy(out, out - to.row * bytes, columns_.out * static_cast<size_t>(bytes));
       continue;
     }
-    const auto pick = [&]<class T>(T* row) {
-      const auto* source = reinterpret_cast<const T*>(in + rows_.places[i] * from.row * bytes);
-      for (size_t k = 0; k < columns_.out; ++k)
-        row[static_cast<ptrdiff_t>(k) * to.column] = source[columns_.places[k] * from.column];
+    const std::byte* const row = in + rows_.places[i] * from.row * bytes;
+    if (from.column == 1 && to.column == 1) {
+      for_this_processor(sampling_kernels_of)
+          .pick[bytes == 4](row, static_cast<size_t>(columns_.in), columns_.places.data(), columns_.out, out);
+      continue;
+    }
+    const auto pick = [&]<class T>(T* one) {
+      for (size_t k = 0; k < columns_.out; ++k, one += to.column)
+        *one = reinterpret_cast<const T*>(row)[columns_.places[k] * from.column];
     };
     if (bytes == 4) pick(reinterpret_cast<uint32_t*>(out));
     else pick(reinterpret_cast<uint16_t*>(out));
   }
 }
 
-// Whether what kernels read behind a row lies in the same plane. Packed rows alone: gaps may belong to others.
-bool image_resize::reads_in_place(plane_strides from, int64_t row) const {
-  return type_ == VELTDataTypeFloat32 && from.column == 1 && from.row == columns_.in &&
-         (rows_.in - 1 - row) * from.row >= static_cast<ptrdiff_t>(resize_slack) && columns_.out - inner_ <= 16;
-}
-
-void image_resize::stretch_row(const std::byte* plane, plane_strides from, int64_t row, float* source,
-                               float* out) const {
+// A row as floats: itself, or in `widened`.
+const float* image_resize::read_row(const std::byte* plane, plane_strides from, int64_t row, float* widened) const {
   const auto n = static_cast<size_t>(columns_.in), bytes = element_bytes(type_);
   const std::byte* const in = plane + row * from.row * static_cast<ptrdiff_t>(bytes);
-  const auto stretch = [&](const float* elements) {
-    for_this_processor(sampling_kernels_of).stretch(elements, blocks_.data(), columns_.out, out);
-  };
-  if (reads_in_place(from, row)) {
-    const auto* const elements = reinterpret_cast<const float*>(in);
-    stretch(elements);
-    // The last element is its own neighbour.
-    const float last = elements[n - 1];
-    for (size_t k = inner_; k < columns_.out; ++k)
-      out[k] = (1 - columns_.weights[k]) * last + columns_.weights[k] * last;
-    return;
-  }
-  if (from.column == 1) convert_elements(n, type_, in, VELTDataTypeFloat32, source);
-  else
-    for (size_t i = 0; i < n; ++i)
-      convert_elements(1, type_, in + static_cast<ptrdiff_t>(i * bytes) * from.column, VELTDataTypeFloat32, source + i);
-  source[n] = source[n - 1];
-  stretch(source);
+  if (from.column == 1 && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
+  const size_t together = from.column == 1 ? n : 1;
+  for (size_t i = 0; i < n; i += together)
+    convert_elements(together, type_, in + static_cast<ptrdiff_t>(i * bytes) * from.column, VELTDataTypeFloat32,
+                     widened + i);
+  return widened;
 }
+
+// Rows of the input, stretched for the next outputs: several together, which take the places of a ring in turn. The last
+// two stay, since the outputs that follow may need them again.
+class image_resize::stretched_rows {
+ public:
+  stretched_rows(const image_resize& of, const std::byte* plane, plane_strides from, float* memory, float* widened)
+      : of_(of), plane_(plane), from_(from), memory_(memory), widened_(widened), size_(of.rows_together()),
+        room_(resize_room(of.columns_.out)) {
+    std::fill_n(numbers_, size_, -1);
+  }
+
+  // Stretches what the outputs from i on need, and answers the first one that has to wait.
+  size_t prepare(size_t i, size_t end) {
+    const float* rows[most_together];
+    float* stretched[most_together];
+    size_t count = 0;
+    const auto need = [&](int64_t number) {
+      if (number <= newest_) return;
+      rows[count] = of_.read_row(plane_, from_, number, widened_ + count * static_cast<size_t>(of_.columns_.in));
+      stretched[count++] = memory_ + next_ * room_;
+      numbers_[next_] = newest_ = number;
+      next_ = behind(next_);
+    };
+    for (; i < end && count + 4 <= size_; ++i) {
+      need(of_.rows_.places[i]);
+      if (of_.has_lower(i)) need(of_.rows_.places[i] + 1);
+    }
+    for_this_processor(sampling_kernels_of)
+        .stretch(rows, count, static_cast<size_t>(of_.columns_.in), of_.blocks_.data(), of_.columns_.out, stretched);
+    return i;
+  }
+
+  // The row at which an output lies, and the one behind it.
+  std::pair<const float*, const float*> around(size_t i) {
+    while (numbers_[upper_] != of_.rows_.places[i]) upper_ = behind(upper_);
+    return {memory_ + upper_ * room_, memory_ + behind(upper_) * room_};
+  }
+
+ private:
+  size_t behind(size_t place) const { return (place + 1) & (size_ - 1); }
+
+  const image_resize& of_;
+  const std::byte* const plane_;
+  const plane_strides from_;
+  float *const memory_, *const widened_;
+  const size_t size_, room_;
+  int64_t numbers_[most_together], newest_ = -1;
+  size_t next_ = 0, upper_ = 0;
+};
 
 void image_resize::run(const void* in, plane_strides from, void* out, plane_strides to, float* work,
                        range part) const {
@@ -139,26 +180,16 @@ void image_resize::run(const void* in, plane_strides from, void* out, plane_stri
   const auto* const source = static_cast<const std::byte*>(in);
   auto* row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(part.begin) * to.row * bytes;
   if (copies_) return copy_rows(source, from, row, to, part);
-  const size_t room = resize_room(columns_.out);
   // Rows that begin with a cache line are read again as fast as they were written.
   work = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(work), uintptr_t{cache_line}));
-  float *const widened = work + 3 * room, *const apart = work + 2 * room;
-  // The last two rows that were stretched; the next output needs them again, or the lower one and the row behind it.
-  struct { float* data; int64_t place; } kept[2] = {{work, -1}, {work + room, -1}};
-  const auto stretched = [&](int64_t place, int64_t other) -> const float* {
-    for (const auto& k : kept)
-      if (k.place == place) return k.data;
-    auto& free = kept[kept[0].place == other];
-    free.place = place;
-    stretch_row(source, from, place, widened, free.data);
-    return free.data;
-  };
+  float *const apart = work + rows_together() * resize_room(columns_.out),
+               *const widened = apart + resize_room(columns_.out);
+  stretched_rows rows(*this, source, from, work, widened);
   const auto join = for_this_processor(sampling_kernels_of).types[kernel_index(type_)].join;
-  for (size_t i = part.begin; i < part.end; ++i, row += to.row * bytes) {
-    const int64_t place = rows_.places[i], next = std::min(place + 1, rows_.in - 1);
-    const float weight = next == place ? 0 : rows_.weights[i];
-    const float* const upper = stretched(place, next);
-    const float* const lower = weight == 0 ? upper : stretched(next, place);
+  for (size_t i = part.begin, ready = i; i < part.end; ++i, row += to.row * bytes) {
+    if (i == ready) ready = rows.prepare(i, part.end);
+    const auto [upper, lower] = rows.around(i);
+    const float weight = has_lower(i) ? rows_.weights[i] : 0;
     if (to.column == 1) {
       join(upper, lower, weight, columns_.out, row);
       continue;

@@ -48,15 +48,16 @@ class image_resize {
   }
 
  private:
+  class stretched_rows;
   void copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to, range part) const;
-  void stretch_row(const std::byte* plane, plane_strides from, int64_t row, float* source, float* out) const;
-  bool reads_in_place(plane_strides from, int64_t row) const;
+  size_t rows_together() const;
+  bool has_lower(size_t i) const { return rows_.weights[i] != 0 && rows_.places[i] + 1 < rows_.in; }
+  const float* read_row(const std::byte* plane, plane_strides from, int64_t row, float* widened) const;
 
   axis_taps rows_, columns_;
   std::vector<tap_block> blocks_;        // the columns' taps, as kernels read them
   VELTDataType type_;
   bool copies_;
-  size_t inner_;                         // columns of the output in front of those at the last element
 };
 
 }  // namespace velt

@@ -17,7 +17,8 @@ inline lanes from_halves(__m128 low, __m128 high) {
 }
 
 // row[places[i]] and its right neighbour for eight places, each pair read at once.
-template <class Place> void load_neighbours(const float* row, const Place* places, lanes& left, lanes& right) {
+template <class Place>
+[[gnu::always_inline]] inline void load_neighbours(const float* row, const Place* places, lanes& left, lanes& right) {
   const auto pair = [&](int i) {
     const __m128 low = _mm_castsi128_ps(_mm_loadu_si64(row + places[i]));
     return _mm_loadh_pi(low, reinterpret_cast<const __m64*>(row + places[i + 1]));
@@ -27,40 +28,97 @@ template <class Place> void load_neighbours(const float* row, const Place* place
 }
 
 #ifdef __AVX512F__
-// Sixteen places that lie close, and their neighbours, come out of two registers.
-struct close_elements {
-  __m512 low, high;
-  __m512i places;
-  explicit close_elements(const float* row, const int32_t* at)
-      : low(_mm512_loadu_ps(row + at[0])), high(_mm512_loadu_ps(row + at[0] + 16)),
-        places(_mm512_sub_epi32(_mm512_load_si512(at), _mm512_set1_epi32(at[0]))) {
-    __builtin_prefetch(row + at[0] + 256);           // the rows that follow
+// How far sixteen places lie behind the first one. Elements that lie close come out of a few registers.
+__m512i distances(const int32_t* places) {
+  return _mm512_sub_epi32(_mm512_loadu_si512(places), _mm512_set1_epi32(places[0]));
+}
+template <size_t n> lane_pair pick_lanes(const __m512 (&x)[n], __m512i places) {
+  if constexpr (n == 1) {
+    return _mm512_permutexvar_ps(places, x[0]);
+  } else if constexpr (n == 2) {
+    return _mm512_permutex2var_ps(x[0], places, x[1]);
+  } else {
+    return _mm512_mask_mov_ps(_mm512_permutex2var_ps(x[0], places, x[1]),
+                              _mm512_test_epi32_mask(places, _mm512_set1_epi32(32)),
+                              _mm512_permutex2var_ps(x[2], places, x[3]));
   }
-  lane_pair behind(int n) const {
-    return _mm512_permutex2var_ps(low, _mm512_add_epi32(places, _mm512_set1_epi32(n)), high);
+}
+
+template <size_t n>
+void stretch_close(const float* const* rows, size_t count, int32_t length, const tap_block& taps, float* const* out,
+                   size_t i) {
+  const int32_t first = taps.places[0], there = length - first;
+  __mmask16 inside[n];
+  for (size_t k = 0; k < n; ++k)
+    inside[k] = static_cast<__mmask16>((1u << std::clamp(there - static_cast<int32_t>(16 * k), 0, 16)) - 1);
+  const __m512i left = distances(taps.places), right = _mm512_min_epi32(_mm512_add_epi32(left, _mm512_set1_epi32(1)),
+                                                                        _mm512_set1_epi32(there - 1));
+  const lane_pair weight = lane_pair::load(taps.weights), rest = lane_pair(1.0f) - weight;
+  for (size_t r = 0; r < count; ++r) {
+    const float* const row = rows[r] + first;
+    __builtin_prefetch(row + 256);                   // the rows that follow
+    __m512 x[n];
+    for (size_t k = 0; k < n; ++k) x[k] = _mm512_maskz_loadu_ps(inside[k], row + 16 * k);
+    (rest * pick_lanes(x, left) + weight * pick_lanes(x, right)).store(out[r] + i);
   }
-};
+}
 #endif
 
-void stretch(const float* row, const tap_block* taps, size_t n, float* out) {
-  const lanes one(1.0f);
+void stretch(const float* const* rows, size_t count, size_t length, const tap_block* taps, size_t n,
+             float* const* out) {
+  const auto last = static_cast<int32_t>(length - 1);
   for (size_t i = 0; i < n; i += 16, ++taps) {
     const auto& [places, weights] = *taps;
 #ifdef __AVX512F__
-    if (places[15] - places[0] < 31) {
-      const close_elements close(row, places);
-      const lane_pair weight = lane_pair::load(weights);
-      ((lane_pair(1.0f) - weight) * close.behind(0) + weight * close.behind(1)).store(out + i);
+    if (const int32_t span = places[15] - places[0]; span < 63) {
+      const auto stretch_block = span < 15 ? stretch_close<1> : span < 31 ? stretch_close<2> : stretch_close<4>;
+      stretch_block(rows, count, last + 1, *taps, out, i);
       continue;
     }
 #endif
     for (size_t k = 0; k < 16; k += 8) {
-      lanes left, right;
-      load_neighbours(row, places + k, left, right);
-      const lanes weight = lanes::load(weights + k);
-      ((one - weight) * left + weight * right).store(out + i + k);
+      const lanes weight = lanes::load(weights + k), rest = lanes(1.0f) - weight;
+      const auto join = [&](size_t r, lanes left, lanes right) {
+        (rest * left + weight * right).store(out[r] + i + k);
+      };
+      if (places[k + 7] < last) {
+        for (size_t r = 0; r < count; ++r) {
+          lanes left, right;
+          load_neighbours(rows[r], places + k, left, right);
+          join(r, left, right);
+        }
+        continue;
+      }
+      for (size_t r = 0; r < count; ++r) {
+        float left[8], right[8];
+        for (size_t j = 0; j < 8; ++j)
+          left[j] = rows[r][places[k + j]], right[j] = rows[r][std::min(places[k + j] + 1, last)];
+        join(r, lanes::load(left), lanes::load(right));
+      }
     }
   }
+}
+
+template <class T>
+void pick(const void* from, [[maybe_unused]] size_t length, const int32_t* places, size_t n, void* to) {
+  const T* const row = static_cast<const T*>(from);
+  T* const out = static_cast<T*>(to);
+  size_t i = 0;
+#ifdef __AVX512F__
+  for (; i < n && places[i + 15] - places[i] < 16; i += 16) {
+    const auto there = static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, length - size_t(places[i]))) - 1),
+               wanted = static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, n - i)) - 1);
+    const __m512i where = distances(places + i);
+    if constexpr (sizeof(T) == 4)
+      _mm512_mask_storeu_epi32(out + i, wanted,
+                               _mm512_permutexvar_epi32(where, _mm512_maskz_loadu_epi32(there, row + places[i])));
+    else
+      _mm256_mask_storeu_epi16(out + i, wanted,
+                               _mm256_permutexvar_epi16(_mm512_cvtepi32_epi16(where),
+                                                        _mm256_maskz_loadu_epi16(there, row + places[i])));
+  }
+#endif
+  for (; i < n; ++i) out[i] = row[places[i]];
 }
 
 // Sixteen shares, or -0, which changes no sum.
@@ -70,10 +128,14 @@ twice<lanes> load_shares(const float* outputs, const tap_block& taps) {
     return _mm_setr_ps(outputs[places[i]], outputs[places[i + 1]], outputs[places[i + 2]], outputs[places[i + 3]]);
   };
 #ifdef __AVX512F__
-  const lane_pair weight = lane_pair::load(weights),
-                  elements = places[15] - places[0] < 32
-                                 ? close_elements(outputs, places).behind(0)
-                                 : lane_pair(from_halves(four(0), four(4)), from_halves(four(8), four(12)));
+  const lane_pair weight = lane_pair::load(weights);
+  lane_pair elements;
+  if (places[15] - places[0] < 32) {
+    const float* const first = outputs + places[0];
+    elements = _mm512_permutex2var_ps(_mm512_loadu_ps(first), distances(places), _mm512_loadu_ps(first + 16));
+  } else {
+    elements = lane_pair(from_halves(four(0), four(4)), from_halves(four(8), four(12)));
+  }
   return _mm512_mask_mul_ps(_mm512_set1_ps(-0.0f), _mm512_cmp_ps_mask(weight.v, _mm512_setzero_ps(), _CMP_GE_OQ),
                             weight.v, elements.v);
 #else
@@ -293,6 +355,7 @@ constexpr sampling_kernels kernels = {
 }  // namespace
 
 extern const sampling_table sampling_kernels_of;
-const sampling_table sampling_kernels_of = {{kernels<f32>, kernels<f16>, kernels<b16>}, stretch, find_pixels};
+const sampling_table sampling_kernels_of = {{kernels<f32>, kernels<f16>, kernels<b16>}, stretch,
+                                           {pick<uint16_t>, pick<uint32_t>}, find_pixels};
 
 }  // namespace velt::VELT_ISA

@@ -81,8 +81,12 @@ struct sampling_kernels {
 };
 struct sampling_table {
   sampling_kernels types[3];             // fp32, fp16, bf16
-  // out[i] = (1 - weights[i]) * row[places[i]] + weights[i] * row[places[i] + 1]; places ascend.
-  void (*stretch)(const float* row, const tap_block* taps, size_t n, float* out);
+  // For some rows: out[i] = (1 - weights[i]) * row[places[i]] + weights[i] * row[places[i] + 1]. Places ascend, and the
+  // last of a row's `length` elements is its own neighbour. Whole blocks are written.
+  void (*stretch)(const float* const* rows, size_t count, size_t length, const tap_block* taps, size_t n,
+                  float* const* out);
+  // out[i] = row[places[i]] for elements of two and of four bytes; places ascend, and are there for whole blocks.
+  void (*pick[2])(const void* row, size_t length, const int32_t* places, size_t n, void* out);
   // Finds n places (xs[i], ys[i]), and fills up the last block. A NaN lies outside, and remains in the fraction.
   void (*find_pixels)(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels);
 };

@@ -1,5 +1,6 @@
 // Images resized by all threads, wherever that parts their planes, and with gaps between their rows.
 #include "kernels/sampling/resize.h"
+#include "tests/support/each_build.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -26,7 +27,33 @@ TEST(Resize, DoesNotDependOnThreads) {
   EXPECT_EQ(found.at("copied").values.back(), x.values.back());
 }
 
-// Packed rows are read where they are, others through a copy: the bits are the same.
+// Rows are read as far as they reach, by every build in its own way.
+TEST(Resize, IsTheSameInAllBuilds) {
+  constexpr size_t length = 100;
+  std::vector<float> row(length);
+  for (size_t i = 0; i < length; ++i) row[i] = 1 / static_cast<float>(i + 3);
+  for (const size_t to : {1u, 9u, 23u, 40u, 70u, 100u, 170u, 555u}) {
+    const axis_taps taps = linear_taps(corners::unaligned, length, int64_t(to));
+    std::vector<tap_block> blocks((to - 1) / 16 + 1);
+    for (size_t i = 0; i < 16 * blocks.size(); ++i)
+      blocks[i / 16].places[i % 16] = taps.places[i], blocks[i / 16].weights[i % 16] = taps.weights[i];
+    for (const sampling_table* build : each_build(sampling_kernels_of)) {
+      std::vector<float> stretched(16 * blocks.size()), picked(to);
+      const float* const from = row.data();
+      float* const out = stretched.data();
+      build->stretch(&from, 1, length, blocks.data(), to, &out);
+      build->pick[1](row.data(), length, taps.places.data(), to, picked.data());
+      for (size_t i = 0; i < to; ++i) {
+        const auto at = static_cast<size_t>(taps.places[i]);
+        const float weight = taps.weights[i];
+        ASSERT_EQ(stretched[i], (1 - weight) * row[at] + weight * row[std::min(at + 1, length - 1)]) << to << " " << i;
+        ASSERT_EQ(picked[i], row[at]);
+      }
+    }
+  }
+}
+
+// Packed rows and others have the same bits.
 TEST(Resize, DoesNotDependOnGaps) {
   constexpr size_t rows = 9, columns = 37;
   for (const size_t to : {20u, 37u, 74u, 111u, 700u})
