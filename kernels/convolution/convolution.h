@@ -69,7 +69,7 @@ struct convolution {
   const listed_weights* listed = nullptr;                // instead of `weights`, for a single group at steps of 1
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
-  const channel_normalization* behind = nullptr;       // of the results; for fp32 planes without gaps
+  const channel_normalization* behind = nullptr;       // of the results; for planes without gaps
   term_order order = term_order::row_column_channel;
   const place_order* places = nullptr;   // for `by_place`, where the output is a part of a larger one
   sum_start start = sum_start::zero;     // `by_place` begins with 0; `bias_by_channel` needs the second order

@@ -1,6 +1,7 @@
 // The ways to compute a convolution, with the same results. They throw std::bad_alloc without memory.
 #pragma once
 
+#include "foundation/element.h"
 #include "foundation/loop_nest.h"
 #include "kernels/convolution/gaps.h"
 
@@ -130,8 +131,9 @@ inline float last_value(const convolution& of, size_t channel) {
 
 // To be called for neighbouring results of a channel once they are in their place, by the thread that put them there.
 inline void finish_results(const convolution& of, size_t channel, void* first, size_t n) {
-  auto* const results = static_cast<float*>(first);
-  if (of.behind) of.behind->apply(channel, results, n, results - static_cast<const float*>(of.output.data));
+  if (!of.behind) return;
+  const ptrdiff_t bytes = static_cast<std::byte*>(first) - static_cast<std::byte*>(of.output.data);
+  of.behind->apply(channel, first, n, bytes / static_cast<ptrdiff_t>(element_bytes(of.output.type)));
 }
 
 // The first element that a piece of output sees. It may lie in front of the input.

@@ -36,6 +36,18 @@ void write_apart(const element_conversion& narrow, const float* line, size_t n, 
   }
 }
 
+// The same the other way. What lies between them is converted, too: so all are side by side.
+void read_apart(const element_conversion& widen, const std::byte* from, size_t n, size_t apart, float* line) {
+  constexpr size_t most = 512, largest_step = 4;
+  if (apart == 0 || apart > largest_step) return widen.tile(1, n, from, apart, line, n);
+  float wide[most];
+  for (size_t i = 0, count; i < n; i += count) {
+    count = std::min(n - i, most / apart);
+    widen.run((count - 1) * apart + 1, from + i * apart * widen.source_size(), wide);
+    for_this_processor(convolution_table).copy_rows({wide, 0, static_cast<ptrdiff_t>(apart), 1, count, line + i, 0});
+  }
+}
+
 }  // namespace
 
 void read_rows(const element_conversion& widen, const plane_rows& given, float* lines, size_t pitch) {
@@ -47,12 +59,9 @@ void read_rows(const element_conversion& widen, const plane_rows& given, float* 
   const auto* row = static_cast<const std::byte*>(from.data);
   const ptrdiff_t next = from.row * static_cast<ptrdiff_t>(widen.source_size());
   for (size_t i = 0; i < from.count; ++i, lines += pitch, row += next) {
-    if (from.column != 1) {
-      widen.tile(1, from.length, row, static_cast<size_t>(from.column), lines, from.length);
-      continue;
-    }
     for (size_t k = 0; k < from.length * widen.source_size(); k += 64) __builtin_prefetch(row + next + k);
-    widen.run(from.length, row, lines);
+    if (from.column == 1) widen.run(from.length, row, lines);
+    else read_apart(widen, row, from.length, static_cast<size_t>(from.column), lines);
   }
 }
 

@@ -269,13 +269,19 @@ void normalize_by(const normalization& how, const normalization_tensors& t, cons
   });
 }
 
-void channel_normalization::apply(size_t channel, float* x, size_t n, ptrdiff_t first) const {
+void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t first) const {
   const normalization_kernels& kernels = for_this_processor(normalizations);
+  const bool is_fp32 = type == VELTDataTypeFloat32;
+  const store_normalized store = is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16,
+                         bounded = is_fp32 ? kernels.bounded_fp32 : kernels.bounded_fp16_from_fp16;
   const float most = bound_of(activation);
-  const auto own = [&](const float* values) { return normalization_operand{values ? values + channel : nullptr}; };
-  (most > 0 ? kernels.bounded_fp32 : kernels.store_fp32)(
-      {x, x, own(mean), own(inverse), own(gamma), own(beta), {addend ? addend + first : nullptr, !addend}, 0, most}, n);
-  if (activation.function != 0 && most == 0) apply_bias_and_activation(VELTDataTypeFloat32, x, x, activation, n, 0);
+  const size_t size = element_bytes(type);
+  const auto own = [&](const void* values) {
+    return normalization_operand{moved(values, static_cast<ptrdiff_t>(channel), size)};
+  };
+  (most > 0 ? bounded : store)(
+      {x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend}, 0, most}, n);
+  if (activation.function != 0 && most == 0) apply_bias_and_activation(type, x, x, activation, n, 0);
 }
 
 }  // namespace velt

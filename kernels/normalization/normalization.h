@@ -35,15 +35,16 @@ void normalize(const normalization& how, const normalization_tensors& tensors, u
 void normalize_by(const normalization& how, const normalization_tensors& tensors, const view& mean,
                   const view& inverse);
 
-// The same for whoever computes an fp32 image piece by piece, and normalizes each while it is in the caches.
+// The same for whoever computes an image piece by piece, and normalizes each while it is in the caches.
 struct channel_normalization {
-  const float *mean = nullptr, *inverse = nullptr;     // of every channel
-  const float *gamma = nullptr, *beta = nullptr;       // the same; both may be missing
-  const float* addend = nullptr;                       // laid out like the image; or null
+  VELTDataType type = VELTDataTypeFloat32;             // of all elements: fp32 or fp16
+  const void *mean = nullptr, *inverse = nullptr;      // of every channel
+  const void *gamma = nullptr, *beta = nullptr;        // the same; both may be missing
+  const void* addend = nullptr;                        // laid out like the image; or null
   VELTActivation activation{};                         // of the sum; code 0: none
 
   // Neighbouring elements of a channel, in place; `first` is the place of the first one in the image.
-  void apply(size_t channel, float* x, size_t n, ptrdiff_t first) const;
+  void apply(size_t channel, void* x, size_t n, ptrdiff_t first) const;
 };
 
 }  // namespace velt

@@ -75,9 +75,8 @@ template <class E, class Bound> void store_all_channels(const normalized_channel
     const auto store_run = [&](const auto& addend) {
       using sixteen = twice<lanes>;
       size_t i = 0;
-      if constexpr (std::is_same_v<E, f32>)
-        for (; n - i >= 16; i += 16)
-          finish(load_blocks<sixteen>(x, i), load_blocks<sixteen>(addend, i)).store(out + i);
+      for (; n - i >= 16; i += 16)
+        store_blocks<E>(out + i, finish(load_blocks<sixteen>(x, i), load_blocks<sixteen>(addend, i)));
       each_block<E>(out + i, n - i, finish, from_element<run<E>>{x, i}, from_element{addend, i});
     };
     if (r.addend.is_fixed) {
@@ -102,8 +101,8 @@ bool is_channel(const normalized_run& r) {
 }
 
 template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
-  if constexpr (std::is_same_v<E, f32>)
-    if (is_channel(r)) return store_all_channels<f32>({r}, n, [](auto x) { return x; });
+  if constexpr (std::is_same_v<E, Statistic>)
+    if (is_channel(r)) return store_all_channels<E>({r}, n, [](auto x) { return x; });
   const auto finish = [](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
     const lanes value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
     return (rounding == normalization_rounding::each_step ? E::round(value) : value) + addend;
@@ -116,8 +115,8 @@ template <class E, class Statistic, normalization_rounding rounding> void store(
 
 template <class E, class Statistic> void store_bounded(const normalized_run& r, size_t n) {
   const auto bound = [least = r.least, most = r.most]<class V>(V x) { return min(max(x, V(least)), V(most)); };
-  if constexpr (std::is_same_v<E, f32>)
-    if (is_channel(r)) return store_all_channels<f32>({r}, n, bound);
+  if constexpr (std::is_same_v<E, Statistic>)
+    if (is_channel(r)) return store_all_channels<E>({r}, n, bound);
   const auto finish = [=](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
     return bound(scaled<E, normalization_rounding::normalized>((x - mean) * inverse, gamma, beta) + addend);
   };

@@ -52,8 +52,15 @@ template <class In> struct from_element {
 // The normalized value, scaled and shifted.
 template <class E, normalization_rounding rounding, class V> V scaled(V normal, V gamma, V beta) {
   if constexpr (!std::is_same_v<E, f32> && rounding != normalization_rounding::once) {
-    if constexpr (std::is_same_v<V, lanes>) normal = E::round(normal);
-    else normal = V(E::round(normal.lower()), E::round(normal.upper()));
+    if constexpr (std::is_same_v<V, lanes>) {
+      normal = E::round(normal);
+    } else if constexpr (requires { E::store_pair(nullptr, normal); }) {
+      typename E::type rounded[lanes_of<V>];               // which stay in a register
+      E::store_pair(rounded, normal);
+      normal = E::load_pair(rounded);
+    } else {
+      normal = V(E::round(normal.lower()), E::round(normal.upper()));
+    }
   }
   return normal * gamma + beta;
 }

@@ -67,7 +67,7 @@ void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool singl
 
 // What a convolution may do beside its own work. -1, without a message, where its kernel can't.
 struct convolution_neighbours {
-  const channel_normalization* behind = nullptr;       // of the results, where they are fp32 planes without gaps
+  const channel_normalization* behind = nullptr;       // of the results, where they are planes without gaps
   const image_planes* elements = nullptr;              // of the input, which has zeros between them:
   int64_t row_gap = 1, column_gap = 1;                 // so far apart they lie there
 

@@ -129,16 +129,15 @@ int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
 
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
   batch_norm_call norm(call, {});
-  if (!norm.load() || norm.how.type != VELTDataTypeFloat32) return std::nullopt;
+  if (!norm.load()) return std::nullopt;
   const auto& [x, out, gamma, beta, addend] = norm.tensors;
   const bool has_addend = addend.data && norm.how.activation.function == 0;
   if (x.data != out.data || !is_packed(x) || !is_packed(out) || (addend.data && !(has_addend && is_packed(addend))))
     return std::nullopt;
   for (const view* parameter : std::initializer_list<const view*>{&norm.mean, &norm.inverse, &gamma, &beta})
     if (parameter->data && x.size[1] > 1 && parameter->stride[1] != 1) return std::nullopt;
-  const auto floats = [](const view& v) { return static_cast<const float*>(v.data); };
-  return channel_normalization{floats(norm.mean), floats(norm.inverse), floats(gamma),
-                               floats(beta),      floats(addend),       norm.how.activation};
+  return channel_normalization{norm.how.type, norm.mean.data, norm.inverse.data,      gamma.data,
+                               beta.data,     addend.data,    norm.how.activation};
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {

@@ -23,7 +23,7 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // ov
 
 // Batch normalization, on several threads or one.
 constexpr bool is_batch_norm(uint32_t kernel) { return kernel == 0x900 || kernel == 0x90a; }
-// What it does to each channel, when it changes an fp32 image without gaps where it lies. `out` and `x` are the same.
+// What it does to each channel, when it changes an image without gaps where it lies. `out` and `x` are the same.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call);
 
 int execute_spatial_norm_op(const OpCall& call);

@@ -66,11 +66,15 @@ bool share_results(velt_graph_t graph, size_t first, size_t second) {
 
 // Trace marks want every operation by itself.
 TEST(JoinedConvolution, HasTheSameBitsAsItsOperations) {
-  for (const followed_layer& l : layers) {
-    SCOPED_TRACE(&l - layers);
-    text_model model(text_of(l));
+  for (size_t i = 0; i < 2 * std::size(layers); ++i) {
+    const followed_layer& l = layers[i / 2];
+    const bool is_half = i % 2;                  // then the input is converted first
+    SCOPED_TRACE((is_half ? "fp16 " : "fp32 ") + std::to_string(i / 2));
+    model_settings settings;
+    settings.downconvert_mode = is_half ? VELTDataTypeFloat16 : 0;
+    text_model model(text_of(l), settings);
     ASSERT_TRUE(model.ready()) << model.error;
-    EXPECT_TRUE(l.is_open || share_results(model.graph(), 1, 2)) << model.kernels();
+    EXPECT_TRUE(l.is_open || share_results(model.graph(), 1 + is_half, 2 + is_half)) << model.kernels();
     fp32_tensor x{{2, l.inputs, l.image[0], l.image[1]}, {}};
     std::mt19937 next(6);
     for (int64_t i = 0; i < 2 * l.inputs * l.image[0] * l.image[1]; ++i)
