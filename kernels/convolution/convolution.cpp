@@ -110,8 +110,10 @@ bool has_few_outputs(const convolution& of) {
   const size_t terms = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window),
                in_panels = round_up(of.outputs, panel_width) * height * width;
   // Measured: turning results that lie channel by channel takes as long as so many terms, and writing rows half of it.
-  if (finishes_rows(of))
-    return of.outputs * height * round_up(width, line_unit) * (terms + terms / 32 + 8) < in_panels * (terms + 16);
+  if (finishes_rows(of)) {
+    const size_t positions = joins_rows(of) ? height * width : height * round_up(width, line_unit);
+    return of.outputs * positions * (terms + terms / 32 + 8) < in_panels * (terms + 16);
+  }
   const size_t line = width + static_cast<size_t>((reach(of.columns) - 1) / of.columns.step),
                again = of.order == term_order::by_place ? of.outputs % 16 : 0,         // in their other order
                by_position = (of.outputs + again) * round_up(height * line, panel_width) * terms;

@@ -84,6 +84,11 @@ constexpr bool finishes_rows(const convolution& of) {
          of.order != term_order::by_place && !of.is_small;
 }
 
+// Whether all rows are then a single one, since their windows share nothing.
+constexpr bool joins_rows(const convolution& of) {
+  return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
+}
+
 // Where an image's channel lies. That of the input is null outside of the volume.
 inline const void* input_at(const convolution& of, size_t image, size_t channel, size_t y, size_t x) {
   if (!has_volumes(of)) return of.input.at(image, channel, y, x);

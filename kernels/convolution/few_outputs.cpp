@@ -49,21 +49,30 @@ class few_outputs {
   explicit few_outputs(const convolution& of)
       : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
     const auto height = static_cast<size_t>(of.rows.out);
-    width_ = static_cast<size_t>(of.columns.out);
-    columns_ = phased_axis(of.columns, width_);
+    set_width(static_cast<size_t>(of.columns.out));
     // Few images are cut so that all threads have some, and end together where one of them is held up.
     const size_t threads = threads_at_hand(thread_count_for(of.threads)),
                  wanted = pieces_of(finishes_rows_ && threads > 1 ? 4 * threads : threads, of.images * of.groups),
-                 least = pieces_of(least_work, each_ * of.outputs * columns_.length);
+                 column = each_ * of.outputs, least = pieces_of(least_work, column * columns_.length);
+    if (finishes_rows_ && wanted > height)
+      set_width(std::min(width_, std::max({least_line / 2, pieces_of(width_, pieces_of(wanted, height)),
+                                           pieces_of(least_work, column)})));
     band_ = rows_together(std::min(height, std::max(least, pieces_of(height, wanted))), columns_.length,
                           [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
-    for (; !of.is_small && strip() > most_staged && width_ > least_line; columns_ = phased_axis(of.columns, width_))
-      width_ = (width_ + 1) / 2;
+    while (!of.is_small && strip() > most_staged && width_ > least_line) set_width((width_ + 1) / 2);
     if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();         // which terms couldn't name
     if (!of.is_small && of.start != sum_start::bias_by_channel)
       together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
     list_terms(of.order, terms_);
     if (of.order == term_order::by_place) list_terms(term_order::channel_row_column, by_channel_);
+  }
+
+  void set_width(size_t width) {
+    width_ = width;
+    columns_ = phased_axis(of_.columns, width);
+    seen_ = columns_.length;
+    // Rows that begin with a line of the cache need fewer of them.
+    if (finishes_rows_ && !joins_rows(of_)) columns_.length = round_up(seen_, line_unit);
   }
 
   void list_terms(term_order order, std::vector<term>& terms) const {
@@ -90,10 +99,9 @@ class few_outputs {
     parallel_apply(pieces_of(pieces, together), pieces * work < 2 * least_work ? 1 : threads, [&](size_t i, size_t) {
       const size_t end = std::min(pieces, (i + 1) * together);
       for (size_t piece = i * together; piece < end; ++piece) {
-        const size_t plane = piece / across / bands, y = piece / across % bands * band_, x = piece % across * width_;
+        const size_t plane = piece / across / bands, y = piece / across % bands * band_;
         compute({plane / of_.groups, plane % of_.groups, {y, std::min(y + band_, height)},
-                 {x, std::min(x + width_, width)}},
-                piece == i * together || bands * across > 1 || has_volumes(of_));
+                 even_share(width, piece % across, across)});
       }
     });
   }
@@ -107,6 +115,7 @@ class few_outputs {
     const result_bounds bounds = bounds_of(of_.activation);
     const bool is_direct = narrow_.moves_bytes();
     const size_t width = piece.width(), together = is_direct ? piece.height() : waiting_rows();
+    const bool are_one = joins_rows(of_) && width == static_cast<size_t>(of_.columns.out);
     for (size_t panel = 0; panel < pieces_of(of_.outputs, panel_width); ++panel) {
       const float* const weights = panel_of(of_, piece.group, panel, memory);
       const size_t first = panel * panel_width, channel = piece.group * of_.outputs + first,
@@ -124,8 +133,8 @@ class few_outputs {
                            .terms = terms_.data(),
                            .count = each_,
                            .channels = channels,
-                           .rows = rows,
-                           .length = width,
+                           .rows = are_one ? 1 : rows,
+                           .length = are_one ? rows * width : width,
                            .to = is_direct ? static_cast<float*>(place(0)) : lines,
                            .plane = is_direct ? of_.output.channel : static_cast<ptrdiff_t>(together * width),
                            .row = is_direct ? of_.output.row : static_cast<ptrdiff_t>(width),
@@ -149,8 +158,7 @@ class few_outputs {
     size_t length, room;                 // of a line, and floats from one to the next
   };
 
-  // The strip of the piece before has its zeros where this one's are, unless `is_elsewhere`.
-  void compute(const result_piece& piece, bool is_elsewhere) const {
+  void compute(const result_piece& piece) const {
     const size_t length = (piece.height() - 1) * columns_.length + piece.width();
     constexpr size_t slack = panel_width;                // that is read and written behind the last position
     const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : 2 * together_,
@@ -158,7 +166,6 @@ class few_outputs {
                  behind = finishes_rows_ ? panel_floats(of_) + waiting : lines * room;
     float* const staged = static_cast<float*>(thread_memory((strip() + slack + behind) * sizeof(float)));
     float *const sums = staged + strip() + slack, *const others = sums + together_ * room;
-    if (is_elsewhere) std::fill_n(staged, strip(), 0.0f);
     stage(piece, staged);
     if (finishes_rows_) return add_rows(piece, staged, sums, sums + panel_floats(of_));
     for (size_t k = 0, n; k < of_.outputs; k += n) {
@@ -240,7 +247,6 @@ class few_outputs {
       }
   }
 
-  // Zeros around the input are there already.
   void stage(const result_piece& piece, float* to) const {
     const auto step_y = static_cast<size_t>(of_.rows.step), step_x = static_cast<size_t>(of_.columns.step);
     const seen_input y = see_input(of_.rows, piece.rows.begin, rows_.length * step_y),
@@ -250,16 +256,29 @@ class few_outputs {
         for (size_t column = 0; column < columns_.phases; ++column, to += rows_.length * columns_.length) {
           const range down = elements_of_phase(y.real, row, step_y, rows_.length),
                       across = elements_of_phase(x.real, column, step_x, columns_.length);
-          if (down.begin == down.end || across.begin == across.end) continue;
-          const void* const from = input_at(of_, piece.image, piece.group * of_.inputs + c,
-                                            y.begin + down.begin * step_y + row - y.real.begin,
-                                            x.begin + across.begin * step_x + column - x.real.begin);
+          const bool is_inside = down.begin < down.end && across.begin < across.end;
+          const void* const from =
+              is_inside ? input_at(of_, piece.image, piece.group * of_.inputs + c,
+                                   y.begin + down.begin * step_y + row - y.real.begin,
+                                   x.begin + across.begin * step_x + column - x.real.begin)
+                        : nullptr;
+          clear_around(from ? down : range{0, 0}, across, to);
           if (!from) continue;
           read_rows(widen_,
                     {const_cast<void*>(from), of_.input.row * of_.rows.step, of_.input.column * of_.columns.step,
                      down.end - down.begin, across.end - across.begin},
                     to + down.begin * columns_.length + across.begin, columns_.length);
         }
+  }
+
+  // What lies outside of the input, in the lines of a phase.
+  void clear_around(range down, range across, float* lines) const {
+    const size_t line = columns_.length;
+    std::fill_n(lines, down.begin * line, 0.0f);
+    std::fill(lines + down.end * line, lines + rows_.length * line, 0.0f);
+    for (const range columns : {range{0, across.begin}, range{across.end, seen_}})
+      for (size_t x = columns.begin; x < columns.end; ++x)
+        for (size_t y = down.begin; y < down.end; ++y) lines[y * line + x] = 0;
   }
 
   // Which of the elements phase, phase + step, ... lie in `real`.
@@ -276,6 +295,7 @@ class few_outputs {
   phased_axis rows_, columns_;
   const bool finishes_rows_ = finishes_rows(of_);
   const size_t each_ = of_.inputs * static_cast<size_t>(of_.rows.window * of_.columns.window);        // terms of a sum
+  size_t seen_ = 1;                      // of a staged line
   size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
   size_t together_ = 1;                  // and output channels
   std::vector<term> by_channel_;         // for orders that depend on the place

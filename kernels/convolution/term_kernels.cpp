@@ -7,10 +7,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <utility>
 
 namespace velt::VELT_ISA {
 namespace {
+
 
 template <class Rows, size_t Columns> struct listed_factors {
   const float* wide;
@@ -92,9 +94,11 @@ constexpr size_t most_blocks = 4;
 constexpr size_t most_blocks = 2;
 #endif
 
+using line_block = twice<lanes>;
+static_assert(lanes_of<line_block> == line_unit);
+
 template <size_t Blocks> void add_blocks(const line_sums& g, size_t first) {
-  using block = twice<lanes>;
-  static_assert(lanes_of<block> == line_unit);
+  using block = line_block;
   block sums[Blocks];
   for (size_t i = 0; i < Blocks; ++i) sums[i] = block(g.start);
   if (g.count == 0) __builtin_unreachable();
@@ -117,72 +121,75 @@ void add_lines(const line_sums& g) {
   add_rest(g, first, (g.length - first + line_unit - 1) / line_unit, std::make_index_sequence<most_blocks>{});
 }
 
-// A tile holds neighbours of two rows, or of two places in a row: so rows of any length fill it.
-#if defined(__AVX512F__) || defined(__AVX__)
-using row_part = tile_rows::part;
-inline tile_rows load_parts(const float* a, const float* b) { return {row_part::load(a), row_part::load(b)}; }
-inline void store_parts(tile_rows x, float* a, float* b) { x.a.store(a), x.b.store(b); }
+// A tile holds neighbours at a few places of the rows, which may be in different ones: so rows of any length fill it.
+#ifdef __AVX512F__
+using row_part = lane_pair;
+constexpr size_t row_parts = 3, row_channels = 8;
+#elif defined(__AVX__)
+using row_part = lanes;
+constexpr size_t row_parts = 2, row_channels = 6;
 #else
 using row_part = lanes;
-inline tile_rows load_parts(const float* a, const float*) { return lanes::load(a); }
-inline void store_parts(tile_rows x, float* a, float*) { x.store(a); }
+constexpr size_t row_parts = 1, row_channels = 6;
 #endif
-constexpr size_t row_parts = lanes_of<tile_rows> / lanes_of<row_part>;
 
 struct row_places {
-  const float* lines[2];
-  float* to[2];
-};
-
-struct row_factors {
-  const float *a, *b, *weights;
-  const term* at;
-
-  tile_rows rows() const { return load_parts(a + at->wide, b + at->wide); }
-  float one(size_t n) const { return weights[at->one + static_cast<ptrdiff_t>(n)]; }
-  void next() { ++at; }
+  const float* lines[row_parts];
+  float* to[row_parts];
 };
 
 template <size_t Channels>
 [[gnu::noinline]] void add_row_tile(const row_results& g, const row_places& places, size_t first) {
-  const ptrdiff_t plane = g.plane;
-  float *a = places.to[0] + static_cast<ptrdiff_t>(first) * plane, *b = a + (places.to[1] - places.to[0]);
-#pragma GCC unroll 12
-  for (size_t n = 0; n < Channels; ++n) {                // which the processor doesn't foresee
-    __builtin_prefetch(a + static_cast<ptrdiff_t>(n) * plane, 1);
-    __builtin_prefetch(b + static_cast<ptrdiff_t>(n) * plane, 1);
-  }
-  tile_rows sums[Channels];
-  for (tile_rows& sum : sums) sum = tile_rows(0.0f);
-  add_products(sums, g.count, row_factors{places.lines[0], places.lines[1], g.weights + first, g.terms});
-  const float* const bias = g.bias + first;
-  const auto store = [&](auto finish) {
-#pragma GCC unroll 12
-    for (size_t n = 0; n < Channels; ++n, a += plane, b += plane)
-      store_parts(finish(sums[n] + tile_rows(bias[n])), a, b);
+  row_part sums[Channels][row_parts];
+  const float* const weights = g.weights + first;
+  const auto for_each_product = [&](const term& at, auto&& take) {
+    row_part rows[row_parts];
+    for (size_t p = 0; p < row_parts; ++p) rows[p] = row_part::load(places.lines[p] + at.wide);
+#pragma GCC unroll 8
+    for (size_t n = 0; n < Channels; ++n) {
+      const row_part one(weights[at.one + static_cast<ptrdiff_t>(n)]);
+      for (size_t p = 0; p < row_parts; ++p) take(sums[n][p], rows[p] * one);
+    }
   };
-  const tile_rows zero(0.0f), most(g.most);
-  if (g.is_rectified) store([&](tile_rows x) { return min(max(x, zero), most); });
-  else store([](tile_rows x) { return x; });
+  // A sum that begins with its first product instead of 0 is the same, unless it is -0: then a bias of 0 mends it.
+  for_each_product(g.terms[0], [](row_part& sum, row_part product) { sum = product; });
+#pragma GCC unroll 2
+  for (size_t t = 1; t < g.count; ++t)
+    for_each_product(g.terms[t], [](row_part& sum, row_part product) { sum = sum + product; });
+  const auto store = [&](auto finish) {
+    ptrdiff_t plane = static_cast<ptrdiff_t>(first) * g.plane;
+#pragma GCC unroll 8
+    for (size_t n = 0; n < Channels; ++n, plane += g.plane) {
+      const row_part bias(g.bias[first + n] + 0.0f);
+      for (size_t p = 0; p < row_parts; ++p) finish(sums[n][p] + bias).store(places.to[p] + plane);
+    }
+  };
+  const row_part zero(0.0f), most(g.most);
+  if (!g.is_rectified) store([](row_part x) { return x; });
+  else if (g.most == std::numeric_limits<float>::infinity()) store([&](row_part x) { return max(x, zero); });
+  else store([&](row_part x) { return min(max(x, zero), most); });
 }
 
+// A few channels along all rows, and then the next ones: so the processor foresees where results go.
 void add_rows(const row_results& g) {
   constexpr size_t width = lanes_of<row_part>;
-  size_t x = 0, y = 0;
-  const auto next = [&](row_places& places, size_t part) {
-    const size_t at = std::min(x, g.length - width);     // the last part of a row overlaps the one before
-    places.lines[part] = g.lines + y * g.line + at;
-    places.to[part] = g.to + static_cast<ptrdiff_t>(y) * g.row + static_cast<ptrdiff_t>(at);
-    x += width;
-    if (x >= g.length) x = 0, ++y;
-  };
-  while (y < g.rows) {
-    row_places places;
-    next(places, 0);
-    places.lines[1] = places.lines[0], places.to[1] = places.to[0];
-    if (row_parts == 2 && y < g.rows) next(places, 1);
-    by_tiles(g.channels, [&](auto channels, size_t first) { add_row_tile<channels>(g, places, first); });
-  }
+  by_tiles<row_channels>(g.channels, [&](auto channels, size_t first) {
+    for (size_t x = 0, y = 0; y < g.rows;) {
+      row_places places;
+      for (size_t part = 0; part < row_parts; ++part) {
+        if (y == g.rows) {                                 // the last tile has less to do
+          places.lines[part] = places.lines[0], places.to[part] = places.to[0];
+          continue;
+        }
+        const size_t at = std::min(x, g.length - width);   // the last part of a row overlaps the one before
+        places.lines[part] = g.lines + y * g.line + at;
+        places.to[part] = g.to + static_cast<ptrdiff_t>(y) * g.row + static_cast<ptrdiff_t>(at);
+        x += width;
+        if (x >= g.length) x = 0, ++y;
+      }
+      add_row_tile<channels>(g, places, first);
+    }
+  });
 }
 
 #ifdef __AVX512F__
@@ -266,12 +273,34 @@ void copy_row(const float* from, size_t n, float* to) {
   else for (size_t i = 0; i < n; ++i) to[i] = from[i];
 }
 
+// The first of every `Step` neighbours, or the last.
+template <size_t Step, bool IsLast> line_block load_apart(const float* from) {
+  if constexpr (Step == 1) return line_block::load(from);
+  else {
+    line_block first, last;
+    part(load_apart<Step / 2, IsLast>(from), load_apart<Step / 2, IsLast>(from + Step * line_unit / 2), first, last);
+    return IsLast ? last : first;
+  }
+}
+
+// Nothing is read in front of the first element, nor behind the last one.
+template <size_t Step> void copy_apart(const float* from, size_t n, float* to) {
+  if (n <= line_unit) {
+    for (size_t i = 0; i < n; ++i) to[i] = from[i * Step];
+    return;
+  }
+  for (size_t i = 0; i + line_unit < n; i += line_unit) load_apart<Step, false>(from + i * Step).store(to + i);
+  const size_t rest = n - line_unit;
+  load_apart<Step, true>(from + rest * Step - (Step - 1)).store(to + rest);
+}
+
 void copy_rows(const row_copies& g) {
   const float* from = g.from;
   float* to = g.to;
   for (size_t r = 0; r < g.rows; ++r, from += g.row, to += g.to_row) {
     if (g.column == 1) copy_row(from, g.length, to);
-    else if (g.column == 2) for (size_t i = 0; i < g.length; ++i) to[i] = from[2 * i];
+    else if (g.column == 2) copy_apart<2>(from, g.length, to);
+    else if (g.column == 4) copy_apart<4>(from, g.length, to);
     else for (size_t i = 0; i < g.length; ++i) to[i] = from[static_cast<ptrdiff_t>(i) * g.column];
   }
 }
