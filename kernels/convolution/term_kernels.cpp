@@ -170,26 +170,27 @@ template <size_t Channels>
   else store([&](row_part x) { return min(max(x, zero), most); });
 }
 
-// A few channels along all rows, and then the next ones: so the processor foresees where results go.
+// A few channels at many places, and then the next ones: so the processor foresees where results go.
 void add_rows(const row_results& g) {
-  constexpr size_t width = lanes_of<row_part>;
-  by_tiles<row_channels>(g.channels, [&](auto channels, size_t first) {
-    for (size_t x = 0, y = 0; y < g.rows;) {
-      row_places places;
+  constexpr size_t width = lanes_of<row_part>, most = 64;
+  row_places places[most];
+  for (size_t x = 0, y = 0, count; y < g.rows;) {
+    for (count = 0; count < most && y < g.rows; ++count)
       for (size_t part = 0; part < row_parts; ++part) {
         if (y == g.rows) {                                 // the last tile has less to do
-          places.lines[part] = places.lines[0], places.to[part] = places.to[0];
+          places[count].lines[part] = places[count].lines[0], places[count].to[part] = places[count].to[0];
           continue;
         }
         const size_t at = std::min(x, g.length - width);   // the last part of a row overlaps the one before
-        places.lines[part] = g.lines + y * g.line + at;
-        places.to[part] = g.to + static_cast<ptrdiff_t>(y) * g.row + static_cast<ptrdiff_t>(at);
+        places[count].lines[part] = g.lines + y * g.line + at;
+        places[count].to[part] = g.to + static_cast<ptrdiff_t>(y) * g.row + static_cast<ptrdiff_t>(at);
         x += width;
         if (x >= g.length) x = 0, ++y;
       }
-      add_row_tile<channels>(g, places, first);
-    }
-  });
+    by_tiles<row_channels>(g.channels, [&](auto channels, size_t first) {
+      for (size_t i = 0; i < count; ++i) add_row_tile<channels>(g, places[i], first);
+    });
+  }
 }
 
 #ifdef __AVX512F__

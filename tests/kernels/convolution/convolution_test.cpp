@@ -156,6 +156,7 @@ template <class T> struct layer {
                             i, k, static_cast<size_t>(oy), static_cast<size_t>(ox), static_cast<size_t>(oz)))),
                         expected(i, k, oz, oy, ox))
                   << i << " " << k << " " << oz << " " << oy << " " << ox;
+    if (of.output.row == of.columns.out) return;
     for (size_t gap = static_cast<size_t>(of.columns.out); gap < y.size(); gap += static_cast<size_t>(out_plane))
       ASSERT_EQ(to_float(y[gap]), 0);
   }
@@ -295,11 +296,25 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
   layer<float> layers[] = {{1, 3, 33, padded(2, 1), padded(700, 3, 2), 1},
                            {1, 520, 70, padded(5, 3), padded(5, 3), 9},
                            {1, 64, 64, padded(14, 1), padded(14, 1), 2},
-                           {1, 3, 2, padded(2, 1), padded(90000, 3), 1}};
+                           {1, 3, 2, padded(2, 1), padded(90000, 3), 1},
+                           {1, 2, 40, padded(2, 1), padded(5000, 3), 1},
+                           {1, 3, 40, {96, 24, 4, 4, 1, 0}, {90, 22, 4, 4, 1, 0}, 1}};
+  layers[5].of.output.row = 22;                          // patches, whose rows follow each other
   for (layer<float>& each : layers) {
     ASSERT_EQ(convolve(each.of), 0);
     ASSERT_NO_FATAL_FAILURE(each.check());
   }
+}
+
+TEST(Convolution, ZerosHaveNoSign) {
+  layer<float> each(1, 1, 8, {5, 3, 3, 1, 1, 0}, {20, 18, 3, 1, 1, 0}, 1);
+  std::ranges::fill(each.x, 0.0f);
+  std::ranges::fill(each.w, -1.0f);
+  std::ranges::fill(each.bias, -0.0f);
+  each.use_panels(false);
+  each.of.activation.function = VELTActivationFunctionIdentity;
+  ASSERT_EQ(convolve(each.of), 0);
+  for (const float result : each.y) ASSERT_FALSE(std::signbit(result));
 }
 
 // Positions or output channels fill the lanes; the last positions of a line are fewer than these; images are read where
