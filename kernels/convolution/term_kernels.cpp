@@ -13,7 +13,6 @@
 namespace velt::VELT_ISA {
 namespace {
 
-
 template <class Rows, size_t Columns> struct listed_factors {
   const float* wide;
   const float* columns[Columns];
