@@ -138,7 +138,7 @@ struct row_places {
 };
 
 template <size_t Channels>
-[[gnu::noinline]] void add_row_tile(const row_results& g, const row_places& places, size_t first) {
+inline void add_row_tile(const row_results& g, const row_places& places, size_t first) {
   row_part sums[Channels][row_parts];
   const float* const weights = g.weights + first;
   const auto for_each_product = [&](const term& at, auto&& take) {
