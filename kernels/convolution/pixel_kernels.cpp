@@ -12,7 +12,7 @@ template <bool ByLanes> struct pixel_factors {
   size_t apart;
 
   tile_rows rows() const {
-    const term& ahead = at[terms_read_ahead];
+    const term& ahead = at[pixels_read_ahead];
     fetch_rows<tile_rows>(wide + ahead.wide);
     __builtin_prefetch(ones + ahead.one);
     return tile_rows::load(wide + at->wide);

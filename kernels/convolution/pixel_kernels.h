@@ -7,6 +7,8 @@
 
 namespace velt {
 
+inline constexpr size_t pixels_read_ahead = 8;          // chains are short: further ahead would miss more of each
+
 // What becomes of a chain, for all columns at once. Sums stand in tiles of [columns][panel_width].
 struct pixel_chain {
   int32_t wide, one;            // floats from the two bases to its first pixel,
@@ -21,7 +23,7 @@ struct pixel_sums {
   const float* wide;            // panel_width channels of a pixel at wide + term.wide
   const float* one;             // `columns` channels of a pixel at one + term.one
   size_t columns;
-  const term* terms;            // terms_read_ahead more can be read
+  const term* terms;            // pixels_read_ahead more can be read
   const pixel_chain* chains;
   size_t count;                 // of chains
   float* sums;

@@ -100,7 +100,7 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
   const size_t rows = order == gradient_order::large;
   const term step = factors_at(rows * outputs.row_step(),
                                rows * static_cast<size_t>(shape_.rows.step) * inputs.row_step());
-  for (size_t i = 0, last = terms_.size() - 1; i < terms_read_ahead; ++i) {
+  for (size_t i = 0, last = terms_.size() - 1; i < pixels_read_ahead; ++i) {
     const term next = terms_[std::min(first + i, last)];
     terms_.push_back({next.wide + step.wide, next.one + step.one});
   }

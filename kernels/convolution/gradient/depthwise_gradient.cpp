@@ -96,7 +96,7 @@ class depthwise_sums {
                            static_cast<int16_t>(tile), static_cast<uint16_t>(tile), 0});
       }
     }
-    if (!terms_.empty()) terms_.insert(terms_.end(), terms_read_ahead, term(terms_.back()));
+    if (!terms_.empty()) terms_.insert(terms_.end(), pixels_read_ahead, term(terms_.back()));
   }
 
   // Which part of the sums a row adds to, in those of a row of the window; `parts` where they don't meet. Rows are
@@ -153,7 +153,7 @@ class depthwise_sums {
                 corner_terms.push_back(next);
               }
             chains[i].count = static_cast<uint32_t>(corner_terms.size());
-            corner_terms.insert(corner_terms.end(), terms_read_ahead, term(corner_terms.back()));
+            corner_terms.insert(corner_terms.end(), pixels_read_ahead, term(corner_terms.back()));
             continue;
           }
           chains[i].start = no_tile;
