@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <new>
+#include <utility>
 
 namespace velt::platform {
 namespace {
@@ -36,20 +37,56 @@ void* map_memory(size_t size, bool all_of_it) {
 
 void unmap_memory(void* memory, size_t size) { munmap(memory, size); }
 
+namespace {
+
+constexpr size_t page = 4096, least_kept = size_t{1} << 16, most_kept = size_t{1} << 24;
+
+// The heap returns what lies free at its end to the system, and the next call would wait for every page again.
+class kept_floats {
+ public:
+  ~kept_floats() {
+    for (block& b : blocks_) ::operator delete(b.memory, line);
+  }
+  // At least so many bytes, and how many; null where none fits.
+  void* take(size_t& size) {
+    for (block& b : blocks_) {
+      if (b.size < size || b.size / 4 > size) continue;
+      size = std::exchange(b.size, 0);
+      return std::exchange(b.memory, nullptr);
+    }
+    return nullptr;
+  }
+  void keep(void* memory, size_t size) {
+    std::swap(blocks_[0], blocks_[1]);
+    ::operator delete(std::exchange(blocks_[0], {memory, size}).memory, line);
+  }
+
+ private:
+  struct block {
+    void* memory = nullptr;
+    size_t size = 0;
+  } blocks_[2];
+};
+thread_local kept_floats kept;
+
+bool is_kept(size_t size) { return size >= least_kept && size <= most_kept; }
+
+}  // namespace
+
 void floats_release::operator()(float* memory) const {
-  if (mapped) unmap_memory(memory, mapped);
+  if (size > most_kept) unmap_memory(memory, size);
+  else if (is_kept(size)) kept.keep(memory, size);
   else ::operator delete(memory, line);
 }
 
 call_floats allocate_floats(size_t count) {
-  constexpr size_t page = 4096, most = PTRDIFF_MAX / sizeof(float) - page, kept_by_heap = size_t{32} << 20;
+  constexpr size_t most = PTRDIFF_MAX / sizeof(float) - page;
   if (count > most) throw std::bad_alloc();
-  if (count * sizeof(float) < kept_by_heap)
-    return call_floats(static_cast<float*>(::operator new(count * sizeof(float), line)));
-  const size_t size = (count * sizeof(float) + page - 1) & ~(page - 1);
-  auto* const memory = static_cast<float*>(map_memory(size, true));
-  if (!memory) throw std::bad_alloc();
-  return {memory, floats_release{size}};
+  size_t size = (count * sizeof(float) + page - 1) & ~(page - 1);
+  void* memory = size > most_kept ? map_memory(size, true) : is_kept(size) ? kept.take(size) : nullptr;
+  if (!memory && size > most_kept) throw std::bad_alloc();
+  if (!memory) memory = ::operator new(size, line);
+  return {static_cast<float*>(memory), floats_release{size}};
 }
 
 }  // namespace velt::platform

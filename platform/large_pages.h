@@ -14,11 +14,11 @@ inline constexpr size_t large_page = size_t{2} << 20;
 void* map_memory(size_t size, bool all_of_it);
 void unmap_memory(void* memory, size_t size);
 
-// What a call fills with floats and gives up when it ends. The heap keeps some megabytes for the next call; what it
-// would return to the system each time comes in large pages instead. At a multiple of 64 bytes, so that no register is
-// read from two lines of the cache; not zeroed. Throws std::bad_alloc.
+// What a call fills with floats and gives up when it ends. Up to some megabytes each thread keeps the last two for its
+// next call; what is larger comes in large pages. At a multiple of 64 bytes, so that no register is read from two lines
+// of the cache; not zeroed. Throws std::bad_alloc.
 struct floats_release {
-  size_t mapped = 0;                           // bytes; 0 when they are the heap's
+  size_t size = 0;                             // in bytes
   void operator()(float* memory) const;
 };
 using call_floats = std::unique_ptr<float[], floats_release>;
