@@ -6,6 +6,7 @@
 #include "foundation/legacy.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/gemm/matrix.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/layer.h"
@@ -144,6 +145,13 @@ convolution convolution_of(const convolution_filter& filter, size_t images) {
           .threads = thread_count_of(filter.parameters)};
 }
 
+size_t planes_together(const VELTNDArrayDescriptor& image) {
+  constexpr size_t usual = size_t{1} << 13;            // elements
+  const size_t plane = image.size[0] * image.size[1];
+  const bool is_run = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane;
+  return is_run && plane ? std::clamp<size_t>(usual / plane, 1, std::max<size_t>(1, image.size[2])) : 1;
+}
+
 packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                         size_t threads) {
   const size_t width = image.size[0], height = image.size[1], channels = image.size[2], plane = width * height;
@@ -154,10 +162,12 @@ packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, si
                                  {.source = {image.data_scale, image.data_bias}});
   const image_planes planes = planes_of(image, data, batch_stride);
   platform::call_floats copy = platform::allocate_floats(images * channels * plane);
-  parallel_apply(images * channels, threads, [&](size_t i, size_t) {
-    float* to = copy.get() + i * plane;
-    const auto from = [&](size_t y) { return planes.at(i / channels, i % channels, y, 0); };
-    if (image.stride[0] == 1 && image.stride[1] == width) return widen.run(plane, from(0), to);
+  const size_t together = planes_together(image), runs = pieces_of(channels, together);
+  parallel_apply(images * runs, threads, [&](size_t i, size_t) {
+    const size_t channel = i % runs * together, count = std::min(together, channels - channel);
+    float* to = copy.get() + (i / runs * channels + channel) * plane;
+    const auto from = [&](size_t y) { return planes.at(i / runs, channel, y, 0); };
+    if (image.stride[0] == 1 && image.stride[1] == width) return widen.run(count * plane, from(0), to);
     for (size_t y = 0; y < height; ++y, to += width) {
       if (image.stride[0] == 1) widen.run(width, from(y), to);
       else widen.tile(1, width, from(y), image.stride[0], to, width);

@@ -83,6 +83,9 @@ layer_constants constants_of(const convolution_filter& filter);
 // memory, after a message.
 bool own_constants(convolution_filter& filter, const filter_parameters* parameters);
 
+// So many neighbouring channels of an image lie in one run that are worth a call; else 1, whose rows may lie apart.
+size_t planes_together(const VELTNDArrayDescriptor& image);
+
 packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                         size_t threads);
 

@@ -5,6 +5,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/spread_convolution.h"
 #include "kernels/fully_connected/fully_connected.h"
+#include "kernels/gemm/matrix.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "platform/parallel.h"
@@ -43,12 +44,19 @@ class result_images {
     if (is_late(activation_) && activate()) return -1;
     if (!memory_) return 0;
     const image_planes from = planes(), to = planes_of(image_, call_.out, call_.out_stride);
-    const size_t width = image_.size[0], each = to.column == 1 ? width : 1;
-    for_each_plane([&](size_t b, size_t c) {
-      for (size_t y = 0; y < image_.size[1]; ++y)
-        for (size_t x = 0; x < width; x += each)
-          convert_values(each, VELTDataTypeFloat32, from.at(b, c, y, x), {}, image_.data_type, to.at(b, c, y, x),
-                         {image_.data_scale, image_.data_bias});
+    const size_t width = image_.size[0], height = image_.size[1], channels = image_.size[2],
+                 together = planes_together(image_), runs = pieces_of(channels, together);
+    const bool is_run = image_.stride[0] == 1 && image_.stride[1] == width;
+    parallel_apply(call_.batch_size * runs, thread_count_of(parameters_), [&](size_t i, size_t) {
+      const size_t image = i / runs, channel = i % runs * together;
+      const auto write = [&](size_t n, size_t y, size_t x) {
+        convert_values(n, VELTDataTypeFloat32, from.at(image, channel, y, x), {}, image_.data_type,
+                       to.at(image, channel, y, x), {image_.data_scale, image_.data_bias});
+      };
+      if (is_run) return write(std::min(together, channels - channel) * height * width, 0, 0);
+      const size_t each = to.column == 1 ? width : 1;
+      for (size_t y = 0; y < height; ++y)
+        for (size_t x = 0; x < width; x += each) write(each, y, x);
     });
     return 0;
   }
