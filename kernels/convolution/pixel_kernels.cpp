@@ -57,8 +57,66 @@ template <bool ByLanes> void add(const pixel_sums& g) {
     });
 }
 
+// As many channels at a time as leave room for the sums of a whole window.
+#ifdef __AVX512F__
+using channels = lane_pair;
+constexpr size_t most_window_rows = 5;
+#elif defined(__AVX__)
+using channels = lanes;
+constexpr size_t most_window_rows = 2;
+#else
+using channels = lanes;
+constexpr size_t most_window_rows = 1;
+#endif
+constexpr size_t most_window_columns = 5;
+
+template <size_t Rows, size_t Columns>
+[[gnu::noinline]] void add_window_tile(const window_sums& g, size_t row, size_t column) {
+  const window_sums at = g;                            // what is written can't be a part of it
+  if (at.count == 0) __builtin_unreachable();
+  for (size_t lane = 0; lane < panel_width; lane += lanes_of<channels>) {
+    const float *slopes = at.slopes + lane, *const elements = at.images + row * at.line + lane;
+    float* const all = at.sums + row * panel_width + lane;
+    const window_tap* taps = at.taps + column;
+    for (size_t x = 0; x < at.outputs; ++x, taps += at.columns, slopes += panel_width) {
+      const float *slope = slopes, *images[Columns];
+      float* to[Columns];
+      channels sums[Rows * Columns];
+#pragma GCC unroll 5
+      for (size_t c = 0; c < Columns; ++c) {
+        images[c] = elements + taps[c].image, to[c] = all + taps[c].sum;
+#pragma GCC unroll 5
+        for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c] = channels::load(to[c] + r * panel_width);
+      }
+      for (size_t i = 0; i < at.count; ++i, slope += at.next_slope) {
+        const channels factor = channels::load(slope);
+#pragma GCC unroll 5
+        for (size_t c = 0; c < Columns; ++c) {
+          const float* image = images[c];
+          images[c] += at.next_image;
+#pragma GCC unroll 5
+          for (size_t r = 0; r < Rows; ++r, image += at.line)
+            sums[r * Columns + c] = sums[r * Columns + c] + factor * channels::load(image);
+        }
+      }
+#pragma GCC unroll 5
+      for (size_t c = 0; c < Columns; ++c)
+#pragma GCC unroll 5
+        for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c].store(to[c] + r * panel_width);
+    }
+  }
+}
+
+void add_windows(const window_sums& g) {
+  by_tiles<most_window_rows>(g.rows, [&](auto rows, size_t row) {
+    by_tiles<most_window_columns>(g.columns, [&](auto columns, size_t column) {
+      add_window_tile<rows, columns>(g, row, column);
+    });
+  });
+}
+
 }  // namespace
 
-constinit const pixel_kernels pixel_table = {add<false>, add<true>};
+constinit const pixel_kernels pixel_table = {add<false>, add<true>, add_windows};
 
 }  // namespace velt::VELT_ISA

@@ -31,7 +31,24 @@ struct pixel_sums {
   size_t tile = 0;              // floats from one tile to the next, where there are more than its columns take
 };
 
-struct pixel_kernels { void (*add)(const pixel_sums&), (*add_by_lanes)(const pixel_sums&); };
+// What a column of a window sees, and the sum it adds to: floats from the row's first ones.
+struct window_tap { int32_t image, sum; };
+
+// The windows of some outputs in a row: sum += slope * element for each row and column of the window and each image,
+// panel_width channels at a time.
+struct window_sums {
+  const float *slopes, *images;          // an output's slopes, and a position's elements, follow those before
+  float* sums;                           // those of the window's rows follow each other
+  const window_tap* taps;                // [output][column]
+  size_t outputs, rows, columns;
+  size_t count;                          // of images
+  size_t line, next_slope, next_image;   // floats from one row of the window, and from one image, to the next
+};
+
+struct pixel_kernels {
+  void (*add)(const pixel_sums&), (*add_by_lanes)(const pixel_sums&);
+  void (*add_windows)(const window_sums&);
+};
 
 namespace sse { extern const pixel_kernels pixel_table; }
 namespace avx { extern const pixel_kernels pixel_table; }

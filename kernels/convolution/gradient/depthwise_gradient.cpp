@@ -24,9 +24,10 @@ class depthwise_sums {
       : of_(of), groups_(groups), columns_(columns), order_(plan_gradient(of.shape).front().order),
         strips_(strips_of(of.shape, {0, of.shape.images}, order_, false, near_pixels)),
         window_(static_cast<size_t>(of.shape.rows.window)), tile_(window_ * panel_width),
+        down_(order_ == gradient_order::large ? parts : 1),
         images_(of.images, groups, panel_width, true, most_pixels(&pixel_strip::inputs)),
         slopes_(of.slopes, groups, panel_width, true, most_pixels(&pixel_strip::outputs)) {
-    const size_t waiting = most_waiting * tile_, sums = length(columns) * parts * parts * tile_,
+    const size_t waiting = most_waiting * tile_, sums = (length(columns) * parts + 1) * down_ * tile_,
                  totals = length(columns) * tile_;
     stack_ = memory_.take(waiting + sums + totals + images_.size() + slopes_.size());
     totals_ = stack_ + waiting + sums;
@@ -37,13 +38,13 @@ class depthwise_sums {
   void add_up() {
     for (const pixel_strip& strip : strips_) {
       images_.take(strip.inputs), slopes_.take(strip.outputs);
-      list_row(strip);
+      list_taps(strip);
       for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
       if (!goes_by_image(order_)) continue;
-      join(&strip);
+      join(strip);
       std::fill(stack_ + most_waiting * tile_, totals_, 0.0f);
     }
-    if (!goes_by_image(order_)) join(nullptr);
+    if (!goes_by_image(order_)) join();
   }
 
   void write(float* result) const {
@@ -67,7 +68,7 @@ class depthwise_sums {
 
   // The tile of sums, one for each row of the window.
   size_t tile_at(size_t column, size_t across, size_t down) const {
-    return most_waiting + (column * parts + across) * parts + down;
+    return most_waiting + (column * parts + across) * down_ + down;
   }
   term factors_at(const pixel_strip& strip, size_t image, size_t x, size_t column) const {
     const window_axis& axis = of_.shape.columns;
@@ -77,26 +78,33 @@ class depthwise_sums {
                                   strip.inputs.columns.begin) * panel_width)};
   }
 
-  // The chains of every row of the strip, from its first pixel on both sides.
-  void list_row(const pixel_strip& strip) {
-    terms_.clear(), chains_.clear();
-    for (size_t column = columns_.begin; column < columns_.end; ++column) {
-      const range met = outputs_meeting(of_.shape.columns, column);
-      std::array<bool, parts> is_listed{};
-      for (size_t chain = 0; chain < chains_of(order_); ++chain) {
-        // With so many rows that all of their parts have some.
-        const pixel_grids grids = grids_of(order_, chain, 2 * parts - 3, length(met), strip.pass);
-        if (grids.empty() || std::exchange(is_listed[part_of(grids[0].columns)], true)) continue;
-        const pixel_line& line = grids[0].columns;
-        const size_t first = terms_.size(), tile = tile_at(column - columns_.begin, part_of(line), 0);
-        for (size_t i = 0; i < line.count; ++i)
-          for (size_t image = 0; image < length(strip.outputs.images); ++image)
-            terms_.push_back(factors_at(strip, image, met.begin + line.first + i * line.step, column));
-        chains_.push_back({0, 0, static_cast<uint32_t>(first), static_cast<uint32_t>(terms_.size() - first),
-                           static_cast<int16_t>(tile), static_cast<uint16_t>(tile), 0});
-      }
+  // How many of so many columns are shared out to eight parts.
+  size_t shared_out(size_t columns) const {
+    switch (order_) {
+      case gradient_order::large: return columns / 8 * 8;
+      case gradient_order::one_by_one: return 0;
+      default: return columns / 4 * 4;
     }
-    if (!terms_.empty()) terms_.insert(terms_.end(), pixels_read_ahead, term(terms_.back()));
+  }
+
+  // For each output of a row, what its window's columns see and which sums they add to. What they see outside of the
+  // image goes to a tile that nobody reads.
+  void list_taps(const pixel_strip& strip) {
+    taps_.clear();
+    alike_ = {0, length(strip.outputs.columns)};
+    const size_t nowhere = tile_at(length(columns_), 0, 0);
+    for (size_t x = strip.outputs.columns.begin; x < strip.outputs.columns.end; ++x)
+      for (size_t column = columns_.begin; column < columns_.end; ++column) {
+        const range met = outputs_meeting(of_.shape.columns, column);
+        const size_t at = x - met.begin, shared = shared_out(length(met));
+        alike_ = {std::max(alike_.begin, met.begin), std::min(alike_.end, met.begin + shared)};
+        if (x < met.begin || x >= met.end) {
+          taps_.push_back({0, static_cast<int32_t>(nowhere * tile_)});
+          continue;
+        }
+        const size_t tile = tile_at(column - columns_.begin, at < shared ? at % 8 : rest, 0);
+        taps_.push_back({factors_at(strip, 0, x, column).one, static_cast<int32_t>(tile * tile_)});
+      }
   }
 
   // Which part of the sums a row adds to, in those of a row of the window; `parts` where they don't meet. Rows are
@@ -104,7 +112,7 @@ class depthwise_sums {
   size_t part_at(size_t y, size_t place) const {
     const range met = outputs_meeting(of_.shape.rows, place);
     if (y < met.begin || y >= met.end) return parts;
-    return order_ == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : rest;
+    return order_ == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : down_ - 1;
   }
 
   const float* slopes_at(const pixel_strip& strip, size_t y) const {
@@ -122,34 +130,69 @@ class depthwise_sums {
       const size_t part = part_at(y, place);
       for (end = place + 1; end < window_ && part_at(y, end) == part;) ++end;
       if (part == parts) continue;
-      kernels_.add_by_lanes({slopes_at(strip, y), images_at(strip, y, place), end - place, terms_.data(),
-                             chains_.data(), chains_.size(), stack_ + part * tile_ + place * panel_width,
-                             static_cast<size_t>(of_.shape.rows.dilation) * strip.inputs.row_step() * panel_width,
-                             tile_});
+      const auto add = [&](range outputs, size_t count, size_t next_slope, size_t next_image) {
+        kernels_.add_windows(
+            {.slopes = slopes_at(strip, y) + outputs.begin * panel_width,
+             .images = images_at(strip, y, place),
+             .sums = stack_ + part * tile_ + place * panel_width,
+             .taps = taps_.data() + outputs.begin * length(columns_),
+             .outputs = length(outputs),
+             .rows = end - place,
+             .columns = length(columns_),
+             .count = count,
+             .line = static_cast<size_t>(of_.shape.rows.dilation) * strip.inputs.row_step() * panel_width,
+             .next_slope = next_slope * panel_width,
+             .next_image = next_image * panel_width});
+      };
+      const range all{0, length(strip.outputs.columns)};
+      if (!goes_by_image(order_)) {
+        add(all, length(strip.outputs.images), strip.outputs.image_step(), strip.inputs.image_step());
+        continue;
+      }
+      // Every eighth output adds to the same sums.
+      const size_t blocks = alike_.begin < alike_.end ? length(alike_) / 8 : 0, first = blocks ? alike_.begin : 0;
+      add({0, first}, 1, 0, 0);
+      if (blocks) add({first, first + 8}, blocks, 8, 8 * static_cast<size_t>(of_.shape.columns.step));
+      add({first + blocks * 8, all.end}, 1, 0, 0);
     }
   }
 
-  // The sums of each weight, behind those of the images before.
-  void join(const pixel_strip* image) {
+  // The sums of each weight. Parts without pixels are 0.
+  void join() {
+    std::vector<pixel_chain> chains = joined_chains(order_, false, false);
+    std::vector<size_t> across(chains.size(), parts);
+    for (size_t i = 0; i < chains.size(); ++i)
+      if (const pixel_grids grids = grids_of(order_, i, 1, 2 * parts - 3, 0); !grids.empty())
+        across[i] = part_of(grids[0].columns);
+    for (size_t column = 0; column < length(columns_); ++column) {
+      for (size_t i = 0; i < chains.size(); ++i)
+        chains[i].start = across[i] == parts ? no_tile : static_cast<int16_t>(tile_at(column, across[i], 0));
+      kernels_.add_by_lanes({nullptr, nullptr, window_, nullptr, chains.data(), chains.size(), stack_, 0, tile_});
+      std::copy_n(stack_, tile_, totals_ + column * tile_);
+    }
+  }
+
+  // The same for an image, behind the sums of those before.
+  void join(const pixel_strip& image) {
     for (size_t column = 0; column < length(columns_); ++column)
       for (size_t place = 0; place < window_; ++place) {
         const range rows = outputs_meeting(of_.shape.rows, place),
                     met = outputs_meeting(of_.shape.columns, columns_.begin + column);
-        std::vector<pixel_chain> chains = joined_chains(order_, false, image && !image->is_first);
+        std::vector<pixel_chain> chains = joined_chains(order_, false, !image.is_first);
         std::vector<term> corner_terms;
         const float *wide = nullptr, *one = nullptr;
         for (size_t i = 0; i < chains.size(); ++i) {
           const pixel_grids grids = grids_of(order_, i, length(rows), length(met), 0);
-          if (order_ == gradient_order::large && i == corner) {
+          if (i == corner) {
             if (grids.empty()) continue;
-            wide = slopes_at(*image, rows.begin + grids[0].rows.first);
-            one = images_at(*image, rows.begin + grids[0].rows.first, place);
+            wide = slopes_at(image, rows.begin + grids[0].rows.first);
+            one = images_at(image, rows.begin + grids[0].rows.first, place);
             for (size_t y = 0; y < grids[0].rows.count; ++y)
               for (size_t x = 0; x < grids[0].columns.count; ++x) {
-                term next = factors_at(*image, 0, met.begin + grids[0].columns.first + x, columns_.begin + column);
-                next.wide += static_cast<int32_t>(y * image->outputs.row_step() * panel_width);
+                term next = factors_at(image, 0, met.begin + grids[0].columns.first + x, columns_.begin + column);
+                next.wide += static_cast<int32_t>(y * image.outputs.row_step() * panel_width);
                 next.one += static_cast<int32_t>(y * static_cast<size_t>(of_.shape.rows.step) *
-                                                 image->inputs.row_step() * panel_width);
+                                                 image.inputs.row_step() * panel_width);
                 corner_terms.push_back(next);
               }
             chains[i].count = static_cast<uint32_t>(corner_terms.size());
@@ -160,7 +203,7 @@ class depthwise_sums {
           if (grids.empty()) continue;
           const size_t down = part_of(grids[0].rows);
           chains[i].start = static_cast<int16_t>(
-              tile_at(column, part_of(grids[0].columns), down == rest ? rest : (down + rows.begin) % 8));
+              tile_at(column, part_of(grids[0].columns), down == rest ? down_ - 1 : (down + rows.begin) % 8));
         }
         float* const total = totals_ + (column * window_ + place) * panel_width;
         float* const stack = stack_ + place * panel_width;
@@ -175,12 +218,12 @@ class depthwise_sums {
   const range groups_, columns_;
   const gradient_order order_;
   const std::vector<pixel_strip> strips_;
-  const size_t window_, tile_;                         // rows of the window, and floats of their sums
+  const size_t window_, tile_, down_;                  // rows of the window, floats of their sums, and parts of rows
   arranged_pixels images_, slopes_;
   piece_memory memory_;
   float *stack_ = nullptr, *totals_ = nullptr;         // tiles: those that are joined, then all sums; the results
-  std::vector<term> terms_;
-  std::vector<pixel_chain> chains_;
+  std::vector<window_tap> taps_;
+  range alike_{};                                      // outputs whose columns are all inside, and in whole blocks
 };
 
 }  // namespace
