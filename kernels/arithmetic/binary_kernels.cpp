@@ -78,7 +78,16 @@ template <class E> struct pow_op {
   static constexpr uint32_t code = VELTArithmeticPow;
   using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_power, sixteen_bit_power>;
   static float one(float a, float b) { return std::pow(a, b); }
-  static lanes each(lanes a, lanes b) { return pow<polynomials>(a, b); }
+  static lanes each(lanes a, lanes b) {
+    if (std::is_same_v<E, f32> && mask_bits(b == lanes(3.0f)) == 0xff) {
+      // Cubes, which many models need, are formed directly, unless `pow` might round to another neighbour.
+      constexpr double doubt = 1.5e-10;
+      const double_lanes x = to_double(a), cube = x * x * x;
+      const lanes least = to_lanes(cube * double_lanes(1 - doubt)), most = to_lanes(cube * double_lanes(1 + doubt));
+      if (mask_bits(least != most) == 0) return least;
+    }
+    return pow<polynomials>(a, b);
+  }
 };
 
 template <class E>

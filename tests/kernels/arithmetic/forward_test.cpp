@@ -456,6 +456,23 @@ TEST(ArithmeticKernels, PowersAreRightToTheLastBit) {
   }
 }
 
+// Cubes have a way of their own where eight of them stand together.
+TEST(ArithmeticKernels, CubesAreTheirPowers) {
+  constexpr size_t n = 1 << 16;
+  const bytes x = random_elements(fp32_kernels, n, 5, true);
+  std::vector<float> together(n, 3), apart(n, 3);
+  for (size_t i = 7; i < n; i += 8) apart[i] = 2;
+  for (const build& b : builds) {
+    const arithmetic_kernel& pow = *kernel_of(b.binary, fp32_kernels, VELTArithmeticPow);
+    std::vector<uint32_t> cubes(n), powers(n);
+    const void *const with_cubes[] = {x.data(), together.data()}, *const without[] = {x.data(), apart.data()};
+    pow.run[0](cubes.data(), with_cubes, n);
+    pow.run[0](powers.data(), without, n);
+    for (size_t i = 7; i < n; i += 8) powers[i] = cubes[i];
+    EXPECT_EQ(cubes, powers) << b.name;
+  }
+}
+
 TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
   const float tiny = 0x1p-24f;
   const std::pair<size_t, value_case> cases[] = {
