@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <limits>
+#include <type_traits>
 
 namespace velt {
 
@@ -23,6 +25,22 @@ template <std::integral Index> size_t resolve(Index index, size_t size, index_ru
     if (const int64_t wrapped = int64_t{index} + static_cast<int64_t>(size); wraps && index < 0 && wrapped >= 0)
       return static_cast<size_t>(wrapped);
   return rule == index_rule::reject || rule == index_rule::wrap_or_reject ? size : 0;
+}
+
+// Whether n indices, `next` bytes apart, all lie inside of their dimension, where no rule is needed.
+template <std::integral Index> bool are_inside(const std::byte* at, ptrdiff_t next, size_t n, size_t size) {
+  using number = std::make_unsigned_t<Index>;                // negative ones are larger than any size
+  const auto limit = static_cast<number>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
+  number outside = 0;
+  const auto check = [&](ptrdiff_t step) {
+    for (size_t i = 0; i < n; ++i, at += step) {
+      number index;
+      std::memcpy(&index, at, sizeof index);
+      outside |= index >= limit;
+    }
+  };
+  next == sizeof(Index) ? check(sizeof(Index)) : check(next);
+  return outside == 0;
 }
 
 template <std::integral Index>
@@ -42,17 +60,31 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
   std::array<ptrdiff_t, 256> named;
   // How many indices from `tuple` on name a place, of up to `wanted`: component by component.
   const auto find = [&](const std::byte* tuple, size_t wanted) {
-    for (size_t i = 0; i < wanted; ++i) named[i] = static_cast<ptrdiff_t>(i) * step[indexed_side];
+    if (access.component_count == 0)                         // all name the same place
+      for (size_t i = 0; i < wanted; ++i) named[i] = static_cast<ptrdiff_t>(i) * step[indexed_side];
+    const auto sum = [&](size_t i, size_t c, size_t position, ptrdiff_t distance) {
+      const ptrdiff_t before = c == 0 ? static_cast<ptrdiff_t>(i) * step[indexed_side] : named[i];
+      named[i] = before + static_cast<ptrdiff_t>(position) * distance;
+    };
     const ptrdiff_t next = step[2] * ptrdiff_t{sizeof(Index)};
     for (size_t c = 0; c < access.component_count; ++c, tuple += access.component_stride * ptrdiff_t{sizeof(Index)}) {
       const auto [size, distance] = access.components[c];
       const std::byte* at = tuple;
-      for (size_t i = 0; i < wanted; ++i, at += next) {
+      const auto read = [&] {
         Index index;
         std::memcpy(&index, at, sizeof index);
+        at += next;
+        return index;
+      };
+      if (are_inside<Index>(at, next, wanted, size)) {
+        for (size_t i = 0; i < wanted; ++i) sum(i, c, static_cast<size_t>(read()), distance);
+        continue;
+      }
+      for (size_t i = 0; i < wanted; ++i) {
+        const Index index = read();
         const size_t position = resolve(index, size, rule);
         if (position >= size) wanted = i;
-        else named[i] += static_cast<ptrdiff_t>(position) * distance;
+        else sum(i, c, position, distance);
       }
     }
     return wanted;
@@ -105,6 +137,16 @@ template <size_t Bytes> void move_words(const copied_side& side, const named_pla
   const ptrdiff_t size = side.target_element, to_row = places.row_step[side.to] * size,
                   from_row = places.row_step[1 - side.to] * size;
   const size_t count = places.named.size();
+  if (places.rows == 1) {
+    std::byte* to = side.target_at(places.first);
+    const std::byte* from = side.source_at(places.first);
+    const ptrdiff_t step = places.packed_step * size;
+    if (side.to == packed_side)
+      for (const ptrdiff_t place : places.named) std::memcpy(to, from + place * size, Bytes), to += step;
+    else
+      for (const ptrdiff_t place : places.named) std::memcpy(to + place * size, from, Bytes), from += step;
+    return;
+  }
   const size_t grouped = side.to == packed_side && places.packed_step == 1 ? count / group * group : 0;
   for (size_t first = 0; first < places.rows; first += block) {
     const index_place start = places.row(first);
@@ -128,8 +170,16 @@ template <size_t Bytes> void move_words(const copied_side& side, const named_pla
   }
 }
 
+// From Half bytes to twice as many: the first and the last Half, which may overlap.
+template <size_t Half> void copy_halves(std::byte* to, const std::byte* from, size_t bytes) {
+  struct half { std::byte content[Half]; } first, last;
+  std::memcpy(&first, from, Half), std::memcpy(&last, from + bytes - Half, Half);
+  std::memcpy(to, &first, Half), std::memcpy(to + bytes - Half, &last, Half);
+}
+void copy_all(std::byte* to, const std::byte* from, size_t bytes) { std::memcpy(to, from, bytes); }
+
 // Slices at random places wait for memory: they are fetched a few indices ahead.
-void move_blocks(const copied_side& side, const named_places& places, size_t bytes) {
+template <auto copy> void move_blocks(const copied_side& side, const named_places& places, size_t bytes) {
   constexpr size_t ahead = 8, line = 64, longest = 1024;
   const size_t fetched = std::min(bytes, longest), count = places.named.size();
   for (size_t r = 0; r < places.rows; ++r) {
@@ -139,7 +189,7 @@ void move_blocks(const copied_side& side, const named_places& places, size_t byt
         for (size_t at = 0; at < fetched; at += line)
           __builtin_prefetch(side.source_at(places.in_row(row, i + ahead)) + at);
       const index_place place = places.in_row(row, i);
-      std::memcpy(side.target_at(place), side.source_at(place), bytes);
+      copy(side.target_at(place), side.source_at(place), bytes);
     }
   }
 }
@@ -161,8 +211,11 @@ struct byte_mover final : slice_mover {
       case 2: return move_words<2>(side, places);
       case 4: return move_words<4>(side, places);
       case 8: return move_words<8>(side, places);
-      default: return move_blocks(side, places, bytes);
     }
+    if (bytes < 8 || bytes > 64) return move_blocks<copy_all>(side, places, bytes);
+    if (bytes <= 16) return move_blocks<copy_halves<8>>(side, places, bytes);
+    return bytes <= 32 ? move_blocks<copy_halves<16>>(side, places, bytes)
+                       : move_blocks<copy_halves<32>>(side, places, bytes);
   }
 
   void move_lines(std::byte* to, const std::byte* from, size_t bytes) const {
