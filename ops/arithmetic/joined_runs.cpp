@@ -8,13 +8,16 @@ namespace {
 
 // `count` runs one behind the other. Each begins `step` elements after the one before; one that stands still consists of
 // a single element.
-template <class T, size_t run> void write_runs(const T* from, ptrdiff_t step, bool fixed, T* to, size_t count) {
+template <class T, size_t run>
+void write_runs(const T* __restrict from, ptrdiff_t step, bool fixed, T* __restrict to, size_t count) {
   if (fixed && step == 1)
     for (size_t i = 0; i < count; ++i)
       for (size_t k = 0; k < run; ++k) to[i * run + k] = from[i];
-  else
+  else if (fixed)
     for (size_t i = 0; i < count; ++i, from += step)
-      for (size_t k = 0; k < run; ++k) to[i * run + k] = from[fixed ? 0 : k];
+      for (size_t k = 0; k < run; ++k) to[i * run + k] = *from;
+  else
+    for (size_t i = 0; i < count; ++i, from += step) std::memcpy(to + i * run, from, run * sizeof(T));
 }
 
 // Writes whole vectors, and so up to 15 bytes behind the run: the next one goes there.
@@ -29,6 +32,10 @@ template <class T> void write_runs(const T* from, ptrdiff_t step, bool fixed, T*
     case 3: return write_runs<T, 3>(from, step, fixed, to, count);
     case 4: return write_runs<T, 4>(from, step, fixed, to, count);
     case 8: return write_runs<T, 8>(from, step, fixed, to, count);
+    case 16: return write_runs<T, 16>(from, step, fixed, to, count);
+    case 32:
+      if (fixed) return write_runs<T, 32>(from, step, fixed, to, count);
+      [[fallthrough]];
     default:
       for (; count > 0; --count, from += step, to += run)
         if (fixed) fill_over(*from, to, run);
