@@ -5,6 +5,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/places.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
@@ -120,12 +121,36 @@ bool has_few_outputs(const convolution& of) {
   return by_position + by_position / 16 < in_panels * (terms + 12);
 }
 
+// Where the order of a sum depends on its place, most have the last one, in which rows may be finished at once.
+bool finishes_most_rows(convolution of) {
+  if (of.order != term_order::by_place || of.places || of.groups > 1 || of.columns.window == 1 || of.behind ||
+      of.are_turned || has_gaps(of) || has_volumes(of))
+    return false;
+  of.order = term_order::row_channel_column;
+  return finishes_rows(of) && has_few_outputs(of);
+}
+
+// All results in the last order, and then some again in their own.
+void convolve_most_rows(const convolution& given) {
+  convolution of = given;
+  of.order = term_order::row_channel_column;
+  convolve_few_outputs(of);
+  if (of.inputs == 1 || of.rows.window == 1) return;       // then both orders are one
+  of.order = term_order::channel_row_column;
+  place_order(given).for_each_box([&](size_t outputs, size_t rows, size_t columns) {
+    of.outputs = outputs, of.rows.out = static_cast<int64_t>(rows), of.columns.out = static_cast<int64_t>(columns);
+    if (convolve(of)) throw std::bad_alloc();
+  });
+}
+
 convolution_way way_of(const convolution& of) {
   if (of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0) return {write_biases, false, false};
   if (of.listed) return {convolve_sparse, false, false};
+  if (finishes_most_rows(of)) return {convolve_most_rows, true};
   const bool are_few = has_few_outputs(of);
   if (is_upsampling(of)) return {convolve_upsampling};
   if (are_few && (of.are_turned || has_gaps(of))) return {convolve_few_outputs_apart};
+  if (are_few && finishes_rows(of)) return {convolve_few_outputs, true};
   if (is_depthwise(of)) return {convolve_depthwise};
   if (are_few) return {convolve_few_outputs};
   return {of.winograd ? convolve_by_winograd : is_pointwise(of) ? convolve_points : convolve_many_outputs, true};

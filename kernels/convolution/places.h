@@ -37,6 +37,13 @@ class place_order {
     if (x + y * row_ >= width_ % 16) return channels_everywhere();
     return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
   }
+  // The same as boxes of results, which overlap: all channels, rows and columns before those that f is called with. Not
+  // for long rows.
+  template <class F> constexpr void for_each_box(F&& f) const {
+    f(outputs_ % 4, height_, width_);
+    f(outputs_ % 16, height_, width_ % 16);
+    f(outputs_, height_ % 6, width_ % 16);
+  }
   // The least that `channels_at` answers for any place, and the most from a row on.
   constexpr size_t channels_everywhere() const { return outputs_ % 4; }
   constexpr size_t channels_from(size_t y) const {
