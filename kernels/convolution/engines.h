@@ -80,8 +80,8 @@ constexpr bool is_upsampling(const convolution& of) {
 
 // Whether sums with positions in the lanes become results where they are, row by row.
 constexpr bool finishes_rows(const convolution& of) {
-  return of.outputs >= 8 && has_simple_results(of) && of.columns.out >= 16 && of.start == sum_start::zero &&
-         of.order != term_order::by_place && !of.is_small;
+  return of.outputs >= 8 && of.output.column == 1 && of.output.channel >= 0 && of.columns.out >= 16 &&
+         of.start == sum_start::zero && of.order != term_order::by_place && !of.is_small;
 }
 
 // Whether all rows are then a single one, since their windows share nothing.

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -116,6 +117,8 @@ class few_outputs {
     const bool is_direct = narrow_.moves_bytes();
     const size_t width = piece.width(), together = is_direct ? piece.height() : waiting_rows();
     const bool are_one = joins_rows(of_) && width == static_cast<size_t>(of_.columns.out);
+    const ptrdiff_t row = is_direct ? of_.output.row : static_cast<ptrdiff_t>(width),
+                    plane = is_direct ? of_.output.channel : static_cast<ptrdiff_t>(together * width);
     for (size_t panel = 0; panel < pieces_of(of_.outputs, panel_width); ++panel) {
       const float* const weights = panel_of(of_, piece.group, panel, memory);
       const size_t first = panel * panel_width, channel = piece.group * of_.outputs + first,
@@ -127,6 +130,7 @@ class few_outputs {
         const auto place = [&](size_t c) {
           return output_at(of_, piece.image, channel + c, piece.rows.begin + y, piece.columns.begin);
         };
+        float* const to = is_direct ? static_cast<float*>(place(0)) : lines;
         kernels_.add_rows({.lines = staged + y * columns_.length,
                            .line = columns_.length,
                            .weights = weights,
@@ -135,17 +139,25 @@ class few_outputs {
                            .channels = channels,
                            .rows = are_one ? 1 : rows,
                            .length = are_one ? rows * width : width,
-                           .to = is_direct ? static_cast<float*>(place(0)) : lines,
-                           .plane = is_direct ? of_.output.channel : static_cast<ptrdiff_t>(together * width),
-                           .row = is_direct ? of_.output.row : static_cast<ptrdiff_t>(width),
+                           .to = to,
+                           .plane = plane,
+                           .row = row,
                            .bias = bias,
                            .is_rectified = bounds.is_rectified,
                            .most = bounds.most});
+        for (size_t c = 0; !bounds.are_known && c < channels; ++c)
+          activate(to + static_cast<ptrdiff_t>(c) * plane, row, rows, width);
         for (size_t c = 0; !is_direct && c < channels; ++c)
           write_rows(narrow_, lines + c * together * width, width, {place(c), of_.output.row, 1, rows, width});
         for (size_t c = 0; of_.behind && c < channels; ++c) finish_results(of_, channel + c, place(c), rows * width);
       }
     }
+  }
+
+  void activate(float* results, ptrdiff_t row, size_t rows, size_t width) const {
+    if (row == static_cast<ptrdiff_t>(width)) width *= std::exchange(rows, 1);
+    for (size_t y = 0; y < rows; ++y, results += row)
+      apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, width, -0.0f);
   }
 
   size_t waiting_rows() const { return std::clamp<size_t>(least_line / width_, 1, band_); }

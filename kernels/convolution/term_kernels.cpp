@@ -63,6 +63,7 @@ void add_some_terms(const term_sums& g) {
 // All columns meet some of the weights before the next ones come: a large panel doesn't stay in the second cache.
 void add_terms(const term_sums& g) {
   constexpr size_t most_terms = 2048;
+  if (g.count <= most_terms) return add_some_terms(g);
   const size_t parts = (g.count + most_terms - 1) / most_terms;
   term_sums part = g;
   for (size_t i = 0, first = 0; i < parts; ++i, first += part.count, part.keep = true) {
