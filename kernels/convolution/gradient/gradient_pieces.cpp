@@ -38,9 +38,7 @@ class cutting {
     for (size_t panels = pieces_of(wide, panel_width); panels > 0; panels = halved(panels, 1))
       for (size_t columns = narrow; columns > 0; columns = halved(columns, 4))
         for (size_t taps = shape_.taps(); taps > 0; taps = halved(taps, 1)) {
-          const size_t channels = panels * panel_width,
-                       kept = shape_.images * shape_.out_plane() <= strip_of(channels, columns) ? 1 : chains_,
-                       sums = channels * columns * taps * kept;
+          const size_t channels = panels * panel_width, sums = channels * columns * taps * kept_for(channels, columns);
           const bool is_least = panels == 1 && columns <= most_columns && taps == 1;
           if (!is_least && (sums > most_open_sums || pixels_ * (channels + columns) > most_floats)) continue;
           f(piece_size{panels, columns, taps, shape_.images});
@@ -81,6 +79,11 @@ class cutting {
   }
 
  private:
+  // Sums of a weight that wait from strip to strip.
+  size_t kept_for(size_t wide, size_t narrow) const {
+    return shape_.images * shape_.out_plane() <= strip_of(wide, narrow) ? 1 : chains_;
+  }
+
   // The pixels of a strip, whose channels all stay in the second cache, if not near.
   size_t strip_of(size_t wide, size_t narrow) const {
     const size_t near = are_outputs_wide_ ? near_pixels : near_pixels / inputs_;
@@ -113,7 +116,8 @@ class cutting {
     const double writing = are_outputs_wide_ && shape_.taps() == 1
                                ? 2 * wide * narrow / static_cast<double>(shape_.images * shape_.out_plane())
                                : 0;
-    return sums + writing + wide * (are_outputs_wide_ ? 1 : input) + narrow * (are_outputs_wide_ ? input : 1);
+    const double waiting = sums * static_cast<double>(kept_for(size.panels * panel_width, size.narrow) - 1) / 100;
+    return sums + waiting + writing + wide * (are_outputs_wide_ ? 1 : input) + narrow * (are_outputs_wide_ ? input : 1);
   }
 
   const convolution_shape& shape_;
