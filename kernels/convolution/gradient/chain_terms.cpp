@@ -78,32 +78,36 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
   const bool by_rows = walks_rows(order) && !is_point_;
   const size_t first = terms_.size(), images = length(strip.outputs.images);
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
-  const auto add = [&](size_t image, size_t y, size_t x) {
-    terms_.push_back(factors_at(image * outputs.image_step() + y * outputs.row_step() + x,
-                                image * inputs.image_step() +
-                                    y * static_cast<size_t>(shape_.rows.step) * inputs.row_step() +
-                                    x * static_cast<size_t>(shape_.columns.step)));
+  const term image = factors_at(outputs.image_step(), inputs.image_step()),
+             row_step = factors_at(outputs.row_step(), static_cast<size_t>(shape_.rows.step) * inputs.row_step()),
+             column_step = factors_at(1, static_cast<size_t>(shape_.columns.step));
+  const auto times = [](size_t n, term step) {
+    return term{static_cast<int32_t>(n) * step.wide, static_cast<int32_t>(n) * step.one};
+  };
+  const auto plus = [](term a, term b) { return term{a.wide + b.wide, a.one + b.one}; };
+  const auto add = [&](term start, size_t count, term step) {
+    const size_t next = terms_.size();
+    terms_.resize(next + count);
+    for (size_t i = 0; i < count; ++i) terms_[next + i] = plus(start, times(i, step));
   };
   if (by_rows)
     for (const pixel_grid& grid : grids)
       for_each_place(grid.rows, [&](size_t y) {
-        for_each_place(grid.columns, [&](size_t x) {
-          for (size_t image = 0; image < images; ++image) add(image, y, x);
-        });
+        for_each_place(grid.columns,
+                       [&](size_t x) { add(plus(times(y, row_step), times(x, column_step)), images, image); });
       });
   else
-    for (size_t image = 0; image < images; ++image)
+    for (size_t i = 0; i < images; ++i)
       for (const pixel_grid& grid : grids)
-        for_each_place(grid.rows, [&](size_t y) { for_each_place(grid.columns, [&](size_t x) { add(image, y, x); }); });
+        for_each_place(grid.rows, [&](size_t y) {
+          add(plus(plus(times(i, image), times(y, row_step)), times(grid.columns.first, column_step)),
+              grid.columns.count, times(grid.columns.step, column_step));
+        });
   patterns_.push_back({grids, static_cast<uint32_t>(first), static_cast<uint32_t>(terms_.size() - first)});
   // Behind the last term the next chain is read ahead: in large images it mostly begins a row further.
-  const size_t rows = order == gradient_order::large;
-  const term step = factors_at(rows * outputs.row_step(),
-                               rows * static_cast<size_t>(shape_.rows.step) * inputs.row_step());
-  for (size_t i = 0, last = terms_.size() - 1; i < pixels_read_ahead; ++i) {
-    const term next = terms_[std::min(first + i, last)];
-    terms_.push_back({next.wide + step.wide, next.one + step.one});
-  }
+  const term step = order == gradient_order::large ? row_step : term{};
+  for (size_t i = 0, last = terms_.size() - 1; i < pixels_read_ahead; ++i)
+    terms_.push_back(plus(terms_[std::min(first + i, last)], step));
   return patterns_.back();
 }
 
