@@ -20,11 +20,12 @@ size_t types_index(VELTDataType from, VELTDataType to) {
   return to == VELTDataTypeFloat16 ? 1 : 2;
 }
 
-// What sums are divided by along an axis, for each output, or what they are multiplied by instead.
+// What sums are divided by along an axis, for each output, or what they are multiplied by instead. More is read behind
+// the last one.
 std::vector<float> count_along(const window_axis& axis, pool_divisor divisor, bool as_factors) {
-  std::vector<float> counts(static_cast<size_t>(axis.out), 1.0f);
+  std::vector<float> counts(static_cast<size_t>(axis.out + pool_block), 1.0f);
   if (divisor == pool_divisor::none) return counts;
-  for (size_t o = 0; o < counts.size(); ++o) {
+  for (size_t o = 0; o < static_cast<size_t>(axis.out); ++o) {
     const int64_t inside = taps_inside(axis, static_cast<int64_t>(o)).count;
     counts[o] = static_cast<float>(divisor == pool_divisor::window          ? axis.window
                                    : divisor == pool_divisor::inside_or_one ? std::max<int64_t>(1, inside)
@@ -106,9 +107,10 @@ void pool_planes::run(const void* in, void* out, size_t images, range rows) cons
     const auto n = static_cast<int64_t>(images);
     return pool_laid_out(from, to, {.in = n, .out = n}, rows);
   }
+  if (way_ == way::by_lines) return pool_by_lines(from, to, images, rows);
   for (; images > 0; --images) {
     switch (way_) {
-      case way::by_lines: pool_by_lines(from, to, rows); break;
+      case way::by_lines: break;
       case way::whole_plane: average_plane(from, to); break;
       case way::laid_out: pool_laid_out(from, to, pool_.depth, rows); break;
       case way::one_by_one: pool_one_by_one(from, to, rows);
@@ -118,14 +120,15 @@ void pool_planes::run(const void* in, void* out, size_t images, range rows) cons
   }
 }
 
-void pool_planes::pool_by_lines(const std::byte* in, std::byte* out, range part) const {
+void pool_planes::pool_by_lines(const std::byte* in, std::byte* out, size_t images, range part) const {
   const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
   const window_axis rows = cut(pool_.rows, first, end - first);
   const bool wants_numbers = pool_.function == pool_function::maximum && pool_.leaves_out_nans;
   const pools_by_lines kernels = wants_numbers ? functions_.numbers_by_lines : kernels_.by_lines;
   kernels[pool_.columns.window - 2][pool_.columns.step - 1](
-      {in, out + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line, out_.line, rows,
-       pool_.columns, column_scales_.data(), row_scales_.data() + (row_scales_.empty() ? 0 : first)});
+      {in, out + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), images, in_.image, out_.image,
+       in_.line, out_.line, rows, pool_.columns, column_scales_.data(),
+       row_scales_.data() + (row_scales_.empty() ? 0 : first)});
 }
 
 void pool_planes::average_plane(const std::byte* in, std::byte* out) const {

@@ -62,7 +62,7 @@ class pool_planes {
   void set_axes(pool_room& room, const pool_axes& axes) const;
   void set_distances(pool_room& room) const;
   pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
-  void pool_by_lines(const std::byte* in, std::byte* out, range rows) const;
+  void pool_by_lines(const std::byte* in, std::byte* out, size_t images, range rows) const;
   void pool_laid_out(const std::byte* in, std::byte* out, const window_axis& depth, range rows) const;
   void pool_one_by_one(const std::byte* in, std::byte* out, range rows) const;
   void average_plane(const std::byte* in, std::byte* out) const;

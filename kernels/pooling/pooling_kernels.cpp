@@ -51,129 +51,185 @@ struct l2 : average {
   template <class V> static V end(V x) { return sqrt(x); }
 };
 
-// K of them in order: sums of four as (0 + 1) + (2 + 3). What lies behind the input, where it may end among them, joins
-// no maximum.
-template <class Pool, bool may_end, int K, class V> V join_all(const V (&x)[K]) {
+// K of them in order: sums of four as (0 + 1) + (2 + 3). Maxima take only those that `inside` has, if it is there.
+template <class Pool, int K, class V> V join_all(const V (&x)[K], const V* inside = nullptr) {
   if constexpr (Pool::adds && K == 4) return (x[0] + x[1]) + (x[2] + x[3]);
   V result = x[0];
   for (int k = 1; k < K; ++k) {
     const V joined = Pool::join(result, x[k]);
-    result = !Pool::adds && may_end ? select(x[k] == V(Pool::start), result, joined) : joined;
+    result = !Pool::adds && inside ? select(inside[k], joined, result) : joined;
   }
   return result;
 }
 
 using block = twice<lanes>;
 static_assert(lanes_of<block> == pool_block);
+constexpr float lane_numbers[pool_block] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
-// --- Small windows: each line of the input is reduced once, and the last results stay in registers -------------------
+// --- Small windows: each line of the input is reduced once, and meets what the lines above it gave -----------------
 
 #ifdef __AVX512F__
-// The first n lanes of a row's elements from `at` on, where they are read at once; the others mean nothing.
-template <int n> lane_pair load_first(const endless_row<f32>& row, int64_t at) {
-  return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + at);
-}
 // Lanes k, k + 1... of a, then the first ones of b.
 template <int k> lane_pair moved(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), k));
 }
-#endif
+// The first n lanes of a row's elements from `at` on; the others mean nothing.
+template <int n, class E> lane_pair load_first(const endless_row<E>& row, int64_t at) {
+  if constexpr (std::is_same_v<E, f32>) return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + at);
+  else return _mm512_castps256_ps512(E::widen({_mm_maskz_loadu_epi16((1 << n) - 1, row.data + at)}).v);
+}
+template <int n, class E> lane_pair load_first(const bounded_row<E>& row, int64_t at) {
+  return row.template load<lane_pair>(at);
+}
 
-template <int K, int S, class V, class Row> void load_taps(const Row& row, int64_t at, V (&x)[K]) {
-#ifdef __AVX512F__
-  // Loads that cross lines of memory cost more than moving lanes: a tap is an earlier one, and a lane from behind.
-  if constexpr (K > S && std::is_same_v<V, lane_pair> && requires { load_first<1>(row, at); }) {
-    constexpr int64_t n = lanes_of<V>;
-    const V behind = load_first<K - S>(row, at + n * S);
-    if constexpr (S == 1) {
-      x[0] = row.template load<V>(at);
-      x[1] = moved<1>(x[0], behind);
-      if constexpr (K > 2) x[2] = moved<2>(x[0], behind);
-      if constexpr (K > 3) x[3] = moved<3>(x[0], behind);
-    } else {
-      V next[2] = {behind};
-      part(row.template load<V>(at), row.template load<V>(at + n), x[0], x[1]);
-      if constexpr (K > 3) part(behind, behind, next[0], next[1]);
-      x[2] = moved<1>(x[0], next[0]);
-      if constexpr (K > 3) x[3] = moved<1>(x[1], next[1]);
-    }
-    return;
-  }
-#endif
+// How many elements `load_taps` reads.
+template <int K, int S> constexpr int64_t taps_reach = S * pool_block + K - S;
+
+// The taps of neighbouring windows, the first of which begins the row. Loads that cross lines of memory cost more than
+// moving lanes: a tap is an earlier one, and a lane from beside it.
+template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
+  constexpr int64_t n = pool_block;
+  const auto load = [&](int64_t at) { return together(row.template load<block>(at)); };
   if constexpr (S == 1) {
-#pragma GCC unroll 4
-    for (int k = 0; k < K; ++k) x[k] = row.template load<V>(at + k);
+    const block behind = load_first<K - S>(row, n);
+    x[0] = load(0);
+    x[1] = moved<1>(x[0], behind);
+    if constexpr (K > 2) x[2] = moved<2>(x[0], behind);
+    if constexpr (K > 3) x[3] = moved<3>(x[0], behind);
+  } else if (K == 3 && reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) {
+    // One element of padding puts the first tap at an odd place. The others are loaded from even ones.
+    part(load(1), load(1 + n), x[1], x[K - 1]);
+    x[0] = moved<n - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first<1>(row, 0).v)), x[K - 1]);
   } else {
-    constexpr int64_t n = lanes_of<V>;
-    part(row.template load<V>(at), row.template load<V>(at + n), x[0], x[1]);
-    V more[2];
-    if constexpr (K > 2) part(row.template load<V>(at + 2), row.template load<V>(at + 2 + n), more[0], more[1]);
-    for (int k = 2; k < K; ++k) x[k] = more[k - 2];
+    part(load(0), load(n), x[0], x[1]);
+    if constexpr (K == 3) x[2] = moved<1>(x[0], load_first<1>(row, 2 * n));
+    if constexpr (K == 4) {
+      block even, odd;
+      part(load_first<2>(row, 2 * n), block(0.0f), even, odd);
+      x[2] = moved<1>(x[0], even), x[3] = moved<1>(x[1], odd);
+    }
   }
 }
-
-// As many columns of outputs as V has lanes, from `first` on.
-template <class Pool, int K, int S, class V, class In, class Out, class Row>
-void strip(const pool_plane& p, int64_t first, Row row) {
-  const int64_t begin = first * S - p.columns.before, width = p.columns.out - first;
-  const V column_factors =
-      Pool::scales ? bounded_row<f32>{p.column_factors + first, width, 1}.template load<V>(0) : V(1.0f);
-  constexpr bool may_end = !std::is_same_v<Row, endless_row<In>>;
-  if constexpr (may_end) row.near = begin;               // so it is, but the compiler does not know
-  // Behind the last line, maxima see it once more.
-  const auto reduce_line = [&](int64_t line, const V& before) {
-    if (line >= p.rows.in && !Pool::adds) return before;
-    if (line < 0 || line >= p.rows.in) return V(Pool::start);
-    row.data = static_cast<const typename In::type*>(p.in) + line * p.in_line;
-    V x[K];
-    load_taps<K, S>(row, begin, x);
-    for (V& element : x) element = Pool::element(element);
-    return Pool::scaled(join_all<Pool, may_end>(x), column_factors);
-  };
-
-  V kept[K] = {};
-#pragma GCC unroll 4
-  for (int k = S; k < K; ++k) kept[k] = reduce_line(k - S - p.rows.before, kept[k - 1]);
-  auto* out = static_cast<typename Out::type*>(p.out) + first;
-  // Strips read and write a line here and there, which the processor doesn't foresee. Most often the next plane lies
-  // right behind this one: it is fetched in the meantime, a part with every strip.
-  const int64_t part = first / int64_t{lanes_of<V>} * p.rows.out;
-  const auto* next_in =
-      static_cast<const typename In::type*>(p.in) + p.rows.in * p.in_line + part * lanes_of<V> * S * S;
-  const auto* next_out = static_cast<const typename Out::type*>(p.out) + p.rows.out * p.out_line + part * lanes_of<V>;
-  for (int64_t o = 0; o < p.rows.out; ++o, out += p.out_line) {
-    for (int i = 0; i < S * S; ++i, next_in += lanes_of<V>) __builtin_prefetch(next_in, 0, 2);
-    __builtin_prefetch(next_out, 1, 2);
-    next_out += lanes_of<V>;
-#pragma GCC unroll 4
-    for (int k = 0; k < K - S; ++k) kept[k] = kept[k + S];
-#pragma GCC unroll 4
-    for (int k = K - S; k < K; ++k) kept[k] = reduce_line(o * S - p.rows.before + k, kept[k == 0 ? 0 : k - 1]);
-    const V x = Pool::scaled(join_all<Pool, false>(kept), V(Pool::scales ? p.row_factors[o] : 1.0f));
-    store_first<Out>(out, Pool::end(x), width);
-  }
-}
-
-template <class Pool, int K, int S, class In, class Out> void by_lines(const pool_plane& p) {
-  // What `load_taps` reads.
-#ifdef __AVX512F__
-  constexpr bool moves_lanes = std::is_same_v<In, f32>;
 #else
-  constexpr bool moves_lanes = false;
+template <int K, int S> constexpr int64_t taps_reach = S * pool_block + (K == 3 ? 2 : K - S);
+// The taps of neighbouring windows, the first of which begins the row.
+template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
+  const auto load = [&](int64_t at) { return row.template load<block>(at); };
+  if constexpr (S == 1)
+    for (int k = 0; k < K; ++k) x[k] = load(k);
+  else
+    for (int k = 0; k < K; k += 2) {
+      block odd;
+      part(load(k), load(k + pool_block), x[k], odd);
+      if (k + 1 < K) x[k + 1] = odd;
+    }
+}
 #endif
-  constexpr int64_t n = pool_block, behind = K <= S ? 0 : moves_lanes || S == 1 ? K - S : 2, span = S * n + behind;
-  const window_axis& columns = p.columns;
-  const auto is_inside = [&](int64_t first) {
-    const int64_t begin = first * S - columns.before;
-    return begin >= 0 && begin + span <= columns.in;
-  };
-  for (int64_t first = 0; first < columns.out; first += n) {
-    // The last block reaches back if it then reads nothing behind the image.
-    if (first > columns.out - n && is_inside(columns.out - n)) first = columns.out - n;
-    const int64_t begin = first * S - columns.before;
-    if (is_inside(first)) strip<Pool, K, S, block, In, Out>(p, first, endless_row<In>{});
-    else strip<Pool, K, S, block, In, Out>(p, first, bounded_row<In>{nullptr, columns.in, Pool::start, begin});
+
+// Planes are read about in the order of their memory, which the processor doesn't foresee in time.
+constexpr int64_t bytes_ahead = 8192;
+template <size_t bytes> void fetch_ahead(const void* p) {
+  for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + bytes_ahead + i);
+}
+
+// What is pooled at a time: blocks of neighbouring outputs, in some rows of some planes. The last block may reach back.
+struct pool_part { int64_t column, blocks, last; range planes, rows; };
+
+// Windows share K - S lines with those below them: where planes are pooled in parts, `kept` takes them along. Where the
+// image may end within a block, there is one.
+template <class Pool, int K, int S, class In, class Out, class Row>
+[[gnu::noinline, gnu::flatten]] void pool_blocks(const pool_plane& p, const pool_part& part, block (*kept)[K],
+                                                 Row row) {
+  using T = typename In::type;
+  constexpr int shared = K - S;
+  constexpr bool may_end = !std::is_same_v<Row, endless_row<In>>;
+  const int64_t begin = part.column * S - p.columns.before, lines = p.rows.in, width = p.columns.out - part.column,
+                in_line = p.in_line, blocks = may_end ? 1 : part.blocks, last = part.last;
+  block inside[K], own[K];
+  for (int k = 1; k < K && may_end && !Pool::adds; ++k)
+    inside[k] = block::load(lane_numbers) < block(static_cast<float>((p.columns.in - begin - k + S - 1) / S));
+  if (may_end) std::copy_n(kept[0], K, own);             // in registers
+  block(*const above)[K] = may_end ? &own : kept;
+  const float* const column_factors = p.column_factors + part.column;
+
+  const auto first = part.rows.begin ? static_cast<int64_t>(part.rows.begin) : -(shared + S - 1) / S;
+  for (size_t plane = part.planes.begin; plane < part.planes.end; ++plane) {
+    int64_t line = first * S + shared - p.rows.before;
+    const T* in = static_cast<const T*>(p.in) + static_cast<ptrdiff_t>(plane) * p.in_image + line * in_line + begin;
+    auto* out = static_cast<typename Out::type*>(p.out) + static_cast<ptrdiff_t>(plane) * p.out_image +
+                first * p.out_line + part.column;
+    for (int64_t o = first; o < static_cast<int64_t>(part.rows.end);
+         ++o, line += S, in += S * in_line, out += p.out_line) {
+      const block row_factor(Pool::scales && o >= 0 ? p.row_factors[o] : 1.0f);
+      for (int64_t i = 0; i < blocks; ++i) {
+        const int64_t column = may_end ? 0 : std::min(i * pool_block, last);
+        block x[K] = {};
+#pragma GCC unroll 4
+        for (int k = 0; k < shared; ++k) x[k] = above[i][k];
+#pragma GCC unroll 4
+        for (int k = 0; k < S; ++k) {
+          block& result = x[shared + k];
+          result = block(Pool::start);
+          if (line + k < 0) continue;
+          if (line + k >= lines) {
+            if (!Pool::adds) result = x[std::max(0, shared + k - 1)];          // maxima see the last line once more
+            continue;
+          }
+          row.data = in + k * in_line + column * S;
+          fetch_ahead<S * pool_block * sizeof(T)>(row.data);
+          block taps[K];
+          load_taps<K, S>(row, taps);
+          for (block& element : taps) element = Pool::element(element);
+          result = join_all<Pool>(taps, may_end ? inside : nullptr);
+          if (Pool::scales) result = Pool::scaled(result, block::load(column_factors + column));
+        }
+#pragma GCC unroll 4
+        for (int k = 0; k < shared; ++k) above[i][k] = x[S + k];
+        if (o < 0) continue;
+        const block joined = Pool::scaled(join_all<Pool>(x), row_factor);
+        store_first<Out>(out + column, Pool::end(joined), may_end ? width : pool_block);
+      }
+    }
   }
+  if (may_end) std::copy_n(own, K, kept[0]);
+}
+
+// As much is pooled at a time as the nearest cache has memory for: some rows of a large plane, or several small planes.
+template <class Pool, int K, int S, class In, class Out> void by_lines(const pool_plane& p) {
+  constexpr int64_t n = pool_block, most_blocks = 16;
+  const window_axis& columns = p.columns;
+  const int64_t last = columns.out - n;
+  const auto is_inside = [&](int64_t column) {
+    const int64_t begin = column * S - columns.before;
+    return begin >= 0 && begin + taps_reach<K, S> <= columns.in;
+  };
+  const auto height = static_cast<size_t>(p.rows.out),
+             row_bytes = static_cast<size_t>(columns.in) * S * sizeof(typename In::type),
+             rows = std::min(height, std::max<size_t>(4, bytes_ahead / row_bytes)),
+             planes = rows < height ? 1 : std::max<size_t>(1, bytes_ahead / (row_bytes * height));
+  block kept[most_blocks][K] = {};
+  for (int64_t strip = 0; strip < columns.out; strip += most_blocks * n)
+    for (size_t plane = 0; plane < p.images; plane += planes)
+      for (size_t row = 0; row < height; row += rows) {
+        const range some_planes{plane, std::min(p.images, plane + planes)},
+            some_rows{row, std::min(height, row + rows)};
+        const int64_t end = std::min(columns.out, strip + most_blocks * n);
+        for (int64_t column = strip, blocks = 0; column < end; column += blocks * n) {
+          block(*const above)[K] = kept + (column - strip) / n;
+          // The last block reaches back if it then reads nothing behind the image.
+          for (blocks = 0; column + blocks * n < end && is_inside(std::min(column + blocks * n, last));) ++blocks;
+          if (blocks) {
+            const int64_t first = std::min(column, last);
+            pool_blocks<Pool, K, S, In, Out>(p, {first, blocks, last - first, some_planes, some_rows}, above,
+                                             endless_row<In>{});
+          } else {
+            blocks = 1;
+            const int64_t begin = column * S - columns.before;
+            pool_blocks<Pool, K, S, In, Out>(p, {column, 1, 0, some_planes, some_rows}, above,
+                                             bounded_row<In>{nullptr, -begin, columns.in - begin, Pool::start});
+          }
+        }
+      }
 }
 
 // --- Windows that are laid out -------------------------------------------------------------------------------------
@@ -205,12 +261,12 @@ template <class F> void each_block_of(int64_t lines, int64_t width, F&& f) {
 template <class Pool, class In, int step>
 void lay_out_blocks(const pool_room::axis& columns, plane_lines<typename In::type> lines) {
   const int64_t phases = columns.phases(), distance = columns.phase, before = columns.before;
-  bounded_row<In> row{nullptr, columns.in, Pool::start, -before};
+  bounded_row<In> row{nullptr, before, before + columns.in, Pool::start};
   each_block_of(lines.count, columns.places(), [&](int64_t line, int64_t i) {
-    row.data = lines.in + line * lines.in_distance;
+    row.data = lines.in + line * lines.in_distance - before;
     block x[step];
     for (int k = 0; k < step; ++k)
-      x[k] = Pool::laid_out(row.template load<block>(i * step - before + k * pool_block));
+      x[k] = Pool::laid_out(row.template load<block>(i * step + k * pool_block));
     if constexpr (step == 2) part(x[0], x[1], x[0], x[1]);
     if constexpr (step == 4) {
       block even[2], odd[2];
@@ -437,10 +493,10 @@ template <class In> void find_taps(const pool_taps& p) {
     if (in_blocks && is_inside) {
       search([&](const T* line, int64_t at) { return load_apart<block>(endless_row<In>{line}, at, columns.step); });
     } else if (in_blocks) {
-      bounded_row<In> row{nullptr, columns.in, maximum::start, begin};
+      bounded_row<In> row{nullptr, -begin, columns.in - begin, maximum::start};
       search([&](const T* line, int64_t at) {
-        row.data = line;
-        return load_apart<block>(row, at, columns.step);
+        row.data = line + begin;
+        return load_apart<block>(row, at - begin, columns.step);
       });
     } else {
       search([&](const T* line, int64_t at) {

@@ -20,12 +20,13 @@ struct pool_strides { ptrdiff_t depth = 0, line = 0, column = 1, image = 0; };
 
 struct pool_axes { window_axis depth, rows, columns; };
 
-// A plane whose windows are reduced along each line first. Windows are those of the kernel, in both directions; lines
+// Planes whose windows are reduced along each line first. Windows are those of the kernel, in both directions; lines
 // have no gaps.
 struct pool_plane {
   const void* in;
   void* out;
-  ptrdiff_t in_line, out_line;
+  size_t images;
+  ptrdiff_t in_image, out_image, in_line, out_line;
   const window_axis &rows, &columns;
   // What sums along a line, and then sums of these, are multiplied by: a number for each column and row of outputs.
   const float *column_factors, *row_factors;

@@ -158,8 +158,8 @@ template <class E> void give(const given_row& p) {
   T *const upper = static_cast<T*>(p.upper), *const lower = static_cast<T*>(p.lower);
   const bool has_lower = p.lower_weight != 0, is_one = has_lower && upper == lower;
   for (int64_t i = 0; i < blocks; ++i) {
-    block a = bounded_row<E>{upper, n, 0}.template load<block>(16 * i), b = a;
-    if (has_lower && !is_one) b = bounded_row<E>{lower, n, 0}.template load<block>(16 * i);
+    block a = bounded_row<E>{upper, 0, n, 0}.template load<block>(16 * i), b = a;
+    if (has_lower && !is_one) b = bounded_row<E>{lower, 0, n, 0}.template load<block>(16 * i);
     for (size_t k = 0; k < p.shares; ++k) {
       const block share = load_shares(p.outputs, p.taps[static_cast<int64_t>(k) * blocks + i]);
       a = add(a, p.upper_weight, share);

@@ -13,23 +13,22 @@ template <class E> struct endless_row {
   template <class V> V load(int64_t at) const { return load_blocks<V>(run<E>{data + at}, 0); }
 };
 
-// Loads may reach over the ends. What lies outside is not touched: its lanes get a number of the caller's. Loads that
-// begin up to 48 elements behind `near` are the fastest.
+// Loads may reach over the ends: what lies outside is not touched, and its lanes get a number of the caller's. Those
+// that begin up to 48 elements behind `data` are the fastest.
 template <class E> struct bounded_row {
   using T = typename E::type;
   const T* data;
-  int64_t size;
+  int64_t first, end;                            // of the elements inside, counted from `data`
   float outside;
-  int64_t near = 0;
-  uint64_t inside = places_inside(near);         // a bit for each place from there on
+  uint64_t near = places_inside(0);              // a bit for each of the first places
 
-  // The elements from place `at` on, which may be negative: as many as V has lanes.
+  // The elements from place `at` on: as many as V has lanes.
   template <class V> V load(int64_t at) const {
     constexpr int64_t n = lanes_of<V>;
 #ifdef __AVX512F__
     if constexpr (std::is_same_v<V, lane_pair>) {
-      const bool is_near = static_cast<uint64_t>(at - near) <= 48;
-      const auto lanes_inside = static_cast<__mmask16>(is_near ? inside >> (at - near) : places_inside(at));
+      const auto lanes_inside =
+          static_cast<__mmask16>(static_cast<uint64_t>(at) <= 48 ? near >> at : places_inside(at));
       const __m512 others = _mm512_set1_ps(outside);
       if constexpr (std::is_same_v<E, f32>) {
         return _mm512_mask_loadu_ps(others, lanes_inside, data + at);
@@ -40,10 +39,10 @@ template <class E> struct bounded_row {
       }
     }
 #endif
-    const int64_t first = std::clamp<int64_t>(-at, 0, n), end = std::clamp<int64_t>(size - at, first, n);
+    const int64_t from = std::clamp<int64_t>(first - at, 0, n), to = std::clamp<int64_t>(end - at, from, n);
     T raw[n];
     std::fill_n(raw, n, from_float<T>(outside));
-    std::copy(data + at + first, data + at + end, raw + first);
+    std::copy(data + at + from, data + at + to, raw + from);
     return load_blocks<V>(run<E>{raw}, 0);
   }
 
@@ -52,7 +51,7 @@ template <class E> struct bounded_row {
     const auto below = [](int64_t place) {
       return place <= 0 ? 0 : place >= 64 ? ~uint64_t{0} : (uint64_t{1} << place) - 1;
     };
-    return below(size - at) & ~below(-at);
+    return below(end - at) & ~below(first - at);
   }
 };
 

@@ -32,7 +32,8 @@ constexpr layer layers[] = {
 };
 
 #ifdef VELT_BENCH_DNNL
-double dnnl_seconds(const layer& l, int64_t batch, float* in, float* out) {
+// The two take turns, so that they find the same in the caches.
+template <class F> double times_of_dnnl(const layer& l, int64_t batch, float* in, float* out, F&& ours) {
   using dnnl::memory;
   const auto describe = [&](int64_t size) {    // the layout in which that library is fastest
     return memory::desc({batch, channels, size, size}, memory::data_type::f32, memory::format_tag::nChw16c);
@@ -47,9 +48,12 @@ double dnnl_seconds(const layer& l, int64_t batch, float* in, float* out) {
   const dnnl::pooling_forward work({pool, dnnl_engine()});
   memory from(describe(l.size), dnnl_engine(), in), to(describe(l.out), dnnl_engine(), out);
   const std::unordered_map<int, memory> operands{{DNNL_ARG_SRC, from}, {DNNL_ARG_DST, to}};
-  double best = 1e9;
-  for (int i = 0; i < 20; ++i) best = std::min(best, seconds([&] { run_dnnl(work, operands); }));
-  return best;
+  double best = 1e9, other = 1e9;
+  for (int i = 0; i < 50; ++i) {
+    best = std::min(best, seconds(ours));
+    other = std::min(other, seconds([&] { run_dnnl(work, operands); }));
+  }
+  return other / best;
 }
 #endif
 
@@ -64,15 +68,15 @@ void pools(benchmark::State& state, const layer& l, int64_t batch, size_t thread
   const auto run = [&](size_t image, size_t count) {
     planes.run(in.data() + image * from * sizeof(float), out.data() + image * to * sizeof(float), count);
   };
-  compare_with_copy(state, images * (from + to) * sizeof(float), threads == 1, [&] {
+  const auto run_all = [&] {
     if (threads == 1) run(0, images);
     else parallel_apply(images / 8, threads, [&](size_t part, size_t) { run(8 * part, 8); });
-  });
+  };
+  compare_with_copy(state, images * (from + to) * sizeof(float), threads == 1, run_all);
 #ifdef VELT_BENCH_DNNL
   omp_set_num_threads(static_cast<int>(threads));
-  const double best = static_cast<double>(images * (from + to) * sizeof(float)) * 1e-9 / state.counters["GB/s"];
-  state.counters["of_dnnl"] =
-      dnnl_seconds(l, batch, reinterpret_cast<float*>(in.data()), reinterpret_cast<float*>(out.data())) / best;
+  state.counters["of_dnnl"] = times_of_dnnl(l, batch, reinterpret_cast<float*>(in.data()),
+                                            reinterpret_cast<float*>(out.data()), run_all);
 #endif
 }
 
