@@ -27,19 +27,6 @@ uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   return 4 * floats <= 65536 ? 0 : 4 * floats;
 }
 
-view matrix_view(const gemm_buffer& buffer, VELTDataType type, uint64_t rows, uint64_t columns, uint64_t line,
-                 bool transposed) {
-  view v;
-  v.rank = 2;
-  v.size[0] = rows;
-  v.size[1] = columns;
-  v.stride[transposed] = 1;
-  v.stride[!transposed] = static_cast<ptrdiff_t>(line);
-  v.data = buffer.data;
-  v.data_type = type;
-  return v;
-}
-
 }  // namespace
 
 int internal_gemm(const gemm_arguments& g) {
@@ -54,11 +41,15 @@ int internal_gemm(const gemm_arguments& g) {
     *g.workspace_size = workspace_size(g.m, g.n, g.k);
     return 0;
   }
+  const auto operand = [](const gemm_buffer& from, uint64_t rows, uint64_t columns, uint64_t line, bool is_transposed) {
+    const auto step = static_cast<ptrdiff_t>(line);
+    return matrix_at(from.data, fp32, rows, columns, is_transposed ? step : 1, is_transposed ? 1 : step);
+  };
   view bias;
-  if (g.bias_data.size != 0) bias = matrix_view(g.bias_data, g.bias_type, g.m, 1, g.m, false);
-  return gemm(matrix_view(g.a_data, fp32, g.m, g.k, g.a.row_bytes / 4, g.transpose_a),
-              matrix_view(g.b_data, fp32, g.k, g.n, g.b.row_bytes / 4, g.transpose_b),
-              matrix_view(g.c_data, fp32, g.m, g.n, g.ldc, false), bias, g.alpha, g.beta);
+  if (g.bias_data.size != 0) bias = matrix_at(g.bias_data.data, g.bias_type, g.m, 1, 1, 0);
+  return gemm(operand(g.a_data, g.m, g.k, g.a.row_bytes / 4, g.transpose_a),
+              operand(g.b_data, g.k, g.n, g.b.row_bytes / 4, g.transpose_b),
+              operand(g.c_data, g.m, g.n, g.ldc, false), bias, g.alpha, g.beta);
 }
 
 }  // namespace velt

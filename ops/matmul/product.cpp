@@ -38,15 +38,6 @@ bool find_data(const OpCall& call, std::initializer_list<view*> operands) {
   });
 }
 
-// A matrix of two dimensions; `from` supplies type and data.
-static view matrix_view(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride) {
-  view m = from;
-  m.rank = 2;
-  m.size[0] = rows, m.size[1] = columns;
-  m.stride[0] = row_stride, m.stride[1] = column_stride;
-  return m;
-}
-
 bool overlap(const view& a, const view& b) {
   const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
   const auto end = [&](const view& v) {
@@ -71,9 +62,9 @@ int run_product(velt_graph_matmul_params r, const view& out, const view& right, 
   fold_rows(r);
   const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
   const auto arranged = [&](const view& from, size_t lines, size_t length, uint64_t stride, bool is_turned) {
-    return is_turned ? matrix_view(from, lines, length, 1, s(stride)) : matrix_view(from, lines, length, s(stride), 1);
+    return matrix_at(from.data, from.data_type, lines, length, is_turned ? 1 : s(stride), is_turned ? s(stride) : 1);
   };
-  const view c = matrix_view(out, r.columns, r.rows, 1, s(r.out_row_stride));
+  const view c = arranged(out, r.columns, r.rows, r.out_row_stride, true);
   const view a = arranged(right, r.columns, r.inner, r.right_row_stride, !r.transpose_y);
   const view b = arranged(left, r.inner, r.rows, r.left_row_stride, !r.transpose_x);
   loop_nest<3> batch;
