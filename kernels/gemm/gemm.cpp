@@ -54,12 +54,11 @@ class piece {
     close_target();
   }
 
-  // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. With 8 columns and more
-  // that needs long lines, and floats are better packed in passing.
+  // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. For eight columns only
+  // what has to be widened is better read so, in long lines.
   static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.a.stride[1] == 1; }
   static bool has_lines(const product& of) {
-    if (of.a.stride[0] != 1 || of.n < 8) return of.a.stride[0] == 1 && of.m >= 8;
-    return of.n <= gemm_line_columns && of.m >= 128 && of.a.type != 0;
+    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 : of.n == 8 && of.m >= 128 && of.a.type != 0);
   }
 
  private:
@@ -124,8 +123,8 @@ class piece {
         block.to = target(i - place_.rows.begin, p);
         if (block.packed) {
           const size_t next = i + strip;
-          block.lying = floats(of_.a, i, p.begin);
-          block.ahead = next < rows.end ? floats(of_.a, next, p.begin) : floats(of_.a, rows.begin, p.end);
+          block.lying = of_.a.at(i, p.begin);
+          block.ahead = next < rows.end ? of_.a.at(next, p.begin) : of_.a.at(rows.begin, p.end);
         }
         kernels_.multiply(block);
         if (!block.packed) block.a += strip / gemm_sliver * block.a_group;
@@ -133,12 +132,9 @@ class piece {
     } while (p.end < of_.k);
   }
 
-  static const float* floats(const matrix& m, size_t i, size_t j) {
-    return reinterpret_cast<const float*>(m.at(i, j));
-  }
-  bool has_rows_of_floats() const { return of_.a.type == 0 && of_.a.stride[0] == 1 && of_.a.stride[1] > 0; }
+  bool has_rows() const { return of_.a.stride[0] == 1 && of_.a.stride[1] > 0; }
   bool packs_in_passing() const {
-    return has_rows_of_floats() && place_.width() >= 8 && of_.n <= few_columns && of_.k > 0;
+    return has_rows() && place_.width() >= 8 && of_.n <= few_columns && of_.k > 0;
   }
 
   // What the first caches hold serves as it is. Unless it is packed in passing, A is packed at once, since memory is
@@ -148,12 +144,13 @@ class piece {
     const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
     constexpr size_t small = 1 << 12;
     block.a = panels_.a;
-    if (has_rows_of_floats() && of_.m * of_.k <= small) {
-      block.a = floats(a, rows.begin, p.begin);
+    if (a.type == 0 && has_rows() && of_.m * of_.k <= small) {
+      block.a = reinterpret_cast<const float*>(a.at(rows.begin, p.begin));
       block.a_group = gemm_sliver;
       block.a_step = static_cast<size_t>(a.stride[1]);
     } else if (packs_in_passing()) {
       block.packed = panels_.a;
+      block.lying_type = a.type;
       block.lying_step = static_cast<size_t>(a.stride[1]);
     } else {
       pack(a, {.in = a.at(rows.begin, p.begin),
@@ -226,46 +223,34 @@ class piece {
     } while (p.end < of_.k);
   }
 
-  // Full groups of 8 columns, and then the others, whose sums have another order.
   void multiply_lines(range rows, range p) const {
-    const size_t whole = place_.width() / 8 * 8, m = rows.end - rows.begin, depth = p.end - p.begin;
-    constexpr size_t short_line = 96;
-    if (place_.width() == 1 && m <= short_line) {
-      kernels_.of[of_.a.type].column({.m = m,
-                                      .n = 1,
-                                      .depth = depth,
-                                      .a = of_.a.at(place_.rows.begin + rows.begin, p.begin),
-                                      .a_step = of_.a.stride[1],
-                                      .b = panels_.b,
-                                      .sums = panels_.sums});
-      return kernels_.take_lines(target(rows.begin, p), panels_.sums, m, 1);
-    }
-    const auto sum = [&](range columns, auto&& add_all) {
-      const size_t n = columns.end - columns.begin;
-      if (n == 0) return;
-      // `count` values of p, from the block's `first` on.
-      add_all(round_up(m, gemm_sliver) * n, [&](size_t first, size_t count, size_t step, float* sums, bool keep) {
-        kernels_.of[of_.a.type].lines({.m = m,
-                                       .n = n,
-                                       .depth = count,
-                                       .a = of_.a.at(place_.rows.begin + rows.begin, p.begin + first),
-                                       .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
-                                       .b = panels_.b + columns.begin * gemm_depth + first,
-                                       .b_step = step,
-                                       .sums = sums,
-                                       .keep = keep});
-      });
-      gemm_target to = target(rows.begin, p);
-      to.c += columns.begin * to.column;
-      if (to.old) to.old += columns.begin * to.old_column;
-      kernels_.take_lines(to, panels_.sums, m, n);
+    const size_t n = place_.width(), m = rows.end - rows.begin, depth = p.end - p.begin;
+    // `count` values of p, from the block's `first` on.
+    const auto lines = [&](size_t first, size_t count, size_t step, float* sums, bool keep) {
+      return gemm_lines{.m = m,
+                        .n = n,
+                        .depth = count,
+                        .a = of_.a.at(place_.rows.begin + rows.begin, p.begin + first),
+                        .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
+                        .b = panels_.b + first,
+                        .b_step = step,
+                        .sums = sums,
+                        .keep = keep};
     };
-    sum({0, whole}, [&](size_t, auto&& add) { add(0, depth, 1, panels_.sums, false); });
-    sum({whole, place_.width()}, [&](size_t length, auto&& add) {
-      for (size_t part = 0; part < 4; ++part) add(part, depth / 4, 4, panels_.sums + part * length, false);
+    const gemm_element_kernels& kernels = kernels_.of[of_.a.type];
+    constexpr size_t short_line = 96;
+    if (n == 1 && m <= short_line) {
+      kernels.column(lines(0, depth, 1, panels_.sums, false));
+    } else if (n == 8) {
+      kernels.lines(lines(0, depth, 1, panels_.sums, false));
+    } else {                                         // columns that fill no group of eight
+      const size_t length = round_up(m, gemm_sliver) * n;
+      for (size_t part = 0; part < 4; ++part)
+        kernels.lines(lines(part, depth / 4, 4, panels_.sums + part * length, false));
       kernels_.add_quarters(panels_.sums, length, length);
-      add(depth / 4 * 4, depth % 4, 1, panels_.sums, true);
-    });
+      kernels.lines(lines(depth / 4 * 4, depth % 4, 1, panels_.sums, true));
+    }
+    kernels_.take_lines(target(rows.begin, p), panels_.sums, m, n);
   }
 
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);

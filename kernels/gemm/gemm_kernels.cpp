@@ -44,14 +44,16 @@ template <class Rows> struct factors {
 };
 
 // Rows as they lie, which are packed in passing.
-template <class Rows> struct lying_factors {
-  const float *a, *ahead, *b;
+template <class Rows, class Element> struct lying_factors {
+  using type = typename Element::type;
+  const type *a, *ahead;
+  const float* b;
   float* packed;                                     // null if no other columns need them
   size_t step, group, column;
 
   Rows rows() const {
-    for (size_t line = 0; line < lanes_of<Rows>; line += gemm_sliver) __builtin_prefetch(ahead + line, 0, 2);
-    const Rows rows = Rows::load(a);
+    for (size_t i = 0; i < lanes_of<Rows>; i += 64 / sizeof(type)) __builtin_prefetch(ahead + i, 0, 2);
+    const Rows rows = load_blocks<Rows>(run<Element>{a}, 0);
     if (!packed) return rows;
     if constexpr (lanes_of<Rows> <= gemm_sliver) rows.store(packed);
     else rows.lower().store(packed), rows.upper().store(packed + group);
@@ -63,7 +65,7 @@ template <class Rows> struct lying_factors {
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Running sums go on from the old ones.
 enum class tile_kind { plain, packing, running };
-template <tile_kind Kind, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
+template <tile_kind Kind, size_t Columns, class Rows, class Element> void tile(const gemm_block& g, size_t i, size_t j) {
   constexpr bool is_running = Kind == tile_kind::running;
   const gemm_target& to = g.to;
   float* const c = to.c + i + j * to.column;
@@ -78,8 +80,10 @@ template <tile_kind Kind, size_t Columns, class Rows> void tile(const gemm_block
   const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
   if constexpr (Kind == tile_kind::packing) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
+    const auto from = [&](const void* rows) { return static_cast<const typename Element::type*>(rows) + i; };
     add_products(sums, g.depth,
-                 lying_factors<Rows>{g.lying + i, g.ahead + i, b, packed, g.lying_step, g.a_group, g.b_column});
+                 lying_factors<Rows, Element>{from(g.lying), from(g.ahead), b, packed, g.lying_step, g.a_group,
+                                              g.b_column});
   } else {
     add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
   }
@@ -103,8 +107,10 @@ template <class Most, class F> [[gnu::always_inline]] inline void by_rows(size_t
 }
 
 // By some columns, which stay in the first cache meanwhile.
-template <tile_kind Kind, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
-  by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) { tile<Kind, Columns, Rows>(g, i, j); });
+template <tile_kind Kind, size_t Columns, class Element = f32> void column_of_tiles(const gemm_block& g, size_t j) {
+  by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+    tile<Kind, Columns, Rows, Element>(g, i, j);
+  });
 }
 
 // So many columns can be multiplied while A arrives from memory. With more, the processor sees less of what it needs
@@ -115,9 +121,15 @@ constexpr size_t passing_columns = 8;
 constexpr size_t passing_columns = 4;
 #endif
 
+template <class Element> void pack_in_passing(const gemm_block& g) {
+  column_of_tiles<tile_kind::packing, passing_columns, Element>(g, 0);
+}
+constexpr void (*pack_type_in_passing[])(const gemm_block&) = {pack_in_passing<f32>, pack_in_passing<f16>,
+                                                               pack_in_passing<b16>};
+
 void all_tiles(const gemm_block& g, size_t columns) {
   const size_t first = g.packed ? passing_columns : 0;
-  if (first > 0) column_of_tiles<tile_kind::packing, passing_columns>(g, 0);
+  if (first > 0) pack_type_in_passing[g.lying_type](g);
   by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<tile_kind::plain, count>(g, first + j); });
 }
 

@@ -51,10 +51,11 @@ struct gemm_block {
   // For `shallow` alone, which reads operands however they lie: the distance of A's rows, and that of p in B.
   ptrdiff_t a_row = 1, b_row = 1;
   // `a` again if it is still to be packed: the first columns, 8 at least, do so in passing. Until then it lies as
-  // (i, p) at lying[i + p * lying_step]. Meanwhile as many rows are fetched from `ahead` on.
+  // (i, p) at lying[i + p * lying_step], as floats of a type listed in `of`. Meanwhile as many rows are fetched from
+  // `ahead` on.
   float* packed = nullptr;
-  const float *lying = nullptr, *ahead = nullptr;
-  size_t lying_step = 0;
+  const void *lying = nullptr, *ahead = nullptr;
+  size_t lying_type = 0, lying_step = 0;
 };
 
 // All of k for fewer than 8 columns, where the values of p are neighbours: A is read where it lies, once.

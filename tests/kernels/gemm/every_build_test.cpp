@@ -39,6 +39,8 @@ class EveryBuild : public testing::Test {
 TEST_F(EveryBuild, Products) {
   const auto a = values(5 * gemm_sliver_size), a_rows = values(8 * gemm_depth), b = values(32 * gemm_depth),
              old = values(80 * 32), bias = values(80);
+  std::vector<half> halves;
+  for (const float x : a) halves.push_back(to_half(x));
   for (const size_t depth : {1, 7, 66, 128})
     for (const size_t m : {8, 24, 67})
       for (const size_t n : {1, 8, 29})
@@ -57,11 +59,13 @@ TEST_F(EveryBuild, Products) {
                                     .beta = 0.7f,
                                     .bias = bias.data()}};
             gemm.multiply(block);
-            if (n >= 8) {
+            for (const size_t type : {0, 1}) {
+              if (n < 8) break;
               std::vector<float> panel(5 * gemm_sliver_size);
               gemm_block lying = block;
               lying.a = lying.packed = panel.data();
-              lying.lying = lying.ahead = a.data();
+              lying.lying = lying.ahead = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
+              lying.lying_type = type;
               lying.lying_step = 67;
               gemm.multiply(lying);
             }
