@@ -238,7 +238,7 @@ class piece {
                         .keep = keep};
     };
     const gemm_element_kernels& kernels = kernels_.of[of_.a.type];
-    constexpr size_t short_line = 96;
+    constexpr size_t short_line = 128;
     if (n == 1 && m <= short_line) {
       kernels.column(lines(0, depth, 1, panels_.sums, false));
     } else if (n == 8) {
