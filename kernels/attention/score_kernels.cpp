@@ -33,54 +33,61 @@ void change_scores(float* x, size_t n, const Mask& mask, size_t first, largest& 
   }
 }
 
-// `mask_of` answers the mask of a query. All of the largest scores come first: rows don't wait for each other then.
-template <class E, class MaskOf, class F>
-[[gnu::flatten]] size_t exponentials_of(const score_rows& r, float* factors, MaskOf mask_of, F change) {
-  const auto each_score_block = [&](size_t query, auto f) {
-    float* x = r.scores + query * score_block;
-    for (size_t k = 0; k < r.keys; k += score_block, x += r.block) f(x, k, std::min(score_block, r.keys - k));
-  };
-  float* const most = factors;
+// f(x, k, n) for the scores of a query, key by key: n of them from key k on.
+template <class F> void each_score_block(const score_rows& r, size_t query, F f) {
+  float* x = r.scores + query * score_block;
+  for (size_t k = 0; k < r.keys; k += score_block, x += r.block) f(x, k, std::min(score_block, r.keys - k));
+}
+
+// Changes all scores, and finds the largest of each query. `mask_of` answers its mask.
+template <class MaskOf, class F>
+[[gnu::flatten]] void change_rows(const score_rows& r, float* most, MaskOf mask_of, F change) {
   for (size_t query = 0; query < r.queries; ++query) {
     const auto mask = mask_of(query);
     largest of_row;
-    each_score_block(query, [&](float* x, size_t k, size_t n) { change_scores(x, n, mask, k, of_row, change); });
+    each_score_block(r, query, [&](float* x, size_t k, size_t n) { change_scores(x, n, mask, k, of_row, change); });
     most[query] = of_row.value();
   }
+}
+template <class Mask, class F> void change_rows(const score_rows& r, float* most, const score_masks& masks, F change) {
+  const auto row = [&](size_t query) { return static_cast<const typename Mask::type*>(masks.rows[query]); };
+  if (masks.has_one_value) change_rows(r, most, [&](size_t query) { return same<Mask>(row(query)); }, change);
+  else change_rows(r, most, [&](size_t query) { return run<Mask>{row(query)}; }, change);
+}
+
+template <class E, class Scaled> void prepare(const score_rows& r, float* most, Scaled scaled) {
+  if (r.conditions.rows) {
+    const float filling = to_float(*static_cast<const typename E::type*>(r.filling));
+    change_rows<integers_as_lanes<uint8_t>>(r, most, r.conditions, [=, hides = r.hides]<class V>(V x, V m) {
+      const V kept = scaled(x), is_false = m == V(0.0f);
+      return hides ? select(is_false, kept, V(filling)) : select(is_false, V(filling), kept);
+    });
+    if (r.added.rows) change_rows<E>(r, most, r.added, []<class V>(V x, V m) { return rounded<E>(x + m); });
+  } else if (r.added.rows) {
+    change_rows<E>(r, most, r.added, [=]<class V>(V x, V m) { return rounded<E>(scaled(x) + m); });
+  } else {
+    change_rows(r, most, [](size_t) { return zeros(); }, [=]<class V>(V x, V) { return scaled(x); });
+  }
+}
+
+// All of the largest scores come first: rows don't wait for each other then.
+template <class E> size_t exponentials_of_rows(const score_rows& r, float* factors) {
+  const float scale = r.scale ? to_float(*static_cast<const typename E::type*>(r.scale)) : 1;
+  if (r.is_divided)
+    prepare<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
+  else
+    prepare<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
   size_t without = 0;
   for (size_t query = 0; query < r.queries; ++query) {
     exponentials<kept<E>, softmax_kind::softmax> row;
-    each_score_block(query, [&, m = most[query]](float* x, size_t, size_t n) { row.add(x, run<f32>{x}, m, n); });
+    each_score_block(r, query, [&, most = factors[query]](float* x, size_t, size_t n) {
+      row.add(x, run<f32>{x}, most, n);
+    });
     const float sum = row.sum(0);
     without += sum == 0;
     factors[query] = sum == 0 ? 1 : 1 / sum;
   }
   return without;
-}
-
-// `scaled` is the first step.
-template <class E, class Scaled> size_t exponentials_of(const score_rows& r, float* factors, Scaled scaled) {
-  if (!r.masks)
-    return exponentials_of<E>(r, factors, [](size_t) { return zeros(); }, [=]<class V>(V x, V) { return scaled(x); });
-  const auto with_mask = [&]<class Mask>(Mask, auto change) {
-    const auto mask = [&](size_t query) { return static_cast<const typename Mask::type*>(r.masks[query]); };
-    return r.has_one_mask_value
-               ? exponentials_of<E>(r, factors, [=](size_t query) { return same<Mask>(mask(query)); }, change)
-               : exponentials_of<E>(r, factors, [=](size_t query) { return run<Mask>{mask(query)}; }, change);
-  };
-  if (!r.filling) return with_mask(E(), [=]<class V>(V x, V m) { return rounded<E>(scaled(x) + m); });
-  const float filling = to_float(*static_cast<const typename E::type*>(r.filling));
-  return with_mask(integers_as_lanes<uint8_t>(), [=, hides = r.hides]<class V>(V x, V m) {
-    const V kept = scaled(x), is_false = m == V(0.0f);
-    return hides ? select(is_false, kept, V(filling)) : select(is_false, V(filling), kept);
-  });
-}
-
-template <class E> size_t exponentials_of_rows(const score_rows& r, float* factors) {
-  const float scale = r.scale ? to_float(*static_cast<const typename E::type*>(r.scale)) : 1;
-  if (r.is_divided)
-    return exponentials_of<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
-  return exponentials_of<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
 }
 
 template <class E> void normalise(float* scores, size_t queries, size_t keys, const float* factors) {

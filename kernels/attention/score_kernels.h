@@ -11,17 +11,21 @@ namespace velt {
 
 inline constexpr size_t score_block = 128;   // keys
 
+struct score_masks {
+  const void* const* rows = nullptr;         // each query's; null: there is no mask
+  bool has_one_value = false;                // for all keys of a query
+};
+
 struct score_rows {
   float* scores;
   size_t block;                              // elements from one block of keys to the next
   size_t queries, keys;
   const void* scale = nullptr;               // one element that multiplies all scores, or divides them; or null
   bool is_divided = false;
-  const void* const* masks = nullptr;        // each query's row of what is added; or null
-  bool has_one_mask_value = false;           // for all keys of a query
-  // With a filling, which is one element, masks are booleans: scores where they are `hides` become the filling.
+  score_masks conditions;                    // booleans: scores where they are `hides` become the filling, an element
   const void* filling = nullptr;
   bool hides = false;
+  score_masks added;                         // after all else
 };
 
 struct score_kernels {

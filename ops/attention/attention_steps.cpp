@@ -30,18 +30,19 @@ class steps_reader {
     const auto scores = find_product(context_, operations_[0]);
     if (!scores || scores->rows < 8 || scores->inner == 0 || !follow(operand(operations_[0], 0))) return false;
     steps.scores = *scores;
-    if (!load(between_[0], steps.place) || !is_floating(steps.place.data_type) || !is_packed(steps.place)) return false;
+    if (!load(operand(operations_[0], 0), steps.place) || !is_floating(steps.place.data_type) || !is_packed(steps.place)) return false;
     if (element_count(steps.place) * element_bytes(steps.place.data_type) < least_scores) return false;
-    scores_ = &steps.place;
+    scores_ = steps.place;
 
     size_t next = 1;
     steps.is_divided = reads_binary(next, VELTArithmeticDiv, steps.scale);
     if (steps.is_divided || reads_binary(next, VELTArithmeticMul, steps.scale)) ++next;
-    if (reads_binary(next, VELTArithmeticAdd, steps.mask) || reads_select(next, steps)) ++next;
+    if (reads_select(next, steps)) ++next;
+    if (reads_binary(next, VELTArithmeticAdd, steps.mask)) ++next;
     if (!reads_softmax(next++) || next >= operations_.size()) return false;
     const IR::SerializedOperationV3& last = operations_[next];
     const auto output = find_product(context_, last);
-    if (!output || output->columns == 0 || last.input_count != 2 || operand(last, last.output_count + 1) != latest())
+    if (!output || output->columns == 0 || last.input_count != 2 || !is_latest(operand(last, last.output_count + 1)))
       return false;
     steps.output = *output;
     steps.operations = next + 1;
@@ -58,13 +59,30 @@ class steps_reader {
 
   tensor operand(const IR::SerializedOperationV3& op, size_t i) const { return &get_op_tensor(context_, op, i); }
 
+  tensor storage_of(tensor t) const {
+    while (t->id.storage() == IR::Storage::view || t->layout == IR::Layout::mutable_version)
+      t = &get_tensor(context_, t->target());
+    return t;
+  }
+
   // Results that only the next operation may know.
   bool follow(tensor result) {
-    between_[count_++] = result;
-    return result->id.storage() == IR::Storage::workspace;
+    latest_ = get_tensor_data(context_, *result);
+    between_[count_++] = storage_of(result);
+    return between_[count_ - 1]->id.storage() == IR::Storage::workspace;
   }
-  std::span<const tensor> between() const { return std::span(between_).first(count_); }
-  tensor latest() const { return between_[count_ - 1]; }
+
+  // Whether an operand is the latest result, maybe with its heads in other dimensions: masks are often added to [items,
+  // heads, queries, keys], and products formed of [items * heads, queries, keys].
+  bool is_latest(tensor t) {
+    view v;
+    if (storage_of(t) != between_[count_ - 1] || !load(t, v) || v.data != latest_ || v.data_type != scores_.data_type ||
+        v.rank < 2 || element_count(v) != element_count(scores_) || !is_packed(v) ||
+        !std::equal(v.size + v.rank - 2, v.size + v.rank, scores_.size + scores_.rank - 2))
+      return false;
+    scores_ = v;
+    return true;
+  }
 
   bool load(tensor from, view& to) const {
     if (has_unknown_size(context_, *from)) return false;
@@ -75,7 +93,7 @@ class steps_reader {
   bool is_like_scores(tensor t) const {
     if (has_unknown_size(context_, *t)) return false;
     const view v = make_tensor_shape_view(context_, *t);
-    return v.data_type == scores_->data_type && same_sizes(v, *scores_) && is_packed(v);
+    return v.data_type == scores_.data_type && same_sizes(v, scores_) && is_packed(v);
   }
 
   // Records of known sizes are longer.
@@ -94,11 +112,11 @@ class steps_reader {
                         op, KERNEL_ARITHMETIC_BINARY))
       return false;
     const tensor a = operand(op, op.output_count), b = operand(op, op.output_count + 1), out = operand(op, 0);
-    const bool is_first = a == latest();
-    if ((!is_first && (b != latest() || function == VELTArithmeticDiv)) || a == b || !is_like_scores(out)) return false;
+    const bool is_first = is_latest(a);
+    if ((!is_first && (function == VELTArithmeticDiv || !is_latest(b))) || a == b || !is_like_scores(out)) return false;
     const tensor given = is_first ? b : a;
     const bool is_loaded =
-        function == VELTArithmeticAdd ? load_repeated(given, scores_->data_type, other) : load_number(given, other);
+        function == VELTArithmeticAdd ? load_repeated(given, scores_.data_type, other) : load_number(given, other);
     return is_loaded && follow(out);
   }
 
@@ -113,29 +131,29 @@ class steps_reader {
       return false;
     const tensor condition = operand(op, op.output_count), a = operand(op, op.output_count + 1),
                  b = operand(op, op.output_count + 2), out = operand(op, 0);
-    steps.hides = b == latest();
-    return (a == latest()) != steps.hides && is_like_scores(out) &&
+    steps.hides = is_latest(b);
+    return is_latest(a) != steps.hides && is_like_scores(out) &&
            load_number(steps.hides ? a : b, steps.filling) &&
-           load_repeated(condition, VELTDataTypeBoolean, steps.mask) && follow(out);
+           load_repeated(condition, VELTDataTypeBoolean, steps.condition) && follow(out);
   }
 
   bool load_number(tensor from, view& number) const {
-    return load(from, number) && number.data_type == scores_->data_type && element_count(number) == 1 &&
-           number.rank <= scores_->rank;
+    return load(from, number) && number.data_type == scores_.data_type && element_count(number) == 1 &&
+           number.rank <= scores_.rank;
   }
   // In the shape of the scores: missing dimensions and those of size 1 are repeated.
   bool load_repeated(tensor from, VELTDataType type, view& repeated) const {
     view given;
-    if (!load(from, given) || given.data_type != type || given.rank > scores_->rank) return false;
-    view all = *scores_;
-    for (size_t d = 0; d < scores_->rank; ++d) {
-      const size_t missing = scores_->rank - given.rank, own = d < missing ? 1 : given.size[d - missing];
-      if (own != 1 && own != scores_->size[d]) return false;
+    if (!load(from, given) || given.data_type != type || given.rank > scores_.rank) return false;
+    view all = scores_;
+    for (size_t d = 0; d < scores_.rank; ++d) {
+      const size_t missing = scores_.rank - given.rank, own = d < missing ? 1 : given.size[d - missing];
+      if (own != 1 && own != scores_.size[d]) return false;
       all.stride[d] = own == 1 ? 0 : given.stride[d - missing];
     }
     all.data = given.data;
     all.data_type = type;
-    const ptrdiff_t last = all.stride[scores_->rank - 1];
+    const ptrdiff_t last = all.stride[scores_.rank - 1];
     if (last != 0 && last != 1) return false;
     repeated = all;
     return true;
@@ -146,29 +164,24 @@ class steps_reader {
     const IR::SerializedOperationV3& op = operations_[i];
     if (op.kernel_id == KERNEL_SOFTMAX) {
       const auto& record = op_params<velt_graph_softmax_params>(context_, op);
-      if (record.log_softmax || record.axis_size != 0 || record.inner_size != scores_->size[scores_->rank - 1])
+      if (record.log_softmax || record.axis_size != 0 || record.inner_size != scores_.size[scores_.rank - 1])
         return false;
     } else if (op.kernel_id == KERNEL_SOFTMAX_DYNAMIC) {
       const auto& record = op_params<velt_graph_softmax_dynamic_params>(context_, op);
-      if (record.log_softmax || record.axis + 1 != scores_->rank) return false;
+      if (record.log_softmax || record.axis + 1 != scores_.rank) return false;
     } else {
       return false;
     }
-    return operand(op, op.output_count) == latest() && is_like_scores(operand(op, 0)) && follow(operand(op, 0));
+    return is_latest(operand(op, op.output_count)) && is_like_scores(operand(op, 0)) && follow(operand(op, 0));
   }
 
-  // Whether another operation of the function, or another tensor, looks at what lies between the steps.
+  // Whether another operation of the function looks at what lies between the steps.
   bool is_read_elsewhere(size_t count) const {
     const auto is_between = [&](IR::TensorId id) {
-      return std::ranges::any_of(between(), [&](tensor t) { return t->id == id; });
+      const auto end = between_.begin() + count_;
+      return std::find(between_.begin(), end, storage_of(&get_tensor(context_, id))) != end;
     };
-    const IR::SerializedFunction& function = get_subgraph_function(context_, between_[0]->subgraph);
-    for (uint64_t i = function.first_tensor; i < function.tensor_end; ++i) {
-      const IR::SerializedTensor& t = context_.tensors[i];
-      const bool looks = t.id.storage() == IR::Storage::view || t.layout == IR::Layout::mutable_version;
-      if (looks && is_between(t.target())) return true;
-    }
-    const auto [begin, end] = get_function_op_range(context_, function);
+    const auto [begin, end] = get_function_op_range(context_, get_subgraph_function(context_, between_[0]->subgraph));
     const uint64_t own = get_op_index(context_, operations_[0]);
     for (uint64_t i = begin; i < end; ++i)
       if ((i < own || i >= own + count) &&
@@ -179,8 +192,9 @@ class steps_reader {
 
   const GraphInternal& context_;
   const std::span<const IR::SerializedOperationV3> operations_;
-  const view* scores_ = nullptr;
-  std::array<tensor, 4> between_{};
+  view scores_;                                          // as the next step sees them
+  const void* latest_ = nullptr;
+  std::array<tensor, 5> between_{};                      // where the results are
   size_t count_ = 0;
 };
 
@@ -188,7 +202,7 @@ class steps_reader {
 
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
   size_t next = 1;
-  while (next < std::min<size_t>(3, operations.size()) &&
+  while (next < std::min<size_t>(4, operations.size()) &&
          (is_binary(operations[next].kernel_id) || is_select(operations[next].kernel_id)))
     ++next;
   return next + 1 < operations.size() && is_softmax(operations[next].kernel_id);

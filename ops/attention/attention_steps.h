@@ -13,10 +13,9 @@ struct attention_steps {
   velt_graph_matmul_params scores, output;               // the products
   view queries, keys, values, out;                       // with data; their shapes are what the products say
   view place;                                            // of the scores: [..., queries, keys], without gaps
-  view scale, mask, bias;                                // without data where there is none
+  view scale, mask, bias;                                // without data where there is none; masks are added
   bool is_divided = false;                               // by the scale, which else multiplies
-  // A mask of booleans: scores where it is `hides` become the filling, which is one number. Others are added.
-  view filling;
+  view condition, filling;                               // booleans: where they are `hides`, a number takes the place
   bool hides = false;
   size_t operations = 0;
 };

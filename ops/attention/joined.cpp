@@ -98,16 +98,19 @@ class joined_run {
   bool find_room() {
     const size_t keys = number_places(&attention_head::keys), values = number_places(&attention_head::values);
     const size_t result = s_.output.rows * s_.output.columns * element_bytes(s_.out.data_type);
-    copies_results_ = overlap(s_.out, s_.queries) || overlap(s_.out, s_.mask) ||
-                      overlap(s_.out, s_.scale) || overlap(s_.out, s_.filling) ||
-                      (is_short_ && (overlap(s_.out, s_.keys) || overlap(s_.out, s_.values)));
+    const auto meets = [](const view& v, std::initializer_list<const view*> others) {
+      return std::ranges::any_of(others, [&](const view* other) { return overlap(v, *other); });
+    };
+    copies_results_ = meets(s_.out, {&s_.queries, &s_.scale, &s_.condition, &s_.filling, &s_.mask}) ||
+                      (is_short_ && meets(s_.out, {&s_.keys, &s_.values}));
     has_sums_ = copies_results_ || s_.out.data_type != VELTDataTypeFloat32;
     values_lie_ = lies_densely(values_at(0), 0) && s_.output.columns % 8 == 0 && !overlap(s_.out, s_.values);
     // Packing writes whole groups: something may follow the last one.
     const size_t floats = round_up(s_.scores.columns + 8, 16) +
                           (is_short_ ? 0 : keys * keys_.size() + (values_lie_ ? 0 : values * values_.size()) + 16);
-    for (const view* operand : {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.filling, &s_.mask, &s_.bias, &s_.out})
-      if (overlap(s_.place, *operand)) return false;
+    if (meets(s_.place, {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask, &s_.bias,
+                         &s_.out}))
+      return false;
     auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(s_.place.data), uintptr_t{64}));
     const size_t needed = floats * sizeof(float) + (copies_results_ ? heads_.size() * result : 0) + 64;
     if (needed > element_count(s_.place) * element_bytes(s_.place.data_type)) return false;
@@ -250,24 +253,26 @@ class joined_run {
 
   // Scores become exponentials. Answers how many queries have none.
   size_t weigh(const tile& t) const {
-    score_rows rows{.scores = t.scores,
-                    .block = scores_step(),
-                    .queries = t.count,
-                    .keys = s_.scores.columns,
-                    .scale = s_.scale.data,
-                    .is_divided = s_.is_divided,
-                    .filling = s_.filling.data,
-                    .hides = s_.hides};
-    std::array<const void*, most_queries> masks;
-    if (s_.mask.data) {
-      for (size_t i = 0; i < t.count; ++i) {
-        const size_t row = t.head * s_.scores.rows + t.first + i;
-        masks[i] = matrix(s_.mask, 0, 0, element_offset(s_.mask, row * s_.scores.columns)).data;
-      }
-      rows.masks = masks.data();
-      rows.has_one_mask_value = s_.mask.stride[s_.mask.rank - 1] == 0;
+    std::array<const void*, most_queries> conditions, masks;
+    return softmax_.exponentials({.scores = t.scores,
+                                  .block = scores_step(),
+                                  .queries = t.count,
+                                  .keys = s_.scores.columns,
+                                  .scale = s_.scale.data,
+                                  .is_divided = s_.is_divided,
+                                  .conditions = find_rows(t, s_.condition, conditions),
+                                  .filling = s_.filling.data,
+                                  .hides = s_.hides,
+                                  .added = find_rows(t, s_.mask, masks)},
+                                 t.factors);
+  }
+  score_masks find_rows(const tile& t, const view& mask, std::array<const void*, most_queries>& rows) const {
+    if (!mask.data) return {};
+    for (size_t i = 0; i < t.count; ++i) {
+      const size_t row = t.head * s_.scores.rows + t.first + i;
+      rows[i] = matrix(mask, 0, 0, element_offset(mask, row * s_.scores.columns)).data;
     }
-    return softmax_.exponentials(rows, t.factors);
+    return {rows.data(), mask.stride[mask.rank - 1] == 0};
   }
 
   void add_values(const tile& t) const {

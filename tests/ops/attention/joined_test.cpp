@@ -20,6 +20,8 @@ struct Shape {
   int32_t downconvert_mode = 0;                  // a type that the model computes in
   bool is_divided = false;                       // by a number, which else multiplies
   int32_t hides = -1;                            // scores where the mask is (1) or isn't (0) above 0; -1: it is added
+  bool adds_too = false;                         // the mask to what it has left
+  bool is_flat = false;                          // products of [items * heads, queries, keys]
 };
 
 std::string sizes_of(const std::vector<int64_t>& sizes, bool is_open) {
@@ -47,19 +49,38 @@ struct Attention {
 
   std::string text() const {
     const bool has_mask = !s.mask.empty();
-    return "function main(q: " + sizes_of(q.sizes, s.is_open) + ", k: " + sizes_of(k.sizes, s.is_open) +
-           ", v: " + sizes_of(v.sizes, s.is_open) + (has_mask ? ", m: " + sizes_of(m.sizes, false) : "") +
-           ") opset tza18 {\n"
-           "  queries = abs(x: q)\n  keys = abs(x: k)\n" +
-           (s.hides >= 0 ? "  is_above = greater(x: m, y: 0.0)\n" : "") +
-           "  scores = matmul(x: queries, y: keys, transpose_y: true)\n"
-           "  scaled = " + (s.is_divided ? "real_div(x: scores, y: 3.7)\n" : "mul(x: scores, y: 0.25)\n") +
-           (s.hides == 1    ? "  masked = select(cond: is_above, a: -50.0, b: scaled)\n"
-            : s.hides == 0 ? "  masked = select(cond: is_above, a: scaled, b: -50.0)\n"
-            : has_mask     ? "  masked = add(x: scaled, y: m)\n"
-                           : "") +
-           "  weights = softmax(x: " + (has_mask ? "masked" : "scaled") +
-           ", axis: -1)\n  attended = matmul(x: weights, y: v)\n  y = abs(x: attended)\n  return y\n}";
+    std::string text = "function main(q: " + sizes_of(q.sizes, s.is_open) + ", k: " + sizes_of(k.sizes, s.is_open) +
+                       ", v: " + sizes_of(v.sizes, s.is_open) + (has_mask ? ", m: " + sizes_of(m.sizes, false) : "") +
+                       ") opset tza18 {\n";
+    std::string latest;
+    const auto add = [&](const std::string& name, const std::string& operation) {
+      text += "  " + name + " = " + operation + "\n";
+      latest = name;
+    };
+    const int64_t all_heads = s.items * s.heads;
+    const auto flatten = [&](const std::vector<int64_t>& sizes) {
+      if (s.is_flat) add(latest + "_flat", "reshape(x: " + latest + ", shape: " + sizes_of(sizes, false).substr(4) + ")");
+      return latest;
+    };
+    add("queries", "abs(x: q)");
+    const std::string queries = flatten({all_heads, s.queries, s.width});
+    add("keys", "abs(x: k)");
+    const std::string keys = flatten({all_heads, s.keys, s.width});
+    if (s.hides >= 0) add("is_above", "greater(x: m, y: 0.0)");
+    add("scores", "matmul(x: " + queries + ", y: " + keys + ", transpose_y: true)");
+    flatten({s.items, s.heads, s.queries, s.keys});
+    add("scaled", s.is_divided ? "real_div(x: " + latest + ", y: 3.7)" : "mul(x: " + latest + ", y: 0.25)");
+    if (s.hides == 1) add("chosen", "select(cond: is_above, a: -50.0, b: scaled)");
+    if (s.hides == 0) add("chosen", "select(cond: is_above, a: scaled, b: -50.0)");
+    if (has_mask && (s.hides < 0 || s.adds_too)) add("masked", "add(x: " + latest + ", y: m)");
+    flatten({all_heads, s.queries, s.keys});
+    add("weights", "softmax(x: " + latest + ", axis: -1)");
+    latest = "v";
+    const std::string values = flatten({all_heads, s.keys, s.value_width});
+    add("attended", "matmul(x: weights, y: " + values + ")");
+    flatten({s.items, s.heads, s.queries, s.value_width});
+    add("y", "abs(x: " + latest + ")");
+    return text + "  return y\n}";
   }
   text_model::arguments arguments() const {
     text_model::arguments all{{"q", q}, {"k", k}, {"v", v}};
@@ -86,7 +107,8 @@ struct Attention {
       for (int64_t e = 0; e < s.width; ++e)
         sum += std::abs(static_cast<double>(from[e]) * static_cast<double>(keys[i * s.width + e]));
       const double scaled = sum / (s.is_divided ? 3.7 : 4), m = mask(item, head, query, i);
-      scores.push_back(s.hides < 0 ? scaled + m : (m > 0) == (s.hides == 1) ? -50 : scaled);
+      const double chosen = s.hides >= 0 && (m > 0) == (s.hides == 1) ? -50 : scaled;
+      scores.push_back(s.hides < 0 || s.adds_too ? chosen + m : chosen);
     }
     const double most = std::ranges::max(scores);
     double total = 0;
@@ -113,6 +135,8 @@ const Shape shapes[] = {
     {1, 8, 8, 267, 261, 16, 16, {}, true, VELTDataTypeFloat16},
     {1, 4, 4, 267, 261, 20, 12, {267, 261}, false, 0, true, 1},
     {1, 4, 4, 267, 261, 20, 12, {1, 4, 267, 1}, true, VELTDataTypeFloat16, true, 0},
+    {2, 4, 4, 267, 261, 20, 12, {2, 1, 1, 261}, false, 0, true, 0, true},
+    {2, 4, 4, 267, 261, 20, 12, {2, 1, 267, 261}, false, 0, true, -1, false, true},
 };
 
 // Trace marks want every operation by itself.
