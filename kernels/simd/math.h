@@ -70,9 +70,10 @@ template <class V> inline V exp(V x) {
   return (expm1_polynomial(r) + V(1.0f)) * first * select(up, V(2.0f), V(0x1p-33f));
 }
 
-// The same for x <= 0, with fewer steps. Here -infinity gives 0, and a NaN stays one.
+// The same for x <= 0, with fewer steps. Here -infinity gives 0, and a NaN stays one. From -104 on the answer is 0, but
+// only where 2^(n + 33) is 0, too, nothing underflows on the way, for which processors take their time.
 template <class V> inline V exp_below(V x) {
-  x = max(V(-104.0f), x);
+  x = max(V(-110.9f), x);
   const V n = nearest(x * V(log2_e)), r = without_ln2(x, n), power = power_of_two(n, 33);
   return (expm1_polynomial(r) + V(1.0f)) * power * V(0x1p-33f);
 }
