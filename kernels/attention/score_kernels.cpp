@@ -14,6 +14,18 @@ template <class E> struct kept_as_float {
 };
 template <class E> using kept = std::conditional_t<std::is_same_v<E, f32>, f32, kept_as_float<E>>;
 
+// Booleans as masks of whole lanes.
+struct conditions {
+  using type = uint8_t;
+  static lanes load(const uint8_t* p) { return from_bits(integers<uint8_t>::load(p) > int_lanes(0)); }
+#ifdef __AVX512F__
+  static lane_pair load_pair(const uint8_t* p) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+    return lanes_of_mask(_mm_test_epi8_mask(bytes, bytes));
+  }
+#endif
+};
+
 // x[i] = change(x[i], mask[first + i]).
 template <class Mask, class F>
 void change_scores(float* x, size_t n, const Mask& mask, size_t first, largest& of_row, F change) {
@@ -58,9 +70,9 @@ template <class Mask, class F> void change_rows(const score_rows& r, float* most
 template <class E, class Scaled> void prepare(const score_rows& r, float* most, Scaled scaled) {
   if (r.conditions.rows) {
     const float filling = to_float(*static_cast<const typename E::type*>(r.filling));
-    change_rows<integers_as_lanes<uint8_t>>(r, most, r.conditions, [=, hides = r.hides]<class V>(V x, V m) {
-      const V kept = scaled(x), is_false = m == V(0.0f);
-      return hides ? select(is_false, kept, V(filling)) : select(is_false, V(filling), kept);
+    const float turned = std::bit_cast<float>(r.hides ? ~0u : 0u);
+    change_rows<conditions>(r, most, r.conditions, [=]<class V>(V x, V is_kept) {
+      return select(is_kept ^ V(turned), scaled(x), V(filling));
     });
     if (r.added.rows) change_rows<E>(r, most, r.added, []<class V>(V x, V m) { return rounded<E>(x + m); });
   } else if (r.added.rows) {
