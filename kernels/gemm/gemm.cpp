@@ -56,9 +56,9 @@ class piece {
 
   // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. For eight columns only
   // what has to be widened is better read so, in long lines.
-  static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.a.stride[1] == 1; }
+  static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.k > 1 && of.a.stride[1] == 1; }
   static bool has_lines(const product& of) {
-    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 : of.n == 8 && of.m >= 128 && of.a.type != 0);
+    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 && of.k > 3 : of.n == 8 && of.m >= 128 && of.a.type != 0);
   }
 
  private:
