@@ -48,6 +48,9 @@ static const uses products{
     graph("rows times a number each, as einsum, 1000 x 256", "x: fp32[1000, 256], z: fp32[1000]",
           "einsum(values: (x, z), equation: \"ij,i->ij\")",
           rows(1000, 256, [](inputs x, size_t i, size_t k) { return x[0][i * 256 + k] * x[1][i]; })),
+    graph("outer products of the rows of two tables, 64 x 128 x 128", "x: fp32[64, 128], z: fp32[64, 128]",
+          "einsum(values: (x, z), equation: \"ij,ik->ijk\")",
+          rows(8192, 128, [](inputs x, size_t i, size_t k) { return x[0][i] * x[1][i / 128 * 128 + k]; })),
 };
 
 }  // namespace velt::bench

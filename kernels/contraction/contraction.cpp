@@ -72,6 +72,12 @@ struct plan {
       else { ++k; continue; }
       kept.remove(k);
     }
+    if (!given) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};      // a single position: these are read fastest
+  }
+
+  // Whether each result is one product, as in any order of sums. `gemm` writes them with less ado.
+  bool is_outer_product() const {
+    return is_product && terms.summed.rows() == 1 && terms.alpha == 1 && rows.out == 1;
   }
 
   // Long sums have panels of few rows, which the first cache keeps.
@@ -302,7 +308,7 @@ class piece {
 int multiply_matrices(const plan& of, void* out, const void* a, const void* b, size_t threads) {
   const contraction_terms& terms = of.terms;
   const dimension &rows = of.rows, &columns = of.columns, &inner = of.inner;
-  if (terms.matrices->is_layer && terms.summed.rows() == 1 && of.repeated.rows() == 1) {
+  if (terms.matrices && terms.matrices->is_layer && terms.summed.rows() == 1 && of.repeated.rows() == 1) {
     const auto operand = [](const void* data, VELTDataType type, ptrdiff_t first, ptrdiff_t second) {
       return float_layer::operand{const_cast<void*>(data), type, {first, second}};
     };
@@ -387,7 +393,8 @@ int contract(contraction_terms&& terms, void* out, const void* a, const void* b,
   if (!has_products) drop_products(terms);
   const plan of(terms);
   if (of.is_exchanged) std::swap(a, b);
-  return terms.matrices ? multiply_matrices(of, out, a, b, threads) : sum_in_order(of, out, a, b, threads);
+  const bool has_matrices = terms.matrices || of.is_outer_product();
+  return has_matrices ? multiply_matrices(of, out, a, b, threads) : sum_in_order(of, out, a, b, threads);
 }
 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
