@@ -193,70 +193,6 @@ void add_rows(const row_results& g) {
   }
 }
 
-#ifdef __AVX512F__
-using pair_block = lane_pair;
-#else
-using pair_block = lanes;
-#endif
-
-// The sums of a part. Weights of `Count` terms stay in registers; 0: any number of terms.
-template <size_t Count> struct part_sums {
-  const paired_rows::part& part;
-  const float* all;
-  pair_block weights[std::max<size_t>(1, Count)];
-  int32_t places[std::max<size_t>(1, Count)];
-
-  part_sums(const paired_rows::part& p, const float* from) : part(p), all(from) {
-    for (size_t t = 0; t < Count; ++t) weights[t] = pair_block(from[p.terms[t].one]), places[t] = p.terms[t].wide;
-  }
-  pair_block add(const float* line, pair_block sum) const {
-    if constexpr (Count == 0)
-      for (const term* t = part.terms; t < part.terms + part.count; ++t)
-        sum = sum + pair_block::load(line + t->wide) * pair_block(all[t->one]);
-#pragma GCC unroll 4
-    for (size_t t = 0; t < Count; ++t) sum = sum + pair_block::load(line + places[t]) * weights[t];
-    return sum;
-  }
-};
-
-template <size_t A, size_t B> void add_pairs_of(const paired_rows& g) {
-  constexpr size_t half = lanes_of<pair_block>, width = 2 * half;
-  const part_sums<A> a(g.parts[0], g.weights);
-  const part_sums<B> b(g.parts[1], g.weights);
-  const pair_block start(g.start), last(g.last), zero(0.0f), most(g.most);
-  const bool is_rectified = g.is_rectified;
-  for (size_t y = 0; y < g.rows; ++y) {
-    const float *from_a = a.part.lines + y * g.line, *from_b = b.part.lines + y * g.line;
-    float* to = g.to + static_cast<ptrdiff_t>(y) * g.row;
-    const auto add = [&](float* results) {
-      pair_block even = a.add(from_a, start) + last, odd = b.add(from_b, start) + last, first, second;
-      if (is_rectified) even = min(max(even, zero), most), odd = min(max(odd, zero), most);
-      join(even, odd, first, second);
-      first.store(results), second.store(results + half);
-    };
-    size_t rest = g.length;
-    for (; rest >= width; rest -= width, to += width, from_a += half, from_b += half) add(to);
-    if (rest == 0) continue;
-    float results[width];
-    add(results);
-    std::memcpy(to, results, rest * sizeof(float));
-  }
-}
-
-void add_pairs(const paired_rows& g) {
-  const auto with_count = [](size_t count, auto&& f) {
-    switch (count) {
-      case 1: return f(std::integral_constant<size_t, 1>());
-      case 2: return f(std::integral_constant<size_t, 2>());
-      case 4: return f(std::integral_constant<size_t, 4>());
-      default: return f(std::integral_constant<size_t, 0>());
-    }
-  };
-  with_count(g.parts[0].count, [&](auto a) {
-    with_count(g.parts[1].count, [&](auto b) { add_pairs_of<a, b>(g); });
-  });
-}
-
 template <size_t N> void copy(const float* from, float* to) { std::memcpy(to, from, N * sizeof(float)); }
 
 // Short rows are most of the work where images are small: the last part overlaps the one before.
@@ -293,6 +229,93 @@ template <size_t Step> void copy_apart(const float* from, size_t n, float* to) {
   for (size_t i = 0; i + line_unit < n; i += line_unit) load_apart<Step, false>(from + i * Step).store(to + i);
   const size_t rest = n - line_unit;
   load_apart<Step, true>(from + rest * Step - (Step - 1)).store(to + rest);
+}
+
+#ifdef __AVX512F__
+using pair_block = lane_pair;
+#else
+using pair_block = lanes;
+#endif
+
+// The sums of a part. Weights of `Count` terms stay in registers; 0: any number of terms.
+template <size_t Count> struct part_sums {
+  const paired_rows::part& part;
+  const float* all;
+  pair_block weights[std::max<size_t>(1, Count)];
+  int32_t places[std::max<size_t>(1, Count)];
+
+  part_sums(const paired_rows::part& p, const float* from) : part(p), all(from) {
+#pragma GCC unroll 9
+    for (size_t t = 0; t < Count; ++t) weights[t] = pair_block(from[p.terms[t].one]), places[t] = p.terms[t].wide;
+  }
+  pair_block add(const float* line, pair_block sum) const {
+    if constexpr (Count == 0)
+      for (const term* t = part.terms; t < part.terms + part.count; ++t)
+        sum = sum + pair_block::load(line + t->wide) * pair_block(all[t->one]);
+#pragma GCC unroll 9
+    for (size_t t = 0; t < Count; ++t) sum = sum + pair_block::load(line + places[t]) * weights[t];
+    return sum;
+  }
+};
+
+// The first n of two blocks.
+#ifdef __AVX512F__
+inline void store_first(pair_block a, pair_block b, size_t n, float* to) {
+  const uint32_t wanted = (uint32_t{1} << n) - 1;
+  _mm512_mask_storeu_ps(to, static_cast<__mmask16>(wanted), a.v);
+  if (n > 16) _mm512_mask_storeu_ps(to + 16, static_cast<__mmask16>(wanted >> 16), b.v);
+}
+#else
+inline void store_first(pair_block a, pair_block b, size_t n, float* to) {
+  float all[2 * lanes_of<pair_block>];
+  a.store(all), b.store(all + lanes_of<pair_block>);
+  copy_row(all, n, to);
+}
+#endif
+
+template <size_t A, size_t B> void add_pairs_of(const paired_rows& g) {
+  constexpr size_t half = lanes_of<pair_block>, width = 2 * half;
+  const part_sums<A> a(g.parts[0], g.weights);
+  const part_sums<B> b(g.parts[1], g.weights);
+  const pair_block start(g.start), last(g.last), zero(0.0f), most(g.most);
+  const bool is_rectified = g.is_rectified;
+  const size_t line = g.line, length = g.length, rows = g.rows;
+  const ptrdiff_t row = g.row;
+  const float *lines_a = g.parts[0].lines, *lines_b = g.parts[1].lines;
+  float* line_of_results = g.to;
+  for (size_t y = 0; y < rows; ++y, lines_a += line, lines_b += line, line_of_results += row) {
+    const float *from_a = lines_a, *from_b = lines_b;
+    float* to = line_of_results;
+    pair_block first, second;
+    const auto add = [&] {
+      pair_block even = a.add(from_a, start) + last, odd = b.add(from_b, start) + last;
+      if (is_rectified) even = min(max(even, zero), most), odd = min(max(odd, zero), most);
+      join(even, odd, first, second);
+    };
+    size_t rest = length;
+    for (; rest >= width; rest -= width, to += width, from_a += half, from_b += half) {
+      add();
+      first.store(to), second.store(to + half);
+    }
+    if (rest == 0) continue;
+    add();
+    store_first(first, second, rest, to);
+  }
+}
+
+// Windows of 2 to 5 elements are parted into as many terms.
+void add_pairs(const paired_rows& g) {
+  const auto is_done = [&]<size_t A, size_t B>(std::index_sequence<A, B>) {
+    const bool fits = g.parts[0].count == A && g.parts[1].count == B;
+    if (fits) add_pairs_of<A, B>(g);
+    return fits;
+  };
+  const auto are_done = [&]<class... Counts>(Counts... counts) { return (is_done(counts) || ...); };
+  using std::index_sequence;
+  if (!are_done(index_sequence<1, 1>(), index_sequence<1, 2>(), index_sequence<2, 1>(), index_sequence<2, 4>(),
+                index_sequence<4, 2>(), index_sequence<4, 4>(), index_sequence<4, 6>(), index_sequence<6, 4>(),
+                index_sequence<6, 9>(), index_sequence<9, 6>()))
+    add_pairs_of<0, 0>(g);
 }
 
 void copy_rows(const row_copies& g) {
