@@ -106,7 +106,11 @@ struct convolution_way {
 bool has_few_outputs(const convolution& of) {
   if (of.winograd) return false;
   if (of.outputs < 8) return true;
-  if (of.are_turned || has_gaps(of) || is_pointwise(of)) return false;
+  if (is_pointwise(of)) return false;
+  // Measured: half of a panel is few, but in short rows. Weights have to be arranged for either way.
+  if (of.are_turned || has_gaps(of))
+    return of.outputs <= 16 && static_cast<int64_t>(of.outputs) * of.column_gap < 2 * of.columns.out &&
+           of.columns.window > 1;
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   const size_t terms = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window),
                in_panels = round_up(of.outputs, panel_width) * height * width;
