@@ -143,7 +143,8 @@ template <class T> struct layer {
           for (size_t c = 0; c < inputs; ++c)
             for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
     }
-    return to_float(from_float<T>(std::max(done + sum + last, 0.0f)));
+    const float result = done + sum + last, slope = of.activation.function == VELTActivationFunctionReLU ? 0 : 0.25f;
+    return to_float(from_float<T>(std::max(result, result * slope)));
   }
 
   void check() const {
@@ -169,6 +170,7 @@ template <class T> void check_any_layer() {
   layer<T> any(groups, inputs, outputs, any_axis(is_volume ? 9 : 24), any_axis(is_volume ? 12 : 40), 1 + below(3),
                is_volume ? any_axis(6) : window_axis{});
   any.of.order = static_cast<term_order>(below(4));
+  if (below(3) == 0) any.of.activation.function = VELTActivationFunctionLeakyReLU, any.of.activation.alpha = 0.25f;
   if (any.of.order != term_order::by_place)
     any.of.start = static_cast<sum_start>(below(any.of.order == term_order::channel_row_column ? 3 : 2));
   SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", " << any.of.rows.in
