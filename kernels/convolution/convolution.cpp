@@ -114,10 +114,12 @@ bool has_few_outputs(const convolution& of) {
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   const size_t terms = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window),
                in_panels = round_up(of.outputs, panel_width) * height * width;
-  // Measured: turning results that lie channel by channel takes as long as so many terms, and writing rows half of it.
+  // Measured: staging channels last and turning results take as long as 28 terms, and writing rows as long as 6. Sums
+  // that read from many lines of the input drive them from the first cache.
   if (finishes_rows(of)) {
-    const size_t positions = joins_rows(of) ? height * width : height * round_up(width, line_unit);
-    return of.outputs * positions * (terms + terms / 32 + 8) < in_panels * (terms + 16);
+    const size_t positions = joins_rows(of) ? height * width : height * round_up(width, line_unit),
+                 lines = of.inputs * static_cast<size_t>(of.rows.window * std::min(of.columns.window, of.columns.step));
+    return of.outputs * positions * (terms + terms * lines / 480 + 6) < in_panels * (terms + 28);
   }
   const size_t line = width + static_cast<size_t>((reach(of.columns) - 1) / of.columns.step),
                again = of.order == term_order::by_place ? of.outputs % 16 : 0,         // in their other order
