@@ -1,6 +1,9 @@
 // Softmax over rows and over neighbouring columns.
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
+#include "kernels/simd/bounded.h"
+#include "kernels/simd/short_rows.h"
+#include "kernels/simd/shuffle.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -34,8 +37,8 @@ bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size
 
 // Many rows with a softmax each. Short ones take every step together: they don't wait for each other then.
 template <class E, softmax_kind kind>
-bool softmax_of_long_rows(softmax_rows_at<typename E::type> out, softmax_rows_at<const typename E::type> in, size_t rows,
-                          size_t length) {
+bool softmax_of_long_rows(softmax_rows_at<typename E::type> out, softmax_rows_at<const typename E::type> in,
+                          size_t rows, size_t length) {
   constexpr size_t most_rows = 16, most_elements = 2048;
   const size_t together = std::clamp<size_t>(most_elements / (length + 1), 1, most_rows);
   bool has_sums = true;
@@ -125,6 +128,77 @@ bool softmax_in_lanes(const Out& out, const In& in, size_t length, size_t n) {
   return has_sums;
 }
 
+// Short rows and lines, in which each of them has a lane. Eight by eight elements are turned at a time.
+struct turned_rows {
+  alignas(64) float line[velt::longest_short_row][several] = {};
+
+  template <class E> void read(const typename E::type* from, size_t row_stride, size_t rows, size_t length) {
+    each_square(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
+      lanes square[8];
+      for (size_t k = 0; k < 8; ++k) {
+        const run<E> row{from + (r + std::min(k, n - 1)) * row_stride + a};
+        square[k] = count == 8 ? row.load(0) : row.load(0, count);
+      }
+      transpose(square);
+      for (size_t k = 0; k < 8; ++k) square[k].store(&line[a + k][r]);
+    });
+  }
+  template <class E> void write(typename E::type* to, size_t row_stride, size_t rows, size_t length) const {
+    each_square(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
+      lanes square[8];
+      for (size_t k = 0; k < 8; ++k) square[k] = lanes::load(&line[a + k][r]);
+      transpose(square);
+      for (size_t k = 0; k < n; ++k)
+        store_first<E>(to + (r + k) * row_stride + a, square[k], static_cast<int64_t>(count));
+    });
+  }
+
+ private:
+  // f(r, a, n, count) for n rows from r on, and `count` elements of each from a on.
+  template <class F> static void each_square(size_t rows, size_t length, F f) {
+    for (size_t r = 0; r < rows; r += 8)
+      for (size_t a = 0; a < length; a += 8) f(r, a, std::min<size_t>(8, rows - r), std::min<size_t>(8, length - a));
+  }
+};
+
+// Sixteen rows of n elements, each line of which is a register.
+template <size_t n> struct register_lines {
+  sixteen_rows (&x)[n];
+  sixteen_rows load(size_t a) const { return x[a]; }
+  void store(size_t a, sixteen_rows value) const { x[a] = value; }
+};
+
+template <class E, softmax_kind kind, size_t n> bool softmax_of_points(float* out, const float* x, size_t rows) {
+  bool has_sums = true;
+  each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
+    const register_lines<n> lines{x};
+    has_sums &= softmax_in_lanes<E, kind, sixteen_rows>(lines, lines, n, count);
+    if (count == 16) return store_rows(out + first * n, x);
+    float last[16 * n];
+    store_rows(last, x);
+    std::copy_n(last, count * n, out + first * n);
+  });
+  return has_sums;
+}
+// Rows of a few elements that follow each other.
+template <class E, softmax_kind kind>
+bool softmax_of_points(typename E::type* out, const typename E::type* x, size_t rows, size_t length) {
+  bool has_sums = true;
+  with_length(length, [&](auto n) {
+    if constexpr (std::is_same_v<E, f32>) has_sums = softmax_of_points<E, kind, n>(out, x, rows);
+    else
+      for (size_t some; rows != 0; rows -= some, x += some * n, out += some * n) {
+        const auto same = [](auto v) { return v; };
+        float wide[256 * n];
+        some = std::min<size_t>(256, rows);
+        each_several_blocks<f32>(wide, some * n, same, run<E>{x});
+        has_sums &= softmax_of_points<E, kind, n>(wide, wide, some);
+        each_several_blocks<E>(out, some * n, same, run<f32>{wide});
+      }
+  });
+  return has_sums;
+}
+
 // Many rows, each in a lane of its own: short ones are turned, neighbours lie as they should.
 template <class E, softmax_kind kind>
 bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows, size_t length) {
@@ -133,32 +207,32 @@ bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> 
   auto* to = static_cast<T*>(out.data);
   const auto* from = static_cast<const T*>(in.data);
   bool has_sums = true;
-  if (in.stride == 1 && out.stride == 1 && (rows == 1 || length > longest_short_row))
+  if (in.stride == 1 && out.stride == 1 && (rows == 1 || length > velt::longest_short_row))
     return softmax_of_long_rows<E, kind>({to, out.row_stride}, {from, in.row_stride}, rows, length);
-  if (length > longest_short_row) {
+  if (length > velt::longest_short_row) {
     each_columns(rows, [&]<class W>(std::type_identity<W>, size_t i, size_t n) {
       has_sums &= softmax_in_lanes<E, kind, W>(column_block<E, W, T>{to + i, out.stride, n},
                                                column_block<E, W, const T>{from + i, in.stride, n}, length, n);
     });
     return has_sums;
   }
-  alignas(64) float x[longest_short_row][several] = {};
-  const column_block<f32, V, float> turned{x[0], several, several};
-  // Calls f(a, r) for n rows, along what lies side by side.
-  const auto each = [&](size_t stride, size_t n, auto&& f) {
-    if (stride == 1)
-      for (size_t r = 0; r < n; ++r)
-        for (size_t a = 0; a < length; ++a) f(a, r);
-    else
-      for (size_t a = 0; a < length; ++a)
-        for (size_t r = 0; r < n; ++r) f(a, r);
-  };
+  if (length <= VELT_ISA::longest_short_row && in.stride == 1 && out.stride == 1 && in.row_stride == length &&
+      out.row_stride == length)
+    return softmax_of_points<E, kind>(to, from, rows, length);
+  turned_rows turned;
+  const column_block<f32, V, float> lines{turned.line[0], several, several};
   for (; rows > 0; from += several * in.row_stride, to += several * out.row_stride) {
     const size_t n = std::min(several, rows);
     rows -= n;
-    each(in.stride, n, [&](size_t a, size_t r) { x[a][r] = to_float(from[r * in.row_stride + a * in.stride]); });
-    has_sums &= softmax_in_lanes<E, kind, V>(turned, turned, length, n);
-    each(out.stride, n, [&](size_t a, size_t r) { to[r * out.row_stride + a * out.stride] = from_float<T>(x[a][r]); });
+    if (in.stride == 1) turned.read<E>(from, in.row_stride, n, length);
+    else
+      for (size_t a = 0; a < length; ++a)
+        for (size_t r = 0; r < n; ++r) turned.line[a][r] = to_float(from[r * in.row_stride + a * in.stride]);
+    has_sums &= softmax_in_lanes<E, kind, V>(lines, lines, length, n);
+    if (out.stride == 1) turned.write<E>(to, out.row_stride, n, length);
+    else
+      for (size_t a = 0; a < length; ++a)
+        for (size_t r = 0; r < n; ++r) to[r * out.row_stride + a * out.stride] = from_float<T>(turned.line[a][r]);
   }
   return has_sums;
 }

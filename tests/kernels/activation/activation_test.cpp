@@ -368,7 +368,7 @@ TEST(Softmax, RowsKeepTheirSums) {
 TEST(Softmax, IsAccurateInEveryShape) {
   std::mt19937 random(4);
   for (size_t type = 0; type < activation_types; ++type)
-    for (size_t axis : {1, 2, 7, 8, 33, 1000})
+    for (size_t axis : {1, 2, 7, 8, 20, 33, 1000})
       for (size_t columns : {1, 3, 8, 32, 45}) {
         std::vector<float> values(axis * columns);
         for (float& v : values) v = static_cast<float>(random() % 4096) / 256 - 8;
@@ -389,6 +389,16 @@ TEST(Softmax, IsAccurateInEveryShape) {
                     << b.name << " type " << type << " log " << logarithm << " axis " << axis << " column " << i
                     << " of " << columns;
               }
+            }
+            // The same as rows that follow each other, or have gaps.
+            for (size_t row : {axis, axis + 1}) {
+              std::vector<float> turned(columns * row);
+              for (size_t i = 0; i < columns; ++i)
+                for (size_t a = 0; a < axis; ++a) turned[i * row + a] = x[a * columns + i];
+              elements rows(type, turned);
+              b.softmaxes.each_row[type][logarithm]({rows.data(), row}, {rows.data(), row}, columns, axis);
+              for (size_t i = 0; i < columns * row; ++i)
+                ASSERT_EQ(rows[i], i % row < axis ? each[i % row * columns + i / row] : 0) << b.name << " " << axis;
             }
             // The last column as a row.
             std::vector<float> last(axis);
