@@ -7,6 +7,7 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "kernels/sparse_weights/sparse_kernels.h"
+#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -17,6 +18,9 @@
 
 namespace velt {
 namespace {
+
+constexpr size_t most_sums = size_t{1} << 15;            // that are finished together
+constexpr size_t near_floats = size_t{1} << 14;          // of the input, for positions that all outputs see in turn
 
 class sparse_convolution {
  public:
@@ -31,7 +35,7 @@ class sparse_convolution {
   // Rows are cut first. Where they are few, threads share the output channels and stage the input for themselves.
   void run() const {
     const size_t bands = pieces_of(static_cast<size_t>(of_.rows.out), band_), threads = thread_count_for(of_.threads);
-    const size_t pieces = of_.images * bands, work = taps_.size() * band_ * line_;
+    const size_t pieces = of_.images * bands, work = of_.listed->ends[of_.outputs - 1] * band_ * line_;
     constexpr size_t least = size_t{1} << 18;            // products of a piece
     const size_t parts = std::clamp<size_t>(work / least, 1, std::min(of_.outputs, pieces_of(2 * threads, pieces)));
     parallel_apply(pieces * parts, pieces * work < least ? 1 : threads, [&](size_t i, size_t) {
@@ -43,34 +47,51 @@ class sparse_convolution {
 
  private:
   size_t strip_rows() const { return band_ + static_cast<size_t>(reach(of_.rows)) - 1; }
-  size_t strip() const { return of_.inputs * strip_rows() * line_; }
+  // Of an input channel: those of 1x1 layers are read from whole lines of the cache.
+  size_t plane() const {
+    return round_up(strip_rows() * line_, of_.rows.window * of_.columns.window == 1 ? line_unit : 1);
+  }
+  size_t strip() const { return of_.inputs * plane(); }
 
   void place_weights() {
     const auto down = static_cast<uint32_t>(of_.rows.dilation), across = static_cast<uint32_t>(of_.columns.dilation),
-               rows = static_cast<uint32_t>(strip_rows()), columns = static_cast<uint32_t>(line_);
+               channel = static_cast<uint32_t>(plane()), columns = static_cast<uint32_t>(line_);
     const std::span all(of_.listed->all, of_.listed->ends[of_.outputs - 1]);
-    taps_.reserve(all.size());
+    memory_ = platform::allocate_floats(all.size() * sizeof(tap) / sizeof(float));
+    taps_ = reinterpret_cast<tap*>(memory_.get());
+    tap* next = taps_;
     for (const auto& [input, row, column, value] : all)
-      taps_.push_back({(input * rows + row * down) * columns + column * across, value});
+      *next++ = {input * channel + row * down * columns + column * across, value};
   }
 
   void compute(size_t image, size_t first_row, range outputs) const {
     const size_t rows = std::min(band_, static_cast<size_t>(of_.rows.out) - first_row);
     // In whole blocks, so that the last ones are few and wide.
     const size_t length = round_up((rows - 1) * line_ + static_cast<size_t>(of_.columns.out), line_unit);
-    auto* const staged = static_cast<float*>(thread_memory((strip() + line_unit + length) * sizeof(float)));
-    float* const sums = staged + strip() + line_unit;
+    const size_t together = std::clamp<size_t>(most_sums / length, 1, outputs.end - outputs.begin);
+    auto* const staged =
+        static_cast<float*>(thread_memory((strip() + line_unit + together * length) * sizeof(float)));
+    float* const all = staged + strip() + line_unit;
+    const size_t positions = round_up(near_floats / of_.inputs, 64);     // as many as the kernel takes at once
     stage(image, first_row, staged);
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     const auto sum = of_.listed->has_narrow_sums ? kernels.sum_taps_narrow : kernels.sum_taps;
-    for (size_t o = outputs.begin; o < outputs.end; ++o) {
-      const size_t first = o == 0 ? 0 : of_.listed->ends[o - 1];
-      std::fill_n(sums, length, 0.0f);
-      sum(taps_.data() + first, of_.listed->ends[o] - first, staged, length, sums);
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, of_.bias ? of_.bias[o] : 0);
-      write_rows(narrow_, sums, line_,
-                 {of_.output.at(image, o, first_row, 0), of_.output.row, of_.output.column, rows,
-                  static_cast<size_t>(of_.columns.out)});
+    for (size_t begin = outputs.begin, end; begin < outputs.end; begin = end) {
+      end = std::min(begin + together, outputs.end);
+      std::fill_n(all, (end - begin) * length, 0.0f);
+      for (size_t i = 0; i < length; i += positions)
+        for (size_t o = begin; o < end; ++o) {
+          const size_t first = o == 0 ? 0 : of_.listed->ends[o - 1];
+          sum(taps_ + first, of_.listed->ends[o] - first, staged + i, std::min(positions, length - i),
+              all + (o - begin) * length + i);
+        }
+      for (size_t o = begin; o < end; ++o) {
+        float* const sums = all + (o - begin) * length;
+        apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, of_.bias ? of_.bias[o] : 0);
+        write_rows(narrow_, sums, line_,
+                   {of_.output.at(image, o, first_row, 0), of_.output.row, of_.output.column, rows,
+                    static_cast<size_t>(of_.columns.out)});
+      }
     }
   }
 
@@ -80,7 +101,7 @@ class sparse_convolution {
     if (y.real.begin == y.real.end || x.real.begin == x.real.end) return;
     const size_t height = y.real.end - y.real.begin, width = x.real.end - x.real.begin;
     to += y.real.begin * line_ + x.real.begin;
-    for (size_t c = 0; c < of_.inputs; ++c, to += strip_rows() * line_)
+    for (size_t c = 0; c < of_.inputs; ++c, to += plane())
       read_rows(widen_, {of_.input.at(image, c, y.begin, x.begin), of_.input.row, of_.input.column, height, width}, to,
                 line_);
   }
@@ -88,7 +109,8 @@ class sparse_convolution {
   const convolution& of_;
   const element_conversion widen_, narrow_;
   size_t line_ = 1, band_ = 1;           // of the staged input: its length; rows of output that are computed together
-  std::vector<tap> taps_;                // places count from the first position's window
+  platform::call_floats memory_;
+  tap* taps_ = nullptr;                  // places count from the first position's window
 };
 
 }  // namespace
