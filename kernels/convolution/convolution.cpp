@@ -141,7 +141,6 @@ void convolve_most_rows(const convolution& given) {
   convolution of = given;
   of.order = term_order::row_channel_column;
   convolve_few_outputs(of);
-  if (of.inputs == 1 || of.rows.window == 1) return;       // then both orders are one
   of.order = term_order::channel_row_column;
   place_order(given).for_each_box([&](size_t outputs, size_t rows, size_t columns) {
     of.outputs = outputs, of.rows.out = static_cast<int64_t>(rows), of.columns.out = static_cast<int64_t>(columns);
@@ -194,6 +193,9 @@ int convolve(const convolution& given) {
     if (axis->out == 1) axis->step = std::min(axis->step, axis->in + 1);
   of.images *= static_cast<size_t>(of.slices.out);
   of.inputs *= static_cast<size_t>(of.slices.window);
+  // Both orders are one for a single channel, and for kernels of one row.
+  if (of.order == term_order::by_place && (of.inputs == 1 || of.rows.window == 1))
+    of.order = term_order::row_channel_column;
   if (!has_listable_terms(of)) return -1;
   try {
     convolution_way way = way_of(of);
