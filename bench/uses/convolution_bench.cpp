@@ -91,6 +91,8 @@ const uses layers{
     plain("3x3", {64, 33, 56, 3}),
     plain("3x3 in groups of 8", {64, 64, 56, 3, 1, 8}),
     plain("first 7x7, step 2", {3, 64, 224, 7, 2}),
+    plain("first 3x3, step 2", {3, 32, 224, 3, 2}),
+    plain("first 5x5, grey", {1, 32, 28, 5}),
     plain("1x1", {256, 64, 56, 1}),
     plain("depthwise 3x3", {96, 96, 56, 3, 1, 96}),
     plain("depthwise 3x3", {512, 512, 7, 3, 1, 512}),
