@@ -8,7 +8,7 @@
 namespace velt {
 
 inline constexpr size_t most_strip = size_t{1} << 17;         // floats that stay in the second cache
-inline constexpr size_t most_positions = 128;                 // summed at once, so that sums stay in the first caches
+inline constexpr size_t most_positions = 208;                 // summed at once, so that sums stay in the first caches
 inline constexpr size_t least_products = size_t{1} << 19;     // of a piece of work
 
 // A band is what a thread computes at once: some rows of some images, cut into columns where rows are long. Its input
