@@ -3,7 +3,9 @@
 
 #include "foundation/kernel_builds.h"
 
+#include <algorithm>
 #include <cstddef>
+#include <cstdlib>
 
 namespace velt {
 
@@ -15,10 +17,29 @@ struct piece_rows {
   size_t bytes, count, rows;                     // of a piece; pieces in a row
   struct side { ptrdiff_t step, row; } source, destination;
 };
+
+// Rows of at most `longest_shuffled` bytes, one behind the other, whose bytes lie as close together in the source: colours
+// in another order, pixels without one of them, images seen in a mirror.
+inline constexpr size_t longest_shuffled = 16;
+struct shuffled_rows {
+  size_t element, bytes, rows;                   // bytes of an element, which stay together, and of a row
+  ptrdiff_t step;                                // from row to row in the source; not 0
+  ptrdiff_t from[longest_shuffled];              // where the bytes of a row lie, seen from its place in the source
+  size_t lines = 1;                              // of such rows, at these distances
+  ptrdiff_t source_line = 0, destination_line = 0;
+
+  // Whether they are what this is for, and enough to be worth it.
+  bool fit() const {
+    constexpr auto close = static_cast<ptrdiff_t>(longest_shuffled);
+    const auto [least, most] = std::minmax_element(from, from + bytes);
+    return rows >= 32 && step != 0 && std::abs(step) <= close && *most - *least < close;
+  }
+};
 struct line_movers {
   void (*line)(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
                ptrdiff_t destination_step);
   void (*rows)(const piece_rows&, const std::byte* source, std::byte* destination);
+  void (*shuffle)(const shuffled_rows&, const std::byte* source, std::byte* destination);
 };
 namespace sse { extern const line_movers move_lines; }
 namespace avx { extern const line_movers move_lines; }

@@ -2,8 +2,12 @@
 
 #include "kernels/data_movement/streaming.h"
 
+#include <immintrin.h>
+
+#include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 
 namespace velt::VELT_ISA {
@@ -90,10 +94,11 @@ template <auto Line> void each_row(const piece_rows& pieces, const std::byte* so
   for (size_t r = 0; r < rows; ++r, source += from.row, destination += to.row)
     Line(bytes, count, source, from.step, destination, to.step);
 }
-template <auto Line> constexpr line_movers movers{Line, each_row<Line>};
+struct piece_movers { decltype(line_movers::line) line; decltype(line_movers::rows) rows; };
+template <auto Line> constexpr piece_movers movers{Line, each_row<Line>};
 
-const line_movers& movers_for(size_t bytes) {
-  static constexpr line_movers words[] = {movers<move_words<1>>, movers<move_words<2>>, movers<move_words<4>>,
+const piece_movers& movers_for(size_t bytes) {
+  static constexpr piece_movers words[] = {movers<move_words<1>>, movers<move_words<2>>, movers<move_words<4>>,
                                           movers<move_words<8>>},
                                pairs[] = {movers<move_pairs<2>>, movers<move_pairs<4>>, movers<move_pairs<8>>,
                                           movers<move_pairs<16>>, movers<move_pairs<32>>},
@@ -112,8 +117,83 @@ void move_rows(const piece_rows& pieces, const std::byte* source, std::byte* des
   if (pieces.bytes != 0) movers_for(pieces.bytes).rows(pieces, source, destination);
 }
 
+// --- Bytes in another order ------------------------------------------------------------------------------------------
+
+// Takes a block of the destination out of one of the source; `places` are those of its bytes.
+struct byte_window {
+  static constexpr ptrdiff_t size = 16;
+  __m128i places;
+  explicit byte_window(const uint8_t* from) : places(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from))) {}
+  void move(const std::byte* from, std::byte* to) const {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_shuffle_epi8(bytes, places));
+  }
+};
+#ifdef __AVX512BW__
+// The same for elements of two bytes and more.
+struct word_window {
+  static constexpr ptrdiff_t size = 64;
+  __m512i places;
+  explicit word_window(const uint8_t* from) {
+    uint16_t words[size / 2];
+    for (size_t i = 0; i < size / 2; ++i) words[i] = from[2 * i] / 2;
+    places = _mm512_loadu_si512(words);
+  }
+  void move(const std::byte* from, std::byte* to) const {
+    _mm512_storeu_si512(to, _mm512_permutexvar_epi16(places, _mm512_loadu_si512(from)));
+  }
+};
+#else
+using word_window = byte_window;
+#endif
+
+// As many rows at a time as a window has on both sides. It stays inside of them, so that the rows at their ends may be
+// moved byte by byte; what it writes behind its rows, the next ones replace.
+template <class Window>
+void shuffle_rows(const shuffled_rows& p, const std::byte* source, std::byte* destination) {
+  const auto [least, most] = std::minmax_element(p.from, p.from + p.bytes);
+  const ptrdiff_t bytes = static_cast<ptrdiff_t>(p.bytes), rows = static_cast<ptrdiff_t>(p.rows),
+                  in_source = 1 + (Window::size - (*most - *least + 1)) / std::abs(p.step),
+                  together = std::min(Window::size / bytes, in_source),
+                  begin = *least + std::min<ptrdiff_t>(0, (together - 1) * p.step);
+  uint8_t places[Window::size] = {};
+  uint8_t* place = places;
+  for (ptrdiff_t r = 0; r < together; ++r)
+    for (ptrdiff_t i = 0; i < bytes; ++i) *place++ = static_cast<uint8_t>(r * p.step + p.from[i] - begin);
+  const Window window(places);
+  const ptrdiff_t last = (rows - 1) * p.step, first = *least + std::min<ptrdiff_t>(0, last),
+                  end = *most + 1 + std::max<ptrdiff_t>(0, last);
+  // How many windows fit from row r on.
+  const auto windows = [&](ptrdiff_t r) {
+    const ptrdiff_t from = r * p.step + begin, ahead = p.step > 0 ? end - from - Window::size : from - first,
+                    left = (rows - r) * bytes - Window::size;
+    if (ahead < 0 || left < 0 || from < first || end - from < Window::size) return ptrdiff_t{0};
+    return 1 + std::min(ahead / (together * std::abs(p.step)), left / (together * bytes));
+  };
+  // The rows in front of the windows and behind them are moved alone.
+  ptrdiff_t before = 0, n = 0;
+  while (before < rows && (n = windows(before)) == 0) ++before;
+  const auto move_alone = [&](ptrdiff_t r, ptrdiff_t last_row) {
+    for (; r < last_row; ++r)
+      for (ptrdiff_t i = 0; i < bytes; ++i) destination[r * bytes + i] = source[r * p.step + p.from[i]];
+  };
+  for (size_t line = 0; line < p.lines; ++line, source += p.source_line, destination += p.destination_line) {
+    move_alone(0, before);
+    const std::byte* from = source + before * p.step + begin;
+    std::byte* to = destination + before * bytes;
+    for (ptrdiff_t i = 0; i < n; ++i, from += together * p.step, to += together * bytes) window.move(from, to);
+    move_alone(before + n * together, rows);
+  }
+}
+
+void shuffle(const shuffled_rows& rows, const std::byte* source, std::byte* destination) {
+  if (rows.rows == 0) return;
+  if (rows.element == 1) shuffle_rows<byte_window>(rows, source, destination);
+  else shuffle_rows<word_window>(rows, source, destination);
+}
+
 }  // namespace
 
-constinit const line_movers move_lines = {move, move_rows};
+constinit const line_movers move_lines = {move, move_rows, shuffle};
 
 }  // namespace velt::VELT_ISA

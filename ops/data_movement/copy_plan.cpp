@@ -210,6 +210,59 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool are_in_ord
   });
 }
 
+// --- Rows of a few bytes, whose elements change places ------------------------------------------------------
+
+struct shuffled_nest {
+  loop_nest<2> lines;                            // of rows that follow each other
+  shuffled_rows rows;
+};
+
+// A row is a run, and all that lies behind it in the output while there is room. Words that lie apart without more ado
+// have loops of their own.
+std::optional<shuffled_nest> find_shuffle(const loop_nest<2>& nest, const element_conversion& conversion) {
+  constexpr size_t few = 64;                     // to which the question would be a burden
+  const size_t element = conversion.source_size();
+  if (!conversion.moves_bytes() || nest.rank == 0 || nest.run * element > longest_shuffled || nest.rows() < few)
+    return std::nullopt;
+  const auto size = static_cast<ptrdiff_t>(element);
+  shuffled_nest found{nest, {element, nest.run * element, 0, 0, {}}};
+  auto& [lines, rows] = found;
+  for (size_t i = 0; i < rows.bytes; ++i) rows.from[i] = static_cast<ptrdiff_t>(i);
+  while (lines.rank > 1 && lines.stride[0][0] * size == static_cast<ptrdiff_t>(rows.bytes) &&
+         lines.size[0] * rows.bytes <= longest_shuffled) {
+    const size_t row = rows.bytes;
+    for (; rows.bytes != lines.size[0] * row; ++rows.bytes)
+      rows.from[rows.bytes] = rows.from[rows.bytes - row] + lines.stride[1][0] * size;
+    lines.remove(0);
+  }
+  lines.run = rows.bytes / element;
+  rows.rows = lines.size[0], rows.step = lines.stride[1][0] * size;
+  const bool are_packed = lines.stride[0][0] * size == static_cast<ptrdiff_t>(rows.bytes),
+             are_words = lines.run == 1 && element > 1;
+  return are_packed && !are_words && rows.fit() ? std::optional(found) : std::nullopt;
+}
+
+void shuffle_elements(const shuffled_nest& found, size_t threads, void* to, const void* from, size_t size) {
+  const size_t n = found.lines.run, length = found.lines.size[0];
+  const auto shuffle = for_this_processor(move_lines).shuffle;
+  work_split split = refined(split_runs(found.lines.rows(), n, threads == 1), n);
+  const bool takes_lines = found.lines.rank > 1 && length * n < 0x1000;             // whole ones in each piece
+  if (takes_lines) keep_together(split.rows_per_piece, length);
+  loop_nest<2> lines = found.lines;
+  if (takes_lines) lines.remove(0);
+  for_each_piece(split, n, threads, [&](range piece, size_t, size_t) {
+    if (takes_lines) piece = {piece.begin / length, piece.end / length};
+    for_each_line(lines, piece, [&](const auto& offset, size_t count) {
+      shuffled_rows rows = found.rows;
+      rows.rows = takes_lines ? length : count;
+      if (takes_lines)
+        rows.lines = count, rows.destination_line = lines.stride[0][0] * static_cast<ptrdiff_t>(size),
+        rows.source_line = lines.stride[1][0] * static_cast<ptrdiff_t>(size);
+      shuffle(rows, at(from, offset[1], size), at(to, offset[0], size));
+    });
+  });
+}
+
 // Runs that are one word long become elements of that size, when the strides are multiples of it.
 std::optional<element_conversion> join_elements(loop_nest<2>& nest, const element_conversion& conversion) {
   const size_t bytes = nest.run * conversion.source_size();
@@ -250,6 +303,8 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   if (const auto words = join_elements(joined, conversion)) return run_copy(joined, threads, to, from, *words);
   if (const auto matrices = find_matrix(nest, conversion))
     return turn_matrices(*matrices, threads, to, from, conversion);
+  if (const auto found = find_shuffle(nest, conversion); found && to != from)
+    return shuffle_elements(*found, threads, to, from, conversion.source_size());
 
   const size_t shared = shared_rows(nest), from_size = conversion.source_size(),
                to_size = conversion.destination_size();

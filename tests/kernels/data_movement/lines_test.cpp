@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <random>
 #include <vector>
@@ -34,6 +35,36 @@ TEST(Lines, MoveTheirPiecesAndNothingElse) {
       std::vector<std::byte> moved(room);
       movers->rows(pieces, middle, moved.data());
       ASSERT_EQ(moved, expected) << bytes << " x " << count << " x " << rows << ", " << step << " to " << to_step;
+    }
+  }
+}
+
+// Rows of a few elements in any order, forwards and backwards, in memory that ends with them.
+TEST(Lines, PutShortRowsInOrder) {
+  std::mt19937 random(1);
+  const auto below = [&](size_t n) { return static_cast<ptrdiff_t>(random() % n); };
+  for (int run = 0; run < 5000; ++run) {
+    const ptrdiff_t element = ptrdiff_t{1} << below(4), places = 16 / element, count = 1 + below(size_t(places)),
+                    step = element * (1 + below(size_t(places))) * (below(2) ? 1 : -1), rows = 1 + below(150),
+                    lines = 1 + below(3), gap = below(9);
+    shuffled_rows shuffled{size_t(element), size_t(count * element), size_t(rows), step, {}, size_t(lines)};
+    for (ptrdiff_t i = 0; i < count; ++i)
+      for (ptrdiff_t k = 0, from = below(size_t(places)) * element; k < element; ++k)
+        shuffled.from[i * element + k] = from + k;
+    const auto [least, most] = std::minmax_element(shuffled.from, shuffled.from + count * element);
+    const ptrdiff_t last = (rows - 1) * step, begin = *least + std::min<ptrdiff_t>(0, last),
+                    line = *most + 1 + std::max<ptrdiff_t>(0, last) - begin + gap, row = rows * count * element + gap;
+    shuffled.source_line = line, shuffled.destination_line = row;
+    std::vector<std::byte> source(size_t(lines * line - gap)), expected(size_t(lines * row - gap));
+    for (std::byte& each : source) each = static_cast<std::byte>(random());
+    for (ptrdiff_t l = 0; l < lines; ++l)
+      for (ptrdiff_t i = 0; i < rows * count * element; ++i)
+        expected[size_t(l * row + i)] =
+            source[size_t(l * line + i / (count * element) * step + shuffled.from[i % (count * element)] - begin)];
+    for (const line_movers* const movers : test::each_build(move_lines)) {
+      std::vector<std::byte> moved(expected.size());
+      movers->shuffle(shuffled, source.data() - begin, moved.data());
+      ASSERT_EQ(moved, expected) << rows << " rows of " << count << " x " << element << ", step " << step;
     }
   }
 }
