@@ -131,6 +131,20 @@ struct copied_side {
   const std::byte* source_at(const index_place& place) const { return source + place[1 - to] * source_element; }
 };
 
+// The same few places of many short rows, such as colours in another order.
+bool shuffle_words(const copied_side& side, const named_places& places) {
+  const size_t size = static_cast<size_t>(side.target_element), count = places.named.size();
+  if (side.to != packed_side || places.packed_step != 1 || count * size > longest_shuffled ||
+      places.row_step[packed_side] != static_cast<ptrdiff_t>(count))
+    return false;
+  shuffled_rows rows{size, count * size, places.rows, places.row_step[indexed_side] * side.target_element, {}};
+  for (size_t i = 0; i < rows.bytes; ++i)
+    rows.from[i] = places.named[i / size] * side.target_element + static_cast<ptrdiff_t>(i % size);
+  if (!rows.fit()) return false;
+  for_this_processor(move_lines).shuffle(rows, side.source_at(places.first), side.target_at(places.first));
+  return true;
+}
+
 // Single words: some indices at a time, in blocks of rows that stay in the first cache.
 template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
   constexpr size_t block = 64, group = 4;
@@ -206,6 +220,7 @@ struct byte_mover final : slice_mover {
     if (slice.rank != 0)
       return places.for_each(
           [&](const index_place& place) { move_lines(side.target_at(place), side.source_at(place), bytes); });
+    if (bytes <= 8 && places.rows > 1 && !places.named.empty() && slice.run == 1 && shuffle_words(side, places)) return;
     switch (bytes) {
       case 1: return move_words<1>(side, places);
       case 2: return move_words<2>(side, places);
