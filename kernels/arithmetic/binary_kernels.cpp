@@ -79,12 +79,12 @@ template <class E> struct pow_op {
   using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_power, sixteen_bit_power>;
   static float one(float a, float b) { return std::pow(a, b); }
   static lanes each(lanes a, lanes b) {
-    if (std::is_same_v<E, f32> && mask_bits(b == lanes(3.0f)) == 0xff) {
+    if (mask_bits(b == lanes(3.0f)) == 0xff) {
       // Cubes, which many models need, are formed directly, unless `pow` might round to another neighbour.
-      constexpr double doubt = 1.5e-10;
+      constexpr double doubt = std::is_same_v<E, f32> ? 1.5e-10 : 4e-7;
       const double_lanes x = to_double(a), cube = x * x * x;
       const lanes least = to_lanes(cube * double_lanes(1 - doubt)), most = to_lanes(cube * double_lanes(1 + doubt));
-      if (mask_bits(least != most) == 0) return least;
+      if (mask_bits(E::round(least) != E::round(most)) == 0) return least;
     }
     return pow<polynomials>(a, b);
   }
