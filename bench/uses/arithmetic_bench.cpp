@@ -28,6 +28,8 @@ static const uses arithmetic{
           rows(64 * 512, 49, [](inputs x, size_t i, size_t k) { return x[0][i * 49 + k] * x[1][i % 512]; })),
     graph("squares, 256 x 1024", "x: fp32[256, 1024]", "pow(x: x, y: 2.0)",
           rows(256, 1024, [](inputs x, size_t i, size_t k) { return x[0][i * 1024 + k] * x[0][i * 1024 + k]; })),
+    graph("cubes, 256 x 1024", "x: fp32[256, 1024]", "pow(x: x, y: fp32{3.0})",
+          rows(256, 1024, [](inputs x, size_t i, size_t k) { return std::pow(x[0][i * 1024 + k], 3.0f); })),
     graph("sigmoid, 64 x 1000", "x: fp32[64, 1000]", "sigmoid(x: x)",
           rows(64, 1000, [](inputs x, size_t i, size_t k) { return 1 / (1 + std::exp(-x[0][i * 1000 + k])); })),
     graph("softmax over 4 classes, 100000 rows", "x: fp32[100000, 4]", "softmax(x: x, axis: -1)",

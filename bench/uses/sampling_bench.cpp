@@ -79,7 +79,14 @@ static const uses samples{
           "crop_resize(x: x, boxes: b, target_height: 7, target_width: 7, spatial_scale: 20.0, box_coordinate_mode: "
           "\"CENTER_SIZE_HEIGHT_FIRST\", sampling_mode: \"ALIGN_CORNERS\")"),
     graph("an image twice as large, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
-          "upsample_bilinear(x: x, scale_factor_height: 2.0, scale_factor_width: 2.0, align_corners: false)"),
+          "upsample_bilinear(x: x, scale_factor_height: 2.0, scale_factor_width: 2.0, align_corners: false)",
+          rows(64 * 112, 112, [](inputs x, size_t i, size_t k) {
+            const auto place = [](size_t at) { return std::clamp(static_cast<float>(at) * 0.5f - 0.25f, 0.0f, 55.0f); };
+            return sample(x[0] + i / 112 * 56 * 56, 56, 56, place(k), place(i % 112));
+          })),
+    graph("each pixel four times, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
+          "upsample_nearest_neighbor(x: x, scale_factor_height: 2.0, scale_factor_width: 2.0)",
+          rows(64 * 112, 112, [](inputs x, size_t i, size_t k) { return x[0][i / 2 * 56 + k / 2]; })),
     gradient("gradient of the nearest pixels, 64 x 56 x 56", 0),
     gradient("gradient of pixels in between, 64 x 56 x 56", 1),
 };
