@@ -18,8 +18,8 @@ struct piece_rows {
   struct side { ptrdiff_t step, row; } source, destination;
 };
 
-// Rows of at most `longest_shuffled` bytes, one behind the other, whose bytes lie as close together in the source: colours
-// in another order, pixels without one of them, images seen in a mirror.
+// Rows of at most `longest_shuffled` bytes, one behind the other, whose bytes lie as close together in the source:
+// colours in another order, pixels without one of them, images seen in a mirror.
 inline constexpr size_t longest_shuffled = 16;
 struct shuffled_rows {
   size_t element, bytes, rows;                   // bytes of an element, which stay together, and of a row

@@ -125,8 +125,8 @@ const float* image_resize::read_row(const std::byte* plane, plane_strides from, 
   return widened;
 }
 
-// Rows of the input, stretched for the next outputs: several together, which take the places of a ring in turn. The last
-// two stay, since the outputs that follow may need them again.
+// Rows of the input, stretched for the next outputs: several together, which take the places of a ring in turn. The
+// last two stay, since the outputs that follow may need them again.
 class image_resize::stretched_rows {
  public:
   stretched_rows(const image_resize& of, const std::byte* plane, plane_strides from, float* memory, float* widened)
