@@ -2,6 +2,8 @@
 #include "kernels/reduction/steps.h"
 #include "kernels/simd/row_sum.h"
 
+#include <bit>
+
 namespace velt::VELT_ISA {
 namespace {
 
@@ -172,41 +174,41 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
   }
 }
 
-// A row is a matrix of 32 columns. Of equal elements in two columns the earlier one counts.
+inline lanes as_lanes(lanes x) { return x; }
+inline lanes as_lanes(int_lanes x) { return from_bits(x); }
+
+// Where the first of a row's elements stands that equal x; there is one, and there are eight at least.
+template <class E> size_t find_first(const typename E::type* row, size_t length, loaded<E> x) {
+  const auto equal = [=](size_t i) { return as_lanes(E::load(row + i) == x); };
+  size_t i = 0;
+  while (length - i >= 32 && mask_bits((equal(i) | equal(i + 8)) | (equal(i + 16) | equal(i + 24))) == 0) i += 32;
+  for (;; i = std::min(i + 8, length - 8))
+    if (const int found = mask_bits(equal(i))) return i + static_cast<size_t>(std::countr_zero(unsigned(found)));
+}
+
+// The best element is found first, where no order shows, and then its place.
 template <class Step, class E>
 void find_in_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
                   const fold_details& details) {
   using V = loaded<E>;
-  constexpr size_t width = 32;
-  constexpr uint64_t nowhere = ~uint64_t{0};
   auto* best = static_cast<scalar<V>*>(states);
   const auto* from = static_cast<const typename E::type*>(in);
   for (size_t row = 0; row < rows; ++row, ++best, from += row_step) {
-    uint64_t position = nowhere;
-    const auto take = [&](scalar<V> value, uint64_t place) {
-      if (Step::beyond(value, *best) || (value == *best && place < position && position != nowhere)) {
-        *best = value;
-        position = place;
-      }
-    };
-    scalar<V> part[width];
-    uint64_t lines[width];
-    for (size_t i = 0; i < width; i += 8) V(*best).store(part + i);
-    std::fill_n(lines, width, nowhere);
-    find_in_columns<Step, E>(part, from, width, length / width, width, {0, lines, 0});
-    for (size_t i = 0; i < width; ++i)
-      if (lines[i] != nowhere) take(part[i], lines[i] * width + i);
-    for (size_t i = length - length % width; i < length; i += 8) {
-      const size_t count = std::min<size_t>(8, length - i);
-      E::load(partial(from + i, count).raw).store(part);
-      for (size_t k = 0; k < count; ++k) take(part[k], i + k);
+    if (length < 8) {
+      find_in_columns<Step, E>(best, from, 1, length, 1, {0, details.positions + row, details.first});
+      continue;
     }
-    if (position != nowhere) details.positions[row] = details.first + position;
+    // The last block may overlap the one before.
+    const V parts = parts_of_row<Step, E>(from, length / 8 * 8, V(*best), 0);
+    scalar<V> part[8];
+    store(part, Step::join(parts, E::load(from + length - 8)));
+    for (size_t half = 4; half != 0; half /= 2)
+      for (size_t k = 0; k < half; ++k) part[k] = Step::beyond(part[k + half], part[k]) ? part[k + half] : part[k];
+    if (!Step::beyond(part[0], *best)) continue;
+    *best = part[0];
+    details.positions[row] = details.first + find_first<E>(from, length, V(part[0]));
   }
 }
-
-inline lanes as_lanes(lanes x) { return x; }
-inline lanes as_lanes(int_lanes x) { return from_bits(x); }
 
 template <class E> void turn(void* lines, const void* const* rows, size_t length) {
   auto* out = static_cast<float*>(lines);      // or the bits of whole numbers
