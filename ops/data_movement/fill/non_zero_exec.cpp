@@ -4,6 +4,8 @@
 #include "qef/shape_rules.h"
 
 #include <algorithm>
+#include <array>
+#include <span>
 
 namespace velt {
 namespace {
@@ -23,8 +25,8 @@ bool with_elements(const view& tensor, auto&& f) {
   }
 }
 
-// Calls f(row, place) for each element that is not 0, in the order of their indices; `place` counts within its row
-// along the last dimension.
+// Calls f(row, places) for some neighbouring elements that are not 0 at a time, in the order of their indices; places
+// count within the row along the last dimension.
 template <class Word> void find_non_zero(const view& tensor, const elements<Word>& all, auto&& f) {
   const size_t last = tensor.rank - 1, length = tensor.size[last];
   const ptrdiff_t step = tensor.stride[last];
@@ -35,6 +37,7 @@ template <class Word> void find_non_zero(const view& tensor, const elements<Word
   for_each_run(rows, all_rows(rows), [&](const auto& offset, size_t) {
     const Word* const line = all.data + offset[0];
     constexpr size_t block = 64 / sizeof(Word);
+    std::array<int32_t, block> places;
     for (size_t first = 0; first < length; first += block) {
       const size_t end = std::min(length, first + block);
       if (step == 1 && end - first == block) {
@@ -42,11 +45,27 @@ template <class Word> void find_non_zero(const view& tensor, const elements<Word
         for (size_t i = 0; i < block; ++i) any |= line[first + i];
         if (!(any & all.mask)) continue;
       }
-      for (size_t i = first; i < end; ++i)
-        if (line[static_cast<ptrdiff_t>(i) * step] & all.mask) f(row, i);
+      // Nobody can foresee which elements count: each is written down, and the next one takes the place of a 0.
+      size_t found = 0;
+      for (size_t i = first; i < end; ++i) {
+        places[found] = static_cast<int32_t>(i);
+        found += (line[static_cast<ptrdiff_t>(i) * step] & all.mask) != 0;
+      }
+      f(row, std::span<const int32_t>(places).first(found));
     }
     ++row;
   });
+}
+
+template <class Word> size_t count_non_zero(const view& tensor, const elements<Word>& all) {
+  loop_nest<1> nest;
+  for (size_t k = tensor.rank; k-- > 0;) nest.add(tensor.size[k], {tensor.stride[k]});
+  fold_run(nest);
+  size_t found = 0;
+  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t n) {
+    for (size_t i = 0; i < n; ++i) found += (all.data[offset[0] + static_cast<ptrdiff_t>(i)] & all.mask) != 0;
+  });
+  return found;
 }
 
 }  // namespace
@@ -60,13 +79,16 @@ int execute_non_zero_op(const OpCall& call) {
   auto* const places = static_cast<int32_t*>(to.data);
   size_t found = 0;
   const bool searched = with_elements(from, [&](const auto& all) {
-    find_non_zero(from, all, [&](size_t row, size_t place) {
-      if (found++ >= to.size[0]) return;
-      int32_t* const next = places + static_cast<ptrdiff_t>(found - 1) * to.stride[0];
-      size_t k = from.rank - 1;
-      next[static_cast<ptrdiff_t>(k) * to.stride[1]] = static_cast<int32_t>(place);
-      for (; k-- > 0; row /= from.size[k])
-        next[static_cast<ptrdiff_t>(k) * to.stride[1]] = static_cast<int32_t>(row % from.size[k]);
+    find_non_zero(from, all, [&](size_t row, std::span<const int32_t> some) {
+      int32_t* next = places + static_cast<ptrdiff_t>(found) * to.stride[0];
+      found += some.size();
+      if (found > to.size[0]) return;
+      std::array<int32_t, max_rank> at;
+      const size_t last = from.rank - 1;
+      for (size_t k = last; k-- > 0; row /= from.size[k]) at[k] = static_cast<int32_t>(row % from.size[k]);
+      for (size_t k = 0; k < last; ++k, next += to.stride[1])
+        for (size_t i = 0; i < some.size(); ++i) next[static_cast<ptrdiff_t>(i) * to.stride[0]] = at[k];
+      for (size_t i = 0; i < some.size(); ++i) next[static_cast<ptrdiff_t>(i) * to.stride[0]] = some[i];
     });
   });
   return searched && found == to.size[0] ? 0 : -1;
@@ -83,7 +105,7 @@ int deduce_non_zero_shape(const ShapeCall& call) {
   int64_t found = 0;
   if (from.rank != 0 && element_count(from) != 0) {
     if (!from.data) return -1;
-    with_elements(from, [&](const auto& all) { find_non_zero(from, all, [&](size_t, size_t) { ++found; }); });
+    with_elements(from, [&](const auto& all) { found = static_cast<int64_t>(count_non_zero(from, all)); });
   }
   return write_sizes(call, {}, {found, sizes.rank});
 }
