@@ -447,7 +447,9 @@ template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
     lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
-  // The next lines; after the last ones, probably the first ones again, where these rows end.
+  // A little ahead in each line, then in the next ones; after the last ones, probably in the first ones again, where these
+  // rows end.
+  constexpr auto near = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const bool is_last = g.depth - p < 2 * Lines;
   const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.a_step
                                   : static_cast<ptrdiff_t>(Lines) * g.a_step;
@@ -456,8 +458,10 @@ template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_
   const auto take = [&](auto groups) {
     constexpr size_t height = groups * gemm_sliver;
     for (; g.m - i >= height; i += height, sums += height * g.n) {
+      const auto rest = static_cast<ptrdiff_t>(g.m - i);
+      const ptrdiff_t distance = rest > near ? near : ahead + near - static_cast<ptrdiff_t>(g.m);
       for (const type* line : lines)
-        for (size_t part = 0; part < height; part += gemm_sliver) __builtin_prefetch(line + ahead + part, 0, 2);
+        for (size_t part = 0; part < height; part += gemm_sliver) __builtin_prefetch(line + distance + part);
       add_lines<Element, groups>(lines, factors, g.n, sums, keep);
       for (const type*& line : lines) line += height;
     }
