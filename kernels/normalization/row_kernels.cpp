@@ -54,19 +54,14 @@ template <class E, bool bounded, class Gamma, class Beta> class row_pipeline {
 
   // Sixteen results, from i on.
   template <bool streams> void write_sixteen(element* to, const run<E>& row, size_t i) const {
-    if constexpr (std::is_same_v<E, f32>) {
-      const sixteen value =
-          result(load_blocks<sixteen>(row, i), load_blocks<sixteen>(gamma_, i), load_blocks<sixteen>(beta_, i));
-      if constexpr (streams) {
-        alignas(line_size) float line[16];
-        value.store(line);
-        stream_line(reinterpret_cast<std::byte*>(to + i), reinterpret_cast<const std::byte*>(line));
-      } else {
-        value.store(to + i);
-      }
+    const sixteen value =
+        result(load_blocks<sixteen>(row, i), load_blocks<sixteen>(gamma_, i), load_blocks<sixteen>(beta_, i));
+    if constexpr (streams) {
+      alignas(line_size) float line[16];
+      value.store(line);
+      stream_line(reinterpret_cast<std::byte*>(to + i), reinterpret_cast<const std::byte*>(line));
     } else {
-      for (size_t half = i; half < i + 16; half += 8)
-        E::store(to + half, result(row.load(half), gamma_.load(half), beta_.load(half)));
+      store_blocks<E>(to + i, value);
     }
   }
 
