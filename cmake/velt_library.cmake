@@ -75,7 +75,9 @@ list(REMOVE_ITEM core_sources ${alone})
 join_neighbours(core_sources ${core_sources})
 add_library(velt_core OBJECT ${core_sources} ${alone})
 target_link_libraries(velt_core PUBLIC velt_flags)
-target_compile_options(velt_core PRIVATE -Wno-subobject-linkage)   # which takes a joined source for a header
+# Joined sources are no headers, whatever the warning says. Left to itself, this compiler clears a plan of some hundred
+# bytes by an instruction that takes 14 ns to begin: a quarter of what small operations cost.
+target_compile_options(velt_core PRIVATE -Wno-subobject-linkage -mtune=skylake)
 
 # No object for newer processors is linked as it is: the linker could take its copy of an inline function from a
 # shared header for everybody, and older processors would crash in it. So these objects are joined first, and

@@ -78,6 +78,7 @@ class few_outputs {
 
   void list_terms(term_order order, std::vector<term>& terms) const {
     const convolution& of = of_;
+    terms.reserve(each_ + terms_read_ahead);
     for_each_term(of, order, [&](size_t c, size_t y, size_t x) {
       const size_t row = y * static_cast<size_t>(of.rows.dilation),
                    column = x * static_cast<size_t>(of.columns.dilation);
