@@ -485,7 +485,7 @@ template <class In> void find_taps(const pool_taps& p) {
         const T* const line = static_cast<const T*>(p.in) + (lines.place + i * p.rows.dilation) * p.in_line;
         for (int64_t k = 0; k < columns.window; ++k) {
           const block x = load(line, begin + k * columns.dilation), better = x > most;
-          most = select(better, x, most);
+          most = max(x, most);
           found = select(better, block(static_cast<float>((lines.first + i) * columns.window + k)), found);
         }
       }

@@ -131,8 +131,9 @@ class forward_pass {
         find_largest_taps(in_.data_type, {in, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]), f_.rows, f_.columns,
                                           y, rows[y], taps});
         Place* const to = static_cast<Place*>(places_.data) + at + size_t(y) * out_.stride[1];
-        for (int64_t x = 0; x < f_.columns.out; ++x)
-          to[size_t(x) * out_.stride[0]] = Place(taps[x] < 0 ? first_place(y, x) : places.of(y, x, taps[x]));
+        places.each(y, taps, out_.size[0], [&, step = out_.stride[0]](size_t x, ptrdiff_t place) {
+          to[x * step] = Place(place < 0 ? first_place(y, int64_t(x)) : place);
+        });
       }
     });
   }

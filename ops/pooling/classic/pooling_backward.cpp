@@ -9,6 +9,7 @@
 
 #include <cmath>
 #include <optional>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -72,7 +73,10 @@ class backward_pass {
         out_delta_(out_delta),
         places_(places),
         shares_(filter.columns, sums),
-        tap_places_(filter, filter.layer.i_desc) {}
+        tap_places_(filter, filter.layer.i_desc) {
+    for (int64_t x = 0; x < f_.columns.out; ++x)
+      columns_inside_.push_back(static_cast<float>(taps_inside(f_.columns, x).count));
+  }
 
   void run(size_t item, size_t channel, const delta_plane& plane) const {
     const VELTPoolingFunction function = f_.layer.pooling_function;
@@ -121,9 +125,8 @@ class backward_pass {
   // Each element's part of an average.
   void take_shares(float* g, int64_t y) const {
     if (f_.layer.pooling_function != VELTPoolingFunctionAvgE || !f_.has_padding()) return f_.average_row(g, y);
-    const int64_t lines = taps_inside(f_.rows, y).count;
-    for (int64_t x = 0; x < f_.columns.out; ++x)
-      g[x] *= 1.0f / static_cast<float>(lines * taps_inside(f_.columns, x).count);
+    const auto lines = static_cast<float>(taps_inside(f_.rows, y).count);
+    for (size_t x = 0; x < columns_inside_.size(); ++x) g[x] *= 1.0f / (lines * columns_inside_[x]);
   }
 
   // The first of the largest elements takes all; one that is no number never does.
@@ -134,8 +137,9 @@ class backward_pass {
                                  ptrdiff_t(in_.shape.stride[1]), ptrdiff_t(in_.shape.stride[0]), f_.rows, f_.columns,
                                  y, most, taps});
     plane.with_elements([&](auto* to) {
-      for (int64_t x = 0; x < f_.columns.out; ++x)
-        if (taps[x] >= 0) add(to + tap_places_.of(y, x, taps[x]), g[x]);
+      tap_places_.each(y, taps, size_t(f_.columns.out), [&](size_t x, ptrdiff_t place) {
+        if (place >= 0) add(to + place, g[x]);
+      });
     });
   }
 
@@ -191,6 +195,7 @@ class backward_pass {
   const pool_places& places_;
   const window_shares shares_;
   const tap_places tap_places_;
+  std::vector<float> columns_inside_;                    // of the elements that a window has in each line
 };
 
 // --- The activation, undone row by row -------------------------------------------------------------------------------

@@ -32,11 +32,15 @@ struct pooling_filter : filter_record {
 class tap_places {
  public:
   tap_places(const pooling_filter& filter, const VELTNDArrayDescriptor& plane);
-  // The distance from a plane's first element to this element of a window.
-  ptrdiff_t of(int64_t row, int64_t column, float tap) const {
-    const auto t = static_cast<size_t>(tap);
-    return (row * rows_.step - rows_.before) * line_ + (column * columns_.step - columns_.before) * column_ +
-           (t < std::size(near_) ? near_[t] : distance(t));
+  // Calls f(window, the distance from the plane's first element to its tap) for the n windows of a row. It is negative
+  // for windows without one.
+  template <class F> void each(int64_t row, const float* taps, size_t n, F&& f) const {
+    const ptrdiff_t step = columns_.step * column_;
+    ptrdiff_t first = (row * rows_.step - rows_.before) * line_ - columns_.before * column_;
+    for (size_t x = 0; x < n; ++x, first += step) {
+      const auto tap = static_cast<int64_t>(taps[x]);
+      f(x, tap < 0 ? -1 : first + (tap < std::ssize(near_) ? near_[tap] : distance(static_cast<size_t>(tap))));
+    }
   }
 
  private:
