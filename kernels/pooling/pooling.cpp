@@ -76,7 +76,10 @@ pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to
   if (way_ == way::laid_out && !lay_out()) way_ = way::one_by_one;
   if (pool.function != pool_function::average) return;
   const bool counts_inside = pool.divisor == pool_divisor::inside || pool.divisor == pool_divisor::inside_or_one;
-  if (way_ == way::by_lines || (counts_inside && way_ != way::whole_plane)) {
+  if (way_ == way::in_order) {
+    row_scales_.assign(static_cast<size_t>(pool.rows.out),
+                       1.0f / static_cast<float>(pool.rows.window * pool.columns.window));
+  } else if (way_ == way::by_lines || (counts_inside && way_ != way::whole_plane)) {
     column_scales_ = count_along(pool.columns, pool.divisor, way_ == way::by_lines);
     row_scales_ = count_along(pool.rows, pool.divisor, way_ == way::by_lines);
     depth_scales_ = count_along(pool.depth, pool.divisor, way_ == way::by_lines);
@@ -97,7 +100,10 @@ pool_planes::way pool_planes::choose() const {
   const bool is_small = (row || square) && columns.window >= 2 && columns.window <= 4 && columns.step <= 2 &&
                         has_narrow_pads(rows) && has_narrow_pads(columns);
   const bool is_narrow = columns.out < 8 && pool_.function != pool_function::maximum;
-  return is_small && !is_narrow ? way::by_lines : way::laid_out;
+  if (!is_small) return way::laid_out;
+  if (!is_narrow) return way::by_lines;
+  const bool has_one_factor = pool_.function == pool_function::average && pool_.divisor == pool_divisor::window;
+  return has_one_factor && pool_.order == pool_order::lines && columns.step == 2 ? way::in_order : way::laid_out;
 }
 
 void pool_planes::run(const void* in, void* out, size_t images, range rows) const {
@@ -107,10 +113,11 @@ void pool_planes::run(const void* in, void* out, size_t images, range rows) cons
     const auto n = static_cast<int64_t>(images);
     return pool_laid_out(from, to, {.in = n, .out = n}, rows);
   }
-  if (way_ == way::by_lines) return pool_by_lines(from, to, images, rows);
+  if (way_ == way::by_lines || way_ == way::in_order) return pool_by_lines(from, to, images, rows);
   for (; images > 0; --images) {
     switch (way_) {
-      case way::by_lines: break;
+      case way::by_lines:
+      case way::in_order: break;
       case way::whole_plane: average_plane(from, to); break;
       case way::laid_out: pool_laid_out(from, to, pool_.depth, rows); break;
       case way::one_by_one: pool_one_by_one(from, to, rows);
@@ -125,7 +132,8 @@ void pool_planes::pool_by_lines(const std::byte* in, std::byte* out, size_t imag
   const window_axis rows = cut(pool_.rows, first, end - first);
   const bool wants_numbers = pool_.function == pool_function::maximum && pool_.leaves_out_nans;
   const pools_by_lines kernels = wants_numbers ? functions_.numbers_by_lines : kernels_.by_lines;
-  kernels[pool_.columns.window - 2][pool_.columns.step - 1](
+  const int64_t window = pool_.columns.window - 2;
+  (way_ == way::in_order ? functions_.averages_in_order[window] : kernels[window][pool_.columns.step - 1])(
       {in, out + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), images, in_.image, out_.image,
        in_.line, out_.line, rows, pool_.columns, column_scales_.data(),
        row_scales_.data() + (row_scales_.empty() ? 0 : first)});

@@ -6,16 +6,18 @@
 //   planes.run(images, maxima, 64);
 //
 // Only elements inside the input count. The first of the largest elements is the maximum, and a window without elements
-// has -infinity. Sums are taken in fp32 and rounded once. There are four ways:
+// has -infinity. Sums are taken in fp32 and rounded once. There are these ways:
 //
 //   by_lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
 //                 image is reduced once, and windows below one another share what it gave.
+//   in_order      The same for averages with one divisor at step 2 that have fewer than 8 columns: their sums take
+//                 element after element.
 //   whole_plane   The average of a whole plane, which is one long sum.
 //   laid_out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
 //                 There sums take element after element, and maxima join neighbours in twos, fours...
 //   one_by_one    Windows that this memory can't hold.
 //
-// The order of sums differs between the first two and the others, which shows in last bits. A NaN never is the maximum,
+// Sums by lines and of whole planes have orders of their own, which shows in last bits. A NaN never is the maximum,
 // but where it is the last element of a window that is reduced by lines, unless `leaves_out_nans` is set.
 #pragma once
 
@@ -55,7 +57,7 @@ class pool_planes {
   bool is_slow() const { return way_ == way::laid_out || way_ == way::one_by_one; }
 
  private:
-  enum class way : uint8_t { by_lines, whole_plane, laid_out, one_by_one };
+  enum class way : uint8_t { by_lines, in_order, whole_plane, laid_out, one_by_one };
   way choose() const;
   bool lay_out();
   void list_sums();

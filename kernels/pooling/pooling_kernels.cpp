@@ -18,7 +18,7 @@ inline float sqrt(float x) { return std::sqrt(x); }
 
 struct maximum {
   static constexpr float start = -std::numeric_limits<float>::infinity();
-  static constexpr bool adds = false, scales = false;
+  static constexpr bool adds = false, scales = false, in_order = false;
   template <class V> static V element(V x) { return x; }
   // Of two that meet at a NaN the later one stays.
   template <class V> static V join(V so_far, V x) { return max(so_far, x); }
@@ -36,12 +36,15 @@ struct maximum_number : maximum {                        // a NaN only where not
 };
 struct average {
   static constexpr float start = 0;
-  static constexpr bool adds = true, scales = true;
+  static constexpr bool adds = true, scales = true, in_order = false;
   template <class V> static V element(V x) { return x; }
   template <class V> static V join(V so_far, V x) { return so_far + x; }
   template <class V> static V laid_out(V x) { return x; }
   template <class V> static V scaled(V x, V factor) { return x * factor; }
   template <class V> static V end(V x) { return x; }
+};
+struct average_in_order : average {                       // element after element, and scaled at the end
+  static constexpr bool in_order = true;
 };
 struct l2 : average {
   static constexpr bool scales = false;
@@ -79,7 +82,7 @@ template <int n, class E> lane_pair load_first(const endless_row<E>& row, int64_
   else return _mm512_castps256_ps512(E::widen({_mm_maskz_loadu_epi16((1 << n) - 1, row.data + at)}).v);
 }
 template <int n, class E> lane_pair load_first(const bounded_row<E>& row, int64_t at) {
-  return row.template load<lane_pair>(at);
+  return at >= row.end ? lane_pair(row.outside) : row.template load<lane_pair>(at);
 }
 
 // How many elements `load_taps` reads.
@@ -132,71 +135,81 @@ template <size_t bytes> void fetch_ahead(const void* p) {
   for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + bytes_ahead + i);
 }
 
-// What is pooled at a time: blocks of neighbouring outputs, in some rows of some planes. The last block may reach back.
+// What is pooled at a time: blocks of neighbouring outputs in some rows of some planes. No block begins more than `last`
+// outputs behind the first one.
 struct pool_part { int64_t column, blocks, last; range planes, rows; };
 
-// Windows share K - S lines with those below them: where planes are pooled in parts, `kept` takes them along. Where the
-// image may end within a block, there is one.
+// What a line gives the windows over it. Sums in order go on from `so_far`.
+template <class Pool, int K, int S, class Row>
+block reduce_line(const Row& row, const block& so_far, const block* inside) {
+  fetch_ahead<S * pool_block * sizeof(*row.data)>(row.data);
+  block x[K];
+  load_taps<K, S>(row, x);
+  for (block& element : x) element = Pool::element(element);
+  if (!Pool::in_order) return join_all<Pool>(x, inside);
+  block sum = so_far;
+  for (const block& element : x) sum = sum + element;
+  return sum;
+}
+
+// Windows share K - S lines with those below them, unless they are summed in order. Where planes are pooled in parts,
+// `kept` takes along what these lines gave. Where the image may end within a block, the part has only this one.
 template <class Pool, int K, int S, class In, class Out, class Row>
 [[gnu::noinline, gnu::flatten]] void pool_blocks(const pool_plane& p, const pool_part& part, block (*kept)[K],
                                                  Row row) {
-  using T = typename In::type;
-  constexpr int shared = K - S;
-  constexpr bool may_end = !std::is_same_v<Row, endless_row<In>>;
+  constexpr int shared = Pool::in_order ? 0 : K - S;
+  constexpr bool may_end = !std::is_same_v<Row, endless_row<In>>, is_one = may_end || S == 1;
   const int64_t begin = part.column * S - p.columns.before, lines = p.rows.in, width = p.columns.out - part.column,
-                in_line = p.in_line, blocks = may_end ? 1 : part.blocks, last = part.last;
+                in_line = p.in_line, blocks = is_one ? 1 : part.blocks, last = part.last;
   block inside[K], own[K];
   for (int k = 1; k < K && may_end && !Pool::adds; ++k)
     inside[k] = block::load(lane_numbers) < block(static_cast<float>((p.columns.in - begin - k + S - 1) / S));
-  if (may_end) std::copy_n(kept[0], K, own);             // in registers
-  block(*const above)[K] = may_end ? &own : kept;
-  const float* const column_factors = p.column_factors + part.column;
+  if (is_one) std::copy_n(kept[0], K, own);              // where the compiler finds registers
+  block(*const above)[K] = is_one ? &own : kept;
+  constexpr bool scales_lines = Pool::scales && !Pool::in_order;
+  const float* const column_factors = scales_lines ? p.column_factors + part.column : nullptr;
+  const block own_factors = scales_lines ? block::load(column_factors) : block(1.0f);
 
   const auto first = part.rows.begin ? static_cast<int64_t>(part.rows.begin) : -(shared + S - 1) / S;
   for (size_t plane = part.planes.begin; plane < part.planes.end; ++plane) {
     int64_t line = first * S + shared - p.rows.before;
-    const T* in = static_cast<const T*>(p.in) + static_cast<ptrdiff_t>(plane) * p.in_image + line * in_line + begin;
+    const auto* in = static_cast<const typename In::type*>(p.in) + static_cast<ptrdiff_t>(plane) * p.in_image +
+                     line * in_line + begin;
     auto* out = static_cast<typename Out::type*>(p.out) + static_cast<ptrdiff_t>(plane) * p.out_image +
                 first * p.out_line + part.column;
     for (int64_t o = first; o < static_cast<int64_t>(part.rows.end);
          ++o, line += S, in += S * in_line, out += p.out_line) {
       const block row_factor(Pool::scales && o >= 0 ? p.row_factors[o] : 1.0f);
       for (int64_t i = 0; i < blocks; ++i) {
-        const int64_t column = may_end ? 0 : std::min(i * pool_block, last);
+        const int64_t column = is_one ? 0 : std::min(i * pool_block, last);
         block x[K] = {};
 #pragma GCC unroll 4
         for (int k = 0; k < shared; ++k) x[k] = above[i][k];
 #pragma GCC unroll 4
-        for (int k = 0; k < S; ++k) {
+        for (int k = 0; k < K - shared; ++k) {
+          const block before = x[std::max(0, shared + k - 1)];
           block& result = x[shared + k];
-          result = block(Pool::start);
-          if (line + k < 0) continue;
-          if (line + k >= lines) {
-            if (!Pool::adds) result = x[std::max(0, shared + k - 1)];          // maxima see the last line once more
-            continue;
-          }
+          // Behind the last line, maxima see it once more.
+          result = Pool::in_order || (!Pool::adds && line + k >= lines) ? before : block(Pool::start);
+          if (line + k < 0 || line + k >= lines) continue;
           row.data = in + k * in_line + column * S;
-          fetch_ahead<S * pool_block * sizeof(T)>(row.data);
-          block taps[K];
-          load_taps<K, S>(row, taps);
-          for (block& element : taps) element = Pool::element(element);
-          result = join_all<Pool>(taps, may_end ? inside : nullptr);
-          if (Pool::scales) result = Pool::scaled(result, block::load(column_factors + column));
+          result = reduce_line<Pool, K, S>(row, before, may_end ? inside : nullptr);
+          if (scales_lines) result = result * (is_one ? own_factors : block::load(column_factors + column));
         }
 #pragma GCC unroll 4
         for (int k = 0; k < shared; ++k) above[i][k] = x[S + k];
         if (o < 0) continue;
-        const block joined = Pool::scaled(join_all<Pool>(x), row_factor);
+        const block joined = Pool::scaled(Pool::in_order ? x[K - 1] : join_all<Pool>(x), row_factor);
         store_first<Out>(out + column, Pool::end(joined), may_end ? width : pool_block);
       }
     }
   }
-  if (may_end) std::copy_n(own, K, kept[0]);
+  if (is_one) std::copy_n(own, K, kept[0]);
 }
 
 // As much is pooled at a time as the nearest cache has memory for: some rows of a large plane, or several small planes.
 template <class Pool, int K, int S, class In, class Out> void by_lines(const pool_plane& p) {
-  constexpr int64_t n = pool_block, most_blocks = 16;
+  constexpr int64_t n = pool_block, most_blocks = 16, most_together = S == 1 ? 1 : most_blocks;
   const window_axis& columns = p.columns;
   const int64_t last = columns.out - n;
   const auto is_inside = [&](int64_t column) {
@@ -217,7 +230,10 @@ template <class Pool, int K, int S, class In, class Out> void by_lines(const poo
         for (int64_t column = strip, blocks = 0; column < end; column += blocks * n) {
           block(*const above)[K] = kept + (column - strip) / n;
           // The last block reaches back if it then reads nothing behind the image.
-          for (blocks = 0; column + blocks * n < end && is_inside(std::min(column + blocks * n, last));) ++blocks;
+          for (blocks = 0; blocks < most_together && column + blocks * n < end;) {
+            if (!is_inside(std::min(column + blocks * n, last))) break;
+            ++blocks;
+          }
           if (blocks) {
             const int64_t first = std::min(column, last);
             pool_blocks<Pool, K, S, In, Out>(p, {first, blocks, last - first, some_planes, some_rows}, above,
@@ -543,6 +559,9 @@ constexpr pool_kernels kernels = {small_windows<Pool, In, Out>, lay_out<Pool, In
 template <class In, class Out>
 constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
                                       small_windows<maximum_number, In, Out>,
+                                      {by_lines<average_in_order, 2, 2, In, Out>,
+                                       by_lines<average_in_order, 3, 2, In, Out>,
+                                       by_lines<average_in_order, 4, 2, In, Out>},
                                       write<Out>,
                                       find_taps<In>,
                                       sum_elements<In>};

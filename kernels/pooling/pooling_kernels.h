@@ -101,6 +101,7 @@ struct pool_kernels {
 struct pool_functions {
   pool_kernels of[3];                                    // [function]
   pools_by_lines numbers_by_lines;                       // maxima that leave out each NaN
+  void (*averages_in_order[3])(const pool_plane&);       // [window - 2], at step 2; rows have the whole factor
   void (*write)(const pool_room&, const pool_results&);
   void (*find_taps)(const pool_taps&);
   float (*sum)(const void* elements, size_t n);

@@ -34,8 +34,9 @@ template <class E> struct bounded_row {
         return _mm512_mask_loadu_ps(others, lanes_inside, data + at);
       } else {
         const __m256i raw = _mm256_maskz_loadu_epi16(lanes_inside, data + at);
-        const lane_pair x(E::widen({_mm256_castsi256_si128(raw)}), E::widen({_mm256_extracti128_si256(raw, 1)}));
-        return _mm512_mask_mov_ps(others, lanes_inside, x.v);
+        T x[n];
+        _mm256_storeu_epi16(x, raw);
+        return _mm512_mask_mov_ps(others, lanes_inside, E::load_pair(x).v);
       }
     }
 #endif
@@ -64,6 +65,10 @@ template <class Out, class V> void store_first(typename Out::type* out, const V&
 #endif
   typename Out::type raw[lanes_of<V>];
   store_blocks<Out>(raw, x);
+#ifdef __AVX512F__
+  if constexpr (std::is_same_v<V, lane_pair> && sizeof(raw) == sizeof(__m256i))
+    return _mm256_mask_storeu_epi16(out, static_cast<__mmask16>((1u << n) - 1), _mm256_loadu_epi16(raw));
+#endif
   std::copy_n(raw, n, out);
 }
 
