@@ -351,9 +351,6 @@ void shallow(const gemm_block& g) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
-// So many elements ahead short rows are fetched; the processor itself stops at the end of a page.
-constexpr ptrdiff_t far_ahead = 4096;
-
 gemm_target target_of_block(const gemm_thin& g, size_t first) {
   gemm_target to = g.to;
   if (first > 0) to = {.c = to.c, .column = to.column, .old = to.c, .old_column = to.column, .bias = to.bias};
@@ -364,6 +361,10 @@ gemm_target target_of_block(const gemm_thin& g, size_t first) {
 // Eight dot products at a time. A register holds the four sums of two rows, four apart.
 template <class Element> void thin(const gemm_thin& g) {
   using type = typename Element::type;
+  // What is fetched: a little ahead in long rows, which the processor itself reads only up to the end of a page; beside
+  // short ones the next eight.
+  constexpr size_t near = 1024 / sizeof(type);
+  const ptrdiff_t ahead = g.k > near ? static_cast<ptrdiff_t>(near) : 8 * g.a_step;
   for (size_t i = 0; i < g.m; i += 8) {
     const type* a = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step;
     for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth) {
@@ -375,8 +376,8 @@ template <class Element> void thin(const gemm_thin& g) {
         size_t p = first;
         for (; end - p >= 8; p += 8) {
           const lanes early = load_twice(b + p), late = load_twice(b + p + 4);
-          for (ptrdiff_t r = 0; r < 8 && p % 16 == 0 && g.k < far_ahead; ++r)
-            __builtin_prefetch(a + r * g.a_step + p + far_ahead, 0, 2);
+          for (ptrdiff_t r = 0; r < 8 && p % 16 == 0; ++r)
+            __builtin_prefetch(a + r * g.a_step + p + ahead);
           for (ptrdiff_t r = 0; r < 4; ++r) {
             const lanes x = Element::load(a + r * g.a_step + p), y = Element::load(a + (r + 4) * g.a_step + p);
             sums[r] = sums[r] + lower_halves(x, y) * early;
