@@ -30,8 +30,6 @@ void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequenc
   const auto tile = static_cast<ptrdiff_t>(g.tile ? g.tile : g.columns * panel_width);
   float* const all = g.sums + first * panel_width + lane;
   const auto load = [](const float* from, size_t n) { return tile_rows::load(from + n * panel_width); };
-  const float* soon = g.soon ? g.soon : g.wide;
-  const size_t soon_step = g.soon_step;
   for (const pixel_chain* chain = g.chains; chain != g.chains + g.count; ++chain) {
     const float* const start = all + chain->start * tile;
     tile_rows sums[] = {chain->start == no_tile ? tile_rows(0.0f) : load(start, N)...};
@@ -40,8 +38,6 @@ void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequenc
                               g.terms + chain->first, g.apart};
 #pragma GCC unroll 2
     for (size_t p = 0; p < chain->count; ++p, at.next()) {
-      __builtin_prefetch(soon, 0, 2);
-      soon += soon_step;
       const tile_rows rows = at.rows();
       ((sums[N] = sums[N] + together(rows * at.one(N))), ...);
     }

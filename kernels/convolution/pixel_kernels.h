@@ -29,8 +29,6 @@ struct pixel_sums {
   float* sums;
   size_t apart = 0;             // `add_by_lanes`: panel_width channels for each column, so many floats further
   size_t tile = 0;              // floats from one tile to the next, where there are more than its columns take
-  const float* soon = nullptr;  // what later sums need: each term brings a piece nearer, so many floats further
-  size_t soon_step = 0;
 };
 
 // What a column of a window sees, and the sum it adds to: floats from the row's first ones.

@@ -48,12 +48,6 @@ class arranged_pixels {
 
   // What is there already stays.
   void take(const pixel_area& area);
-  // Floats that `take` reads of whole planes, and where the i-th of them lies.
-  size_t count_read(const pixel_area& area) const { return length(area.images) * length(channels_) * from_.plane; }
-  const float* read_at(const pixel_area& area, size_t i) const {
-    const size_t image = length(channels_) * from_.plane;
-    return from_.data + (area.images.begin + i / image) * from_.image + channels_.begin * from_.plane + i % image;
-  }
 
  private:
   struct run { size_t image, row, column, count; };      // of neighbours in the planes and in the area

@@ -56,7 +56,7 @@ class weight_sums {
       wide_.take(are_outputs_wide ? strip.outputs : strip.inputs);
       narrow_.take(are_outputs_wide ? strip.inputs : strip.outputs);
       chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
-      add_strip(chains, strip);
+      add_strip(chains, strip.is_first);
     }
     if (!are_joined_) join();
   }
@@ -96,22 +96,11 @@ class weight_sums {
         for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(w, n, tap, next);
   }
 
-  void add_strip(const chain_terms& chains, const pixel_strip& strip) const {
-    const bool is_first = strip.is_first, is_last = &strip == &strips_.back(), ow = of_.pieces.are_outputs_wide;
-    const pixel_strip& later = is_last ? strip : (&strip)[1];
-    const pixel_area &wide_area = ow ? later.outputs : later.inputs, &narrow_area = ow ? later.inputs : later.outputs;
-    const size_t of_wide = wide_.count_read(wide_area), all = of_wide + narrow_.count_read(narrow_area),
-                 calls = wide_.sets() * narrow_.sets() * length(piece_.taps), each = all / calls;
-    size_t done = 0;
+  void add_strip(const chain_terms& chains, bool is_first) const {
     for_each_tile([&](size_t w, size_t n, size_t tap, float* sums) {
       pixel_sums next = chains.of_tap(tap);
       next.wide = wide_.set(w), next.one = narrow_.set(n), next.columns = length(narrow_.channels(n));
       next.sums = are_joined_ ? of_strip_ : sums;
-      if (!is_last && length(later.outputs.rows) == static_cast<size_t>(of_.shape.rows.out)) {
-        next.soon = done < of_wide ? wide_.read_at(wide_area, done) : narrow_.read_at(narrow_area, done - of_wide);
-        next.soon_step = each / strip.outputs.count() + 1;
-        done += each;
-      }
       if (are_joined_ && !is_first) std::copy_n(sums, next.columns * panel_width, of_strip_);
       kernels_.add(next);
       if (are_joined_) std::copy_n(of_strip_, next.columns * panel_width, sums);
