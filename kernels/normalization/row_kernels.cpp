@@ -144,12 +144,12 @@ template <class E, bool bounded> void normalize_short_rows(const normalized_rows
     if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E, bounded>(r, out, x, r.rows);
     else
       for (size_t rest = r.rows, some; rest != 0; rest -= some, x += some * n, out += some * n) {
-        const auto same = [](lanes v) { return v; };
+        const auto same = [](auto v) { return v; };
         float wide[256 * n];
         some = std::min(std::size(wide) / n, rest);
-        each_block<f32>(wide, some * n, same, run<E>{x});
+        each_several_blocks<f32>(wide, some * n, same, run<E>{x});
         normalize_short_rows<n, E, bounded>(r, wide, wide, some);
-        each_block<E>(out, some * n, same, run<f32>{wide});
+        each_several_blocks<E>(out, some * n, same, run<f32>{wide});
       }
   });
 }
