@@ -161,6 +161,8 @@ static const uses normalizations{
     gradient("gradient of a batch norm, 16 x 512 x 7 x 7", {16, 512, 49}),
     gradient("gradient of a batch norm, 16 x 64 x 56 x 56", {16, 64, 56 * 56}),
     graph("instance norm, 64 x 64 x 7 x 7", "x: fp32[64, 64, 7, 7]", "instance_norm(x: x)", normal_rows(64 * 64, 49)),
+    graph("layer norm of a text, 512 x 768", "x: fp32[512, 768]", "layer_norm(x: x, axes: [1])",
+          normal_rows(512, 768)),
     graph("layer norm of long rows, 512 x 8192", "x: fp32[512, 8192]", "layer_norm(x: x, axes: [1])",
           normal_rows(512, 8192)),
 };

@@ -68,6 +68,21 @@ static loop attention(size_t heads, size_t keys, size_t width) {
   };
 }
 
+// Which word comes next.
+static use words(size_t count, size_t classes) {
+  const std::string n = std::to_string(count), all = std::to_string(classes);
+  return graph("softmax over " + all + " words, rows: " + n, "x: fp32[" + n + ", " + all + "]",
+               "softmax(x: x, axis: -1)", [=](float* y, inputs x) {
+                 for (size_t i = 0; i < count * classes; i += classes) {
+                   const float* const row = x[0] + i;
+                   float most = row[0], sum = 0;
+                   for (size_t k = 1; k < classes; ++k) most = std::max(most, row[k]);
+                   for (size_t k = 0; k < classes; ++k) sum += y[i + k] = std::exp(row[k] - most);
+                   for (size_t k = 0; k < classes; ++k) y[i + k] /= sum;
+                 }
+               });
+}
+
 static const uses sequences{
     layer_of("lstm", 1, 64),
     layer_of("lstm", 1, 256),
@@ -75,6 +90,19 @@ static const uses sequences{
     layer_of("lstm", 100, 64),
     layer_of("gru", 1, 64),
     layer_of("gru", 20, 128),
+    words(64, 1000),
+    words(1, 32000),
+    words(64, 128000),
+    graph("gelu of 512 x 3072", "x: fp32[512, 3072]", "gelu(x: x)",
+          rows(512, 3072, [](inputs x, size_t i, size_t k) {
+            const float v = x[0][i * 3072 + k];
+            return 0.5f * v * (1 + std::erf(v * 0.70710677f));
+          })),
+    graph("silu of 512 x 11008", "x: fp32[512, 11008]", "silu(x: x)",
+          rows(512, 11008, [](inputs x, size_t i, size_t k) {
+            const float v = x[0][i * 11008 + k];
+            return v / (1 + std::exp(-v));
+          })),
     graph("a query of 8 heads beside 1024 keys",
           "k: fp32[1, 8, 1024, 64], q: fp32[1, 8, 1, 64], v: fp32[1, 8, 1024, 64]",
           "scaled_dot_product_attention(query: q, key: k, value: v)", attention(8, 1024, 64)),
