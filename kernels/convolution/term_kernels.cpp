@@ -283,22 +283,30 @@ template <size_t A, size_t B> void add_pairs_of(const paired_rows& g) {
   const ptrdiff_t row = g.row;
   const float *lines_a = g.parts[0].lines, *lines_b = g.parts[1].lines;
   float* line_of_results = g.to;
-  for (size_t y = 0; y < rows; ++y, lines_a += line, lines_b += line, line_of_results += row) {
+  pair_block first, second;
+  const auto add = [&](const float* from_a, const float* from_b) {
+    pair_block even = a.add(from_a, start) + last, odd = b.add(from_b, start) + last;
+    if (is_rectified) even = min(max(even, zero), most), odd = min(max(odd, zero), most);
+    join(even, odd, first, second);
+  };
+  size_t y = 0;
+  // Two short lines are a block of their own.
+  for (; 2 * line == half && length <= half && y + 2 <= rows; y += 2, lines_a += half, lines_b += half) {
+    add(lines_a, lines_b);
+    store_first(first, first, length, line_of_results);
+    store_first(second, second, length, line_of_results + row);
+    line_of_results += 2 * row;
+  }
+  for (; y < rows; ++y, lines_a += line, lines_b += line, line_of_results += row) {
     const float *from_a = lines_a, *from_b = lines_b;
     float* to = line_of_results;
-    pair_block first, second;
-    const auto add = [&] {
-      pair_block even = a.add(from_a, start) + last, odd = b.add(from_b, start) + last;
-      if (is_rectified) even = min(max(even, zero), most), odd = min(max(odd, zero), most);
-      join(even, odd, first, second);
-    };
     size_t rest = length;
     for (; rest >= width; rest -= width, to += width, from_a += half, from_b += half) {
-      add();
+      add(from_a, from_b);
       first.store(to), second.store(to + half);
     }
     if (rest == 0) continue;
-    add();
+    add(from_a, from_b);
     store_first(first, second, rest, to);
   }
 }
