@@ -51,7 +51,8 @@ class few_outputs {
       : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
     const auto height = static_cast<size_t>(of.rows.out);
     set_width(static_cast<size_t>(of.columns.out));
-    // Few images are cut so that all threads have some, and end together where one of them is held up.
+    // Few images are cut so that all threads have some, and end together where one of them is held up: between rows, and
+    // where these are too few, across them.
     const size_t threads = threads_at_hand(thread_count_for(of.threads)),
                  wanted = pieces_of(finishes_rows_ && threads > 1 ? 4 * threads : threads, of.images * of.groups),
                  column = each_ * of.outputs, least = pieces_of(least_work, column * columns_.length);
@@ -308,7 +309,7 @@ class few_outputs {
   phased_axis rows_, columns_;
   const bool finishes_rows_ = finishes_rows(of_);
   const size_t each_ = of_.inputs * static_cast<size_t>(of_.rows.window * of_.columns.window);        // terms of a sum
-  size_t seen_ = 1;                      // of a staged line
+  size_t seen_ = 1;                      // elements of a staged line that windows reach
   size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
   size_t together_ = 1;                  // and output channels
   std::vector<term> by_channel_;         // for orders that depend on the place

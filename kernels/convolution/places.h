@@ -37,8 +37,8 @@ class place_order {
     if (x + y * row_ >= width_ % 16) return channels_everywhere();
     return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
   }
-  // The same as boxes of results, which overlap: all channels, rows and columns before those that f is called with. Not
-  // for long rows.
+  // The same, told by boxes: f(channels, rows, columns) is called for as many from the first ones on. They overlap. Not
+  // for long rows, nor for parts.
   template <class F> constexpr void for_each_box(F&& f) const {
     f(outputs_ % 4, height_, width_);
     f(outputs_ % 16, height_, width_ % 16);
