@@ -51,8 +51,8 @@ class few_outputs {
       : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
     const auto height = static_cast<size_t>(of.rows.out);
     set_width(static_cast<size_t>(of.columns.out));
-    // Few images are cut so that all threads have some, and end together where one of them is held up: between rows, and
-    // where these are too few, across them.
+    // Few images are cut so that all threads have some, and end together where one of them is held up: between rows,
+    // and where these are too few, across them.
     const size_t threads = threads_at_hand(thread_count_for(of.threads)),
                  wanted = pieces_of(finishes_rows_ && threads > 1 ? 4 * threads : threads, of.images * of.groups),
                  column = each_ * of.outputs, least = pieces_of(least_work, column * columns_.length);
@@ -265,6 +265,9 @@ class few_outputs {
     const auto step_y = static_cast<size_t>(of_.rows.step), step_x = static_cast<size_t>(of_.columns.step);
     const seen_input y = see_input(of_.rows, piece.rows.begin, rows_.length * step_y),
                      x = see_input(of_.columns, piece.columns.begin, columns_.length * step_x);
+    // Phases that have as many elements are read together.
+    const bool are_alike = (step_x == 2 || step_x == 4) && columns_.phases == step_x && x.real.begin % step_x == 0 &&
+                           x.real.end % step_x == 0 && widen_.moves_bytes() && of_.input.column == 1;
     for (size_t c = 0; c < of_.inputs; ++c)
       for (size_t row = 0; row < rows_.phases; ++row)
         for (size_t column = 0; column < columns_.phases; ++column, to += rows_.length * columns_.length) {
@@ -277,11 +280,14 @@ class few_outputs {
                                    x.begin + across.begin * step_x + column - x.real.begin)
                         : nullptr;
           clear_around(from ? down : range{0, 0}, across, to);
-          if (!from) continue;
-          read_rows(widen_,
-                    {const_cast<void*>(from), of_.input.row * of_.rows.step, of_.input.column * of_.columns.step,
-                     down.end - down.begin, across.end - across.begin},
-                    to + down.begin * columns_.length + across.begin, columns_.length);
+          if (!from || (are_alike && column > 0)) continue;
+          const ptrdiff_t next_row = of_.input.row * of_.rows.step, next = of_.input.column * of_.columns.step;
+          const size_t lines = down.end - down.begin, length = across.end - across.begin;
+          float* const first = to + down.begin * columns_.length + across.begin;
+          if (are_alike)
+            kernels_.copy_rows({static_cast<const float*>(from), next_row, next, lines, length, first, columns_.length,
+                                rows_.length * columns_.length});
+          else read_rows(widen_, {const_cast<void*>(from), next_row, next, lines, length}, first, columns_.length);
         }
   }
 

@@ -326,11 +326,38 @@ void add_pairs(const paired_rows& g) {
     add_pairs_of<0, 0>(g);
 }
 
+// Neighbours in turn to each part.
+template <size_t Parts> void part_block(const float* from, line_block* parts) {
+  if constexpr (Parts == 1) *parts = line_block::load(from);
+  else {
+    constexpr size_t half = Parts / 2;
+    line_block first[half], last[half];
+    part_block<half>(from, first);
+    part_block<half>(from + half * line_unit, last);
+    for (size_t p = 0; p < half; ++p) part(first[p], last[p], parts[p], parts[half + p]);
+  }
+}
+
+template <size_t Parts> void part_row(const float* from, size_t n, float* to, size_t apart) {
+  if (n < line_unit) {
+    for (size_t i = 0; i < n * Parts; ++i) to[i % Parts * apart + i / Parts] = from[i];
+    return;
+  }
+  for (size_t done = 0; done < n; done += line_unit) {
+    const size_t i = std::min(done, n - line_unit);
+    line_block parts[Parts];
+    part_block<Parts>(from + i * Parts, parts);
+    for (size_t p = 0; p < Parts; ++p) parts[p].store(to + p * apart + i);
+  }
+}
+
 void copy_rows(const row_copies& g) {
   const float* from = g.from;
   float* to = g.to;
   for (size_t r = 0; r < g.rows; ++r, from += g.row, to += g.to_row) {
-    if (g.column == 1) copy_row(from, g.length, to);
+    if (g.apart && g.column == 2) part_row<2>(from, g.length, to, g.apart);
+    else if (g.apart) part_row<4>(from, g.length, to, g.apart);
+    else if (g.column == 1) copy_row(from, g.length, to);
     else if (g.column == 2) copy_apart<2>(from, g.length, to);
     else if (g.column == 4) copy_apart<4>(from, g.length, to);
     else for (size_t i = 0; i < g.length; ++i) to[i] = from[static_cast<ptrdiff_t>(i) * g.column];

@@ -86,6 +86,7 @@ struct row_copies {
   size_t rows, length;
   float* to;
   size_t to_row;
+  size_t apart = 0;             // not 0: what lies between these elements, too, goes to lines so many floats further on
 };
 
 // Kernels that lead from an input to neighbouring outputs, which become the panel of the way back.

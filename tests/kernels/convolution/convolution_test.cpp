@@ -494,6 +494,25 @@ TEST(Convolution, EveryBuildWritesTheSameRows) {
     }
 }
 
+// One part of the rows, or all of them.
+TEST(Convolution, EveryBuildTakesRowsApart) {
+  constexpr size_t rows = 2, line = 60, apart = rows * line;
+  const std::vector<float> from = numbers<float>(rows * 4 * line);
+  for (const size_t step : {2, 4})
+    for (const size_t length : {3, 16, 21, 50})
+      for (const size_t parts : {size_t{1}, step})
+        for (const convolution_kernels* table : test::each_build(convolution_table)) {
+          std::vector<float> to(4 * apart, 9);
+          table->copy_rows({from.data(), 4 * line, static_cast<ptrdiff_t>(step), rows, length, to.data(), line,
+                            parts == 1 ? 0 : apart});
+          for (size_t i = 0; i < to.size(); ++i) {
+            const size_t part = i / apart, row = i / line % rows, x = i % line;
+            ASSERT_EQ(to[i], part < parts && x < length ? from[row * 4 * line + x * step + part] : 9)
+                << step << " " << length << " " << i;
+          }
+        }
+}
+
 TEST(Convolution, EveryBuildTurnsKernelsRound) {
   constexpr size_t inputs = 3;
   for (const size_t taps : {1, 4, 9, 25})
