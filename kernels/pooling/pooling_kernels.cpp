@@ -135,8 +135,8 @@ template <size_t bytes> void fetch_ahead(const void* p) {
   for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + bytes_ahead + i);
 }
 
-// What is pooled at a time: blocks of neighbouring outputs in some rows of some planes. No block begins more than `last`
-// outputs behind the first one.
+// What is pooled at a time: blocks of neighbouring outputs in some rows of some planes. No block begins more than
+// `last` outputs behind the first one.
 struct pool_part { int64_t column, blocks, last; range planes, rows; };
 
 // What a line gives the windows over it. Sums in order go on from `so_far`.
@@ -273,6 +273,27 @@ template <class F> void each_block_of(int64_t lines, int64_t width, F&& f) {
   }
 }
 
+// Every third float of three blocks: from the first, the second and the third one on.
+void part(block (&x)[3]) {
+#ifdef __AVX512F__
+  const __m512i numbers = _mm512_cvtps_epi32(_mm512_loadu_ps(lane_numbers)),
+                thirds = _mm512_add_epi32(numbers, _mm512_add_epi32(numbers, numbers));
+  const __m512 a = x[0].v, b = x[1].v, c = x[2].v;
+  for (int phase = 0; phase < 3; ++phase) {
+    const __m512i places = _mm512_add_epi32(thirds, _mm512_set1_epi32(phase));
+    const __mmask16 is_in_c = _mm512_cmpge_epi32_mask(places, _mm512_set1_epi32(2 * pool_block));
+    x[phase] = _mm512_mask_permutexvar_ps(_mm512_permutex2var_ps(a, places, b), is_in_c, places, c);
+  }
+#else
+  float all[3 * pool_block], third[pool_block];
+  for (int k = 0; k < 3; ++k) x[k].store(all + k * pool_block);
+  for (int phase = 0; phase < 3; ++phase) {
+    for (int i = 0; i < pool_block; ++i) third[i] = all[3 * i + phase];
+    x[phase] = block::load(third);
+  }
+#endif
+}
+
 // Lines whose elements are parted in blocks.
 template <class Pool, class In, int step>
 void lay_out_blocks(const pool_room::axis& columns, plane_lines<typename In::type> lines) {
@@ -284,6 +305,7 @@ void lay_out_blocks(const pool_room::axis& columns, plane_lines<typename In::typ
     for (int k = 0; k < step; ++k)
       x[k] = Pool::laid_out(row.template load<block>(i * step + k * pool_block));
     if constexpr (step == 2) part(x[0], x[1], x[0], x[1]);
+    if constexpr (step == 3) part(x);
     if constexpr (step == 4) {
       block even[2], odd[2];
       part(x[0], x[1], even[0], odd[0]), part(x[2], x[3], even[1], odd[1]);
@@ -298,6 +320,7 @@ template <class Pool, class In>
 void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, plane_lines<typename In::type> lines) {
   if (stride == 1 && columns.step == 1) return lay_out_blocks<Pool, In, 1>(columns, lines);
   if (stride == 1 && columns.step == 2) return lay_out_blocks<Pool, In, 2>(columns, lines);
+  if (stride == 1 && columns.step == 3) return lay_out_blocks<Pool, In, 3>(columns, lines);
   if (stride == 1 && columns.step == 4) return lay_out_blocks<Pool, In, 4>(columns, lines);
   for (; lines.count > 0; --lines.count, lines.in += lines.in_distance, lines.to += lines.to_distance)
     each_place(columns, [&](int64_t x, int64_t place) {
