@@ -80,13 +80,17 @@ class few_outputs {
   void list_terms(term_order order, std::vector<term>& terms) const {
     const convolution& of = of_;
     terms.reserve(each_ + terms_read_ahead);
+    struct staged_place { size_t phase, at; };
+    const auto place_of = [](const window_axis& axis, size_t tap) -> staged_place {
+      const size_t element = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
+      if (step == 1) return {0, element};                // small layers would spend most of their time dividing
+      return {element % step, element / step};
+    };
     for_each_term(of, order, [&](size_t c, size_t y, size_t x) {
-      const size_t row = y * static_cast<size_t>(of.rows.dilation),
-                   column = x * static_cast<size_t>(of.columns.dilation);
-      const auto step_y = static_cast<size_t>(of.rows.step), step_x = static_cast<size_t>(of.columns.step);
-      const size_t part = (c * rows_.phases + row % step_y) * columns_.phases + column % step_x;
+      const staged_place row = place_of(of.rows, y), column = place_of(of.columns, x);
+      const size_t part = (c * rows_.phases + row.phase) * columns_.phases + column.phase;
       const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
-      terms.push_back({static_cast<int32_t>((part * rows_.length + row / step_y) * columns_.length + column / step_x),
+      terms.push_back({static_cast<int32_t>((part * rows_.length + row.at) * columns_.length + column.at),
                         static_cast<int32_t>(of.are_panels || finishes_rows_ ? weight * panel_width : weight)});
     });
     terms.insert(terms.end(), terms_read_ahead, term(terms.back()));
