@@ -50,18 +50,21 @@ size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
 
 // Cut so that all threads end together, and stage little twice.
 band_plan plan_bands(const convolution& of) {
+  // Twice what the second cache holds: the strip is read slowly enough for the next one to bring it again, while rows
+  // that are staged twice, and weights that are read for few positions, cost time.
+  constexpr size_t most = 2 * most_strip;
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   const size_t panels = pieces_of(of.outputs, panel_width),
                products = of.images * height * width * of.groups * of.outputs * terms_of(of),
                threads = products < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of.threads));
   size_t columns = width <= most_positions ? width : pieces_of(width, pieces_of(width, most_positions));
-  while (plan_band(of, 1, 1, columns).strip() > most_strip && columns > 12) columns = (columns + 1) / 2;
+  while (plan_band(of, 1, 1, columns).strip() > most && columns > 12) columns = (columns + 1) / 2;
   const size_t together = pieces_of(most_positions / 2, height * width), across = pieces_of(width, columns);
   band_plan best;
   size_t least = SIZE_MAX;
   const auto consider = [&](size_t images, size_t rows) {
     band_plan plan = plan_band(of, images, rows, columns);
-    if (plan.strip() > most_strip && (images > 1 || rows > 1)) return;
+    if (plan.strip() > most && (images > 1 || rows > 1)) return;
     const size_t bands = pieces_of(of.images, images) * pieces_of(height, rows) * across * of.groups;
     for (size_t parts = 1; parts <= std::min(panels, threads); ++parts) {
       const size_t cost = pieces_of(bands * parts, threads) * cost_of(of, plan, pieces_of(panels, parts));
