@@ -50,7 +50,7 @@ typedef struct lstm_layer_parameters {
   VELTActivation hidden_activation;             /* hidden state = output gate * activation(cell state) */
 } lstm_layer_parameters;
 
-/* A forward call may fill a cache that the backward call reads; the capacity is in bytes. */
+/* A forward call may fill a cache of floats that the backward call reads; the capacity is in bytes. */
 VELT_API size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer);
 VELT_API int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer,
                                                      const filter_parameters* parameters, void* training_cache,

@@ -54,7 +54,7 @@ class few_outputs {
     // Few images are cut so that all threads have some, and end together where one of them is held up: between rows,
     // and where these are too few, across them.
     const size_t threads = threads_at_hand(thread_count_for(of.threads)),
-                 wanted = pieces_of(finishes_rows_ && threads > 1 ? 4 * threads : threads, of.images * of.groups),
+                 wanted = pieces_of(finishes_rows_ && threads > 1 ? 2 * threads : threads, of.images * of.groups),
                  column = each_ * of.outputs, least = pieces_of(least_work, column * columns_.length);
     if (finishes_rows_ && wanted > height)
       set_width(std::min(width_, std::max({least_line / 2, pieces_of(width_, pieces_of(wanted, height)),
