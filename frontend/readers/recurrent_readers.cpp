@@ -37,7 +37,8 @@ void read_activation(Reading<recurrent>& reading, const char* parameter, uint32_
   static constexpr struct { std::string_view name; uint32_t function; bool in_gru; } few[] = {
       {"relu", VELTActivationFunctionReLU, true},           {"sigmoid", VELTActivationFunctionSigmoid, true},
       {"tanh", VELTActivationFunctionTanh, true},           {"scaled_tanh", VELTActivationFunctionScaledTanh, false},
-      {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false}, {"linear", VELTActivationFunctionLinearWithBias, false}};
+      {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false},
+      {"linear", VELTActivationFunctionLinearWithBias, false}};
   if (!reading.value(parameter)) return;
   const std::string name = reading.constant<std::string>(parameter, "");
   if (reading->of == cell::lstm) {

@@ -63,8 +63,8 @@ VELT_API VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_p
    many bytes as the dense weights have are always enough. Weights are those of the layer, or non-zero values with their
    places, each an output channel, an input channel, a row and a column. Options, workspace and parameters may be null.
    With bit 0 of the first byte of the options, the block also suits images of other sizes. fp16 weights need
-   VELTFlagsNarrowSums in the parameters: then every sum is rounded to fp16. 0; -1 for weights that are not worth it, and, after a
-   message, for failures. */
+   VELTFlagsNarrowSums in the parameters: then every sum is rounded to fp16. 0; -1 for weights that are not worth it,
+   and, after a message, for failures. */
 VELT_API int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out,
                                             const void* sparsity_options, uint64_t reserved, void* workspace,
                                             uint64_t workspace_size, const filter_parameters* parameters);

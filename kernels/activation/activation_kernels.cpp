@@ -200,7 +200,8 @@ struct softplus_parametric {                     // one function for all forms, 
   [[gnu::noinline]] static lanes each(lanes v, lanes alpha, lanes beta) { return softplus::each(v, alpha, beta); }
 };
 template <class E, class P> constexpr arithmetic_kernel prelu_kernel = forward<E, prelu, E, P>::kernel;
-template <class E, class P> constexpr arithmetic_kernel softplus_kernel = forward<E, softplus_parametric, E, P, P>::kernel;
+template <class E, class P>
+constexpr arithmetic_kernel softplus_kernel = forward<E, softplus_parametric, E, P, P>::kernel;
 
 }  // namespace
 

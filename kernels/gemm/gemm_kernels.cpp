@@ -65,7 +65,8 @@ template <class Rows, class Element> struct lying_factors {
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Running sums go on from the old ones.
 enum class tile_kind { plain, packing, running };
-template <tile_kind Kind, size_t Columns, class Rows, class Element> void tile(const gemm_block& g, size_t i, size_t j) {
+template <tile_kind Kind, size_t Columns, class Rows, class Element>
+void tile(const gemm_block& g, size_t i, size_t j) {
   constexpr bool is_running = Kind == tile_kind::running;
   const gemm_target& to = g.to;
   float* const c = to.c + i + j * to.column;
@@ -448,8 +449,8 @@ template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
     lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
-  // A little ahead in each line, then in the next ones; after the last ones, probably in the first ones again, where these
-  // rows end.
+  // A little ahead in each line, then in the next ones; after the last ones, probably in the first ones again, where
+  // these rows end.
   constexpr auto near = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const bool is_last = g.depth - p < 2 * Lines;
   const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.a_step

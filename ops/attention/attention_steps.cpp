@@ -30,7 +30,9 @@ class steps_reader {
     const auto scores = find_product(context_, operations_[0]);
     if (!scores || scores->rows < 8 || scores->inner == 0 || !follow(operand(operations_[0], 0))) return false;
     steps.scores = *scores;
-    if (!load(operand(operations_[0], 0), steps.place) || !is_floating(steps.place.data_type) || !is_packed(steps.place)) return false;
+    if (!load(operand(operations_[0], 0), steps.place) || !is_floating(steps.place.data_type) ||
+        !is_packed(steps.place))
+      return false;
     if (element_count(steps.place) * element_bytes(steps.place.data_type) < least_scores) return false;
     scores_ = steps.place;
 

@@ -30,7 +30,8 @@ int execute_rotation_op(const OpCall& call) {
   std::array<view, 4> v;
   if (!load_views(call, v)) return -1;
   const auto& [out, in, cos, sin] = v;
-  if (!same_sizes(out, in) || !tables_fit(in, cos, sin) || !std::ranges::all_of(v, [](const view& one) { return is_packed(one); }))
+  if (!same_sizes(out, in) || !tables_fit(in, cos, sin) ||
+      !std::ranges::all_of(v, [](const view& one) { return is_packed(one); }))
     return -1;
   const size_t elements = element_count(out), length = element_count(cos);
   if (elements == 0) return 0;

@@ -100,7 +100,8 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
   };
   for (size_t i = 0; i < filter.inputs(); ++i)
     if (!make_view(filter.operands[i], call.in[i], call.in_stride ? call.in_stride[i] : 0, views[i + 1])) return -1;
-  if (!make_view(output, call.out, call.out_stride, views[0]) || !check_forward_aliasing(filter, call, views)) return -1;
+  if (!make_view(output, call.out, call.out_stride, views[0]) || !check_forward_aliasing(filter, call, views))
+    return -1;
   const arithmetic_kernel* const kernel = find_kernel(filter);
   if (!kernel) return -1;
 

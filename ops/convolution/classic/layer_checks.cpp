@@ -90,7 +90,8 @@ constexpr requirement of_transposed_groups[] = {
     {divides_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
     {divides_inputs, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
     {[](const layer_t& layer) {
-       return layer.w_desc.layout >= VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout <= VELTDataLayoutConvolutionWeightsIOHW;
+       return layer.w_desc.layout >= VELTDataLayoutConvolutionWeightsOIHW &&
+              layer.w_desc.layout <= VELTDataLayoutConvolutionWeightsIOHW;
      },
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 

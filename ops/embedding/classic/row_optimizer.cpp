@@ -95,7 +95,8 @@ row_optimizer::~row_optimizer() {
 }
 
 size_t row_optimizer::fields_size() const {
-  return row_of(function_).family == optimizer_family::sgd ? sizeof(optimizer_sgd_fields) : sizeof(optimizer_adam_fields);
+  return row_of(function_).family == optimizer_family::sgd ? sizeof(optimizer_sgd_fields)
+                                                          : sizeof(optimizer_adam_fields);
 }
 
 bool row_optimizer::reserve(size_t changes) {
@@ -152,7 +153,8 @@ void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, f
   const auto has_settled = [&] {
     const bool is_same = std::equal(row, row + n, before) && std::equal(accumulators, accumulators + kept, before + n);
     return is_same &&
-           (row_of(function_).family != optimizer_family::adam || std::all_of(accumulators, accumulators + kept, [](float x) { return x == 0; }));
+           (row_of(function_).family != optimizer_family::adam ||
+            std::all_of(accumulators, accumulators + kept, [](float x) { return x == 0; }));
   };
   while (from < to) {
     const auto [fields, until] = fields_at(from);

@@ -83,7 +83,8 @@ bool matmul_large_n_repack_fusable(const matmul& op) {
   const uint32_t wanted = op.owner->options()->get_predefined_optimizations();
   const Tensor& weights = *op.input("input1");
   if (wanted != PredefinedOptimization::KORV && wanted != PredefinedOptimization::KORV_noint4) return false;
-  if (op.preset_kernel_id || op.large_n_repack || op.transpose_x || op.find_input("bias") || op.output("output")->rank() != 2 ||
+  if (op.preset_kernel_id || op.large_n_repack || op.transpose_x || op.find_input("bias") ||
+      op.output("output")->rank() != 2 ||
       weights.rank() != 2 || !weights.is_constant())
     return false;
   const int64_t columns = weights.shape[op.transpose_y ? 0 : 1], width = group_width(op);
