@@ -2,7 +2,10 @@
 #include "bench/uses/uses.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
+#include <utility>
+#include <vector>
 
 namespace velt::bench {
 
@@ -67,71 +70,95 @@ static use gradient(std::string name, pool of, VELTPoolingFunction function) {
   });
 }
 
-static loop average(pool of) {
-  return [=](float* y, inputs x) {
-    of.each_window([&](size_t result, size_t first) {
-      float sum = 0;
-      for (size_t i = 0; i < of.window; ++i)
-        for (size_t k = 0; k < of.window; ++k) sum += x[0][first + i * of.in + k];
-      y[result] = sum / static_cast<float>(of.window * of.window);
-    });
-  };
-}
-static loop maximum(pool of) {
-  return [=](float* y, inputs x) {
-    of.each_window([&](size_t result, size_t first) {
-      float most = x[0][first];
-      for (size_t i = 0; i < of.window; ++i)
-        for (size_t k = 0; k < of.window; ++k) most = std::max(most, x[0][first + i * of.in + k]);
-      y[result] = most;
-    });
-  };
-}
+// The windows of one dimension. Those that keep its size see `before` elements in front of the first one.
+struct windowed_axis {
+  size_t size = 1, window = 1, step = 1;
+  bool is_padded = false;
+  size_t out() const { return is_padded ? (size - 1) / step + 1 : (size - window) / step + 1; }
+  size_t before() const { return (std::max((out() - 1) * step + window, size) - size) / 2; }
+  // Which elements a window has.
+  std::pair<size_t, size_t> inside(size_t o) const {
+    const size_t first = o * step, end = first + window - before();
+    return {first < before() ? 0 : first - before(), std::min(end, size)};
+  }
+};
 
-// Beside a copy of as many bytes.
-static use windows(std::string name, std::string image, std::string function, std::string window) {
-  return graph(std::move(name), "x: fp32[" + image + "]", function + "(x: x, " + window + ")");
-}
+// Windows as long in each dimension of the images as in the others.
+struct any_pool {
+  std::string name;
+  bool is_maximum;
+  std::vector<size_t> sizes;             // images, channels, then up to three dimensions
+  size_t window, step = 1;
+  bool is_padded = true;
+
+  windowed_axis axis(size_t from_last) const {
+    return from_last + 2 < sizes.size() ? windowed_axis{sizes[sizes.size() - 1 - from_last], window, step, is_padded}
+                                        : windowed_axis{};
+  }
+  std::string operation() const {
+    std::string windows, steps;
+    for (size_t k = 2; k < sizes.size(); ++k) {
+      windows += (k > 2 ? ", " : "") + std::to_string(window);
+      steps += (k > 2 ? ", " : "") + std::to_string(step);
+    }
+    return std::string(is_maximum ? "max" : "avg") + "_pool(x: x, kernel_sizes: [" + windows + "], strides: [" + steps +
+           "], pad_type: \"" + (is_padded ? "same" : "valid") + "\")";
+  }
+  std::string input() const {
+    std::string text;
+    for (const size_t size : sizes) text += (text.empty() ? "" : ", ") + std::to_string(size);
+    return "x: fp32[" + text + "]";
+  }
+
+  void pool_plane(const float* x, float*& y) const {
+    const windowed_axis depth = axis(2), rows = axis(1), columns = axis(0);
+    const auto all = static_cast<float>(depth.window * rows.window * columns.window);
+    for (size_t z = 0; z < depth.out(); ++z)
+      for (size_t r = 0; r < rows.out(); ++r)
+        for (size_t c = 0; c < columns.out(); ++c) {
+          const auto [front, back] = depth.inside(z);
+          const auto [top, bottom] = rows.inside(r);
+          const auto [left, right] = columns.inside(c);
+          float most = -std::numeric_limits<float>::infinity(), sum = 0;
+          for (size_t i = front; i < back; ++i)
+            for (size_t j = top; j < bottom; ++j)
+              for (size_t k = left; k < right; ++k) {
+                const float element = x[(i * rows.size + j) * columns.size + k];
+                if (is_maximum) most = std::max(most, element);
+                else sum += element;
+              }
+          *y++ = is_maximum ? most : sum / all;
+        }
+  }
+  operator use() const {
+    return graph(name, input(), operation(), [of = *this](float* y, inputs x) {
+      const size_t plane = of.axis(2).size * of.axis(1).size * of.axis(0).size;
+      for (size_t p = 0; p < of.sizes[0] * of.sizes[1]; ++p) of.pool_plane(x[0] + p * plane, y);
+    });
+  }
+};
 
 static const uses pools{
-    windows("average pool 3 x 3, 512 x 7 x 7", "1, 512, 7, 7", "avg_pool", "kernel_sizes: [3, 3], pad_type: \"same\""),
-    windows("average pool 5 x 5, 64 x 56 x 56", "1, 64, 56, 56", "avg_pool",
-            "kernel_sizes: [5, 5], pad_type: \"same\""),
-    windows("average pool 7 x 7, 64 x 56 x 56", "1, 64, 56, 56", "avg_pool",
-            "kernel_sizes: [7, 7], pad_type: \"same\""),
-    windows("average pool 4 x 4 at step 4, 64 x 56 x 56", "1, 64, 56, 56", "avg_pool",
-            "kernel_sizes: [4, 4], strides: [4, 4], pad_type: \"valid\""),
-    windows("average pool 3 x 3 x 3, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "avg_pool",
-            "kernel_sizes: [3, 3, 3], pad_type: \"same\""),
-    windows("max pool 3 x 3 x 3, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "max_pool",
-            "kernel_sizes: [3, 3, 3], pad_type: \"same\""),
-    windows("max pool 2 x 2 x 2, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "max_pool",
-            "kernel_sizes: [2, 2, 2], strides: [2, 2, 2], pad_type: \"valid\""),
-    windows("max pool 3 x 3 at step 3, 64 x 56 x 56", "1, 64, 56, 56", "max_pool",
-            "kernel_sizes: [3, 3], strides: [3, 3], pad_type: \"valid\""),
-    windows("average pool of 101 in 100000 elements", "1, 1, 100000", "avg_pool",
-            "kernel_sizes: [101], pad_type: \"same\""),
-    windows("average pool of 5 at step 2, 64 x 4000", "1, 64, 4000", "avg_pool",
-            "kernel_sizes: [5], strides: [2], pad_type: \"same\""),
-    windows("max pool 5 x 5, 256 x 20 x 20", "1, 256, 20, 20", "max_pool", "kernel_sizes: [5, 5], pad_type: \"same\""),
-    windows("max pool 3 x 3 at step 2, 64 x 112 x 112", "1, 64, 112, 112", "max_pool",
-            "kernel_sizes: [3, 3], strides: [2, 2], pad_type: \"same\""),
-    windows("max pool 3 x 3 x 3 at step 2, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "max_pool",
-            "kernel_sizes: [3, 3, 3], strides: [2, 2, 2], pad_type: \"same\""),
-    windows("average pool 2 x 2 x 2, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "avg_pool",
-            "kernel_sizes: [2, 2, 2], strides: [2, 2, 2], pad_type: \"valid\""),
-    windows("max pool of 101 in 100000 elements", "1, 1, 100000", "max_pool",
-            "kernel_sizes: [101], pad_type: \"same\""),
-    windows("max pool of 1001 in 100000 elements", "1, 1, 100000", "max_pool",
-            "kernel_sizes: [1001], pad_type: \"same\""),
-    graph("average pool 2 x 2, 512 x 14 x 14", "x: fp32[1, 512, 14, 14]",
-          "avg_pool(x: x, kernel_sizes: [2, 2], strides: [2, 2], pad_type: \"valid\")", average({512, 14, 2})),
-    windows("max pool 3 x 3 at step 2, 64 x 16 x 14 x 14", "64, 16, 14, 14", "max_pool",
-            "kernel_sizes: [3, 3], strides: [2, 2], pad_type: \"same\""),
-    windows("average pool 3 x 3 at step 3, 64 x 56 x 56", "1, 64, 56, 56", "avg_pool",
-            "kernel_sizes: [3, 3], strides: [3, 3], pad_type: \"valid\""),
-    graph("max pool 2 x 2, 64 x 112 x 112", "x: fp32[1, 64, 112, 112]",
-          "max_pool(x: x, kernel_sizes: [2, 2], strides: [2, 2], pad_type: \"valid\")", maximum({64, 112, 2})),
+    any_pool{"average pool 3 x 3, 512 x 7 x 7", false, {1, 512, 7, 7}, 3},
+    any_pool{"average pool 5 x 5, 64 x 56 x 56", false, {1, 64, 56, 56}, 5},
+    any_pool{"average pool 7 x 7, 64 x 56 x 56", false, {1, 64, 56, 56}, 7},
+    any_pool{"average pool 4 x 4 at step 4, 64 x 56 x 56", false, {1, 64, 56, 56}, 4, 4, false},
+    any_pool{"average pool 3 x 3 x 3, 16 x 16 x 28 x 28", false, {1, 16, 16, 28, 28}, 3},
+    any_pool{"max pool 3 x 3 x 3, 16 x 16 x 28 x 28", true, {1, 16, 16, 28, 28}, 3},
+    any_pool{"max pool 2 x 2 x 2, 16 x 16 x 28 x 28", true, {1, 16, 16, 28, 28}, 2, 2, false},
+    any_pool{"max pool 3 x 3 at step 3, 64 x 56 x 56", true, {1, 64, 56, 56}, 3, 3, false},
+    any_pool{"average pool of 101 in 100000 elements", false, {1, 1, 100000}, 101},
+    any_pool{"average pool of 5 at step 2, 64 x 4000", false, {1, 64, 4000}, 5, 2},
+    any_pool{"max pool 5 x 5, 256 x 20 x 20", true, {1, 256, 20, 20}, 5},
+    any_pool{"max pool 3 x 3 at step 2, 64 x 112 x 112", true, {1, 64, 112, 112}, 3, 2},
+    any_pool{"max pool 3 x 3 x 3 at step 2, 16 x 16 x 28 x 28", true, {1, 16, 16, 28, 28}, 3, 2},
+    any_pool{"average pool 2 x 2 x 2, 16 x 16 x 28 x 28", false, {1, 16, 16, 28, 28}, 2, 2, false},
+    any_pool{"max pool of 101 in 100000 elements", true, {1, 1, 100000}, 101},
+    any_pool{"max pool of 1001 in 100000 elements", true, {1, 1, 100000}, 1001},
+    any_pool{"average pool 2 x 2, 512 x 14 x 14", false, {1, 512, 14, 14}, 2, 2, false},
+    any_pool{"max pool 3 x 3 at step 2, 64 x 16 x 14 x 14", true, {64, 16, 14, 14}, 3, 2},
+    any_pool{"average pool 3 x 3 at step 3, 64 x 56 x 56", false, {1, 64, 56, 56}, 3, 3, false},
+    any_pool{"max pool 2 x 2, 64 x 112 x 112", true, {1, 64, 112, 112}, 2, 2, false},
     gradient("gradient of a max pool 2 x 2, 64 x 56 x 56", {64, 56, 2}, VELTPoolingFunctionMax),
     gradient("gradient of an average pool 2 x 2, 64 x 56 x 56", {64, 56, 2}, VELTPoolingFunctionAvgE),
 };
