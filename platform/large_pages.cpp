@@ -2,9 +2,10 @@
 
 #include <sys/mman.h>
 
+#include <atomic>
 #include <cstdint>
+#include <iterator>
 #include <new>
-#include <utility>
 
 namespace velt::platform {
 namespace {
@@ -41,33 +42,35 @@ namespace {
 
 constexpr size_t page = 4096, least_kept = size_t{1} << 16, most_kept = size_t{1} << 24;
 
-// The heap returns what lies free at its end to the system, and the next call would wait for every page again.
+// The heap returns what lies free at its end to the system, and the next call would wait for every page again. So the
+// blocks of the last calls wait here, however many threads there are. Each holds its own size meanwhile.
 class kept_floats {
  public:
-  ~kept_floats() {
-    for (block& b : blocks_) ::operator delete(b.memory, line);
-  }
   // At least so many bytes, and how many; null where none fits.
   void* take(size_t& size) {
-    for (block& b : blocks_) {
-      if (b.size < size || b.size / 4 > size) continue;
-      size = std::exchange(b.size, 0);
-      return std::exchange(b.memory, nullptr);
+    for (std::atomic<size_t*>& place : places_) {
+      size_t* const block = place.load(std::memory_order_relaxed) ? place.exchange(nullptr) : nullptr;
+      if (!block) continue;
+      if (*block >= size && *block / 4 <= size) return size = *block, block;
+      keep(block, *block);
     }
     return nullptr;
   }
+  // Where all places are taken, the newest block replaces one in turn.
   void keep(void* memory, size_t size) {
-    std::swap(blocks_[0], blocks_[1]);
-    ::operator delete(std::exchange(blocks_[0], {memory, size}).memory, line);
+    auto* block = static_cast<size_t*>(memory);
+    *block = size;
+    for (std::atomic<size_t*>& place : places_)
+      if (size_t* none = nullptr; place.compare_exchange_strong(none, block)) return;
+    block = places_[next_.fetch_add(1, std::memory_order_relaxed) % std::size(places_)].exchange(block);
+    ::operator delete(block, line);
   }
 
  private:
-  struct block {
-    void* memory = nullptr;
-    size_t size = 0;
-  } blocks_[2];
+  std::atomic<size_t*> places_[8] = {};
+  std::atomic<size_t> next_ = 0;
 };
-thread_local kept_floats kept;
+constinit kept_floats kept;
 
 bool is_kept(size_t size) { return size >= least_kept && size <= most_kept; }
 

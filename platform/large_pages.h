@@ -14,8 +14,8 @@ inline constexpr size_t large_page = size_t{2} << 20;
 void* map_memory(size_t size, bool all_of_it);
 void unmap_memory(void* memory, size_t size);
 
-// What a call fills with floats and gives up when it ends. Up to some megabytes each thread keeps the last two for its
-// next call; what is larger comes in large pages. At a multiple of 64 bytes, so that no register is read from two lines
+// What a call fills with floats and gives up when it ends. Up to some megabytes a few of them wait for the next calls;
+// what is larger comes in large pages. At a multiple of 64 bytes, so that no register is read from two lines
 // of the cache; not zeroed. Throws std::bad_alloc.
 struct floats_release {
   size_t size = 0;                             // in bytes
