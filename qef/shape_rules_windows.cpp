@@ -165,13 +165,12 @@ problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
     } else if (window.same()) {
       out.add(divide_up(n, stride));
     } else {
-      const wide room = n + window.pads(i) - k;
+      // Rounded up, the last window may reach behind the padding, but none begins in it.
+      const wide room = n + window.pads(i) - k + (ceil_mode ? stride - 1 : 0);
       if (room < 0) return does_not_fit(k, n);
       const int64_t before = window.custom() && pad.given() ? pad[2 * i] : 0;
-      wide steps = (room + (ceil_mode ? stride - 1 : 0)) / stride;
-      // Rounded up, the last window doesn't begin in the padding behind.
-      if (ceil_mode && steps * stride >= wide{n} + before) --steps;
-      out.add(narrow(steps + 1));
+      const wide steps = room / stride, inside = (wide{n} + before - 1) / stride;
+      out.add(narrow((ceil_mode ? std::min(steps, inside) : steps) + 1));
     }
   }
   result = out;

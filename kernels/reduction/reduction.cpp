@@ -5,7 +5,9 @@
 #include "kernels/data_movement/lines.h"
 #include "kernels/reduction/fold.h"
 
+#include <cmath>
 #include <cstring>
+#include <functional>
 
 namespace velt {
 namespace {
@@ -105,26 +107,34 @@ class reducer {
     }
   }
 
-  // Sums of exponentials that left the range of fp32 are formed again, less the group's largest element. Those of whole
-  // numbers always are: the result is cut to a whole number too, and may lie just above one.
+  // Sums of exponentials that left the range of fp32 are formed again, less a number near the group's largest element:
+  // groups with the same one share a fold. Those of whole numbers always are, less that element itself: the result is
+  // cut to a whole number too, and may lie just above one.
   template <class T> void finish_exponentials(group_states& states, const group_line& groups) const {
-    bool in_range[most_groups];
+    constexpr bool is_real = std::is_same_v<T, float>;
+    bool done[most_groups];
     T* const values = states.as<T>();
-    for (size_t i = 0; i < groups.count; ++i)
-      in_range[i] = std::is_same_v<T, float> && values[i] >= T(1e-30) && values[i] <= T(1e38);
+    for (size_t i = 0; i < groups.count; ++i) done[i] = is_real && values[i] >= T(1e-30) && values[i] <= T(1e38);
     finish(values, states, groups.count);
+    if (std::all_of(done, done + groups.count, std::identity())) return;
+    group_states most, again;
+    fold_.fold(most, groups, reduction_step::maximum, 0);
+    float shifts[most_groups];
     for (size_t i = 0; i < groups.count; ++i) {
-      if (in_range[i]) continue;
-      group_line one = groups;
-      for (size_t k = 0; k < 3; ++k) one.first[k] += static_cast<ptrdiff_t>(i) * one.step[k];
-      one.count = 1;
-      group_states again;
-      fold_.fold(again, one, reduction_step::maximum, 0);
-      const float largest = std::is_same_v<T, float> ? *again.as<float>() : static_cast<float>(*again.as<int32_t>());
-      if (!std::isfinite(largest)) continue;
-      fold_.fold(again, one, reduction_step::exponentials, largest);
-      finish(again.as<T>(), again, 1);
-      values[i] = *again.as<T>() + largest;
+      shifts[i] = is_real ? 64 * std::nearbyint(most.as<float>()[i] / 64) : static_cast<float>(most.as<int32_t>()[i]);
+      done[i] = done[i] || !std::isfinite(shifts[i]);
+    }
+    for (size_t i = 0; i < groups.count; ++i) {
+      if (done[i]) continue;
+      group_line some = groups;
+      for (size_t k = 0; k < 3; ++k) some.first[k] += static_cast<ptrdiff_t>(i) * some.step[k];
+      some.count = 1;
+      for (size_t k = i + 1; k < groups.count; ++k)
+        if (!done[k] && shifts[k] == shifts[i]) some.count = k - i + 1;
+      fold_.fold(again, some, reduction_step::exponentials, shifts[i]);
+      finish(again.as<T>(), again, some.count);
+      for (size_t k = i; k < i + some.count; ++k)
+        if (!done[k] && shifts[k] == shifts[i]) values[k] = again.as<T>()[k - i] + shifts[i], done[k] = true;
     }
   }
 

@@ -52,7 +52,13 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
   switch (mode) {
     case 0: if (count > 1) step = ((m - n) / m + e - s) / (m - 1); break;
     case 1: if (count == 1) first = (s + e) * 0.5; [[fallthrough]];
-    case 3: if (count > 1) step = (e - s) / (m - 1); break;
+    case 3:
+      // One division, so that places on a pixel are exact: a place just above the first one would be outside.
+      for (int64_t i = 0; count > 1 && i < count; ++i)
+        positions[static_cast<size_t>(i)] =
+            static_cast<float>((s * static_cast<double>(count - 1 - i) + e * static_cast<double>(i)) / (m - 1));
+      if (count > 1) return true;
+      break;
     case 2:
       for (int64_t i = 0; i < count; ++i)
         positions[static_cast<size_t>(i)] = static_cast<float>((static_cast<double>(2 * i + 1) * n - m) / (2 * m));
@@ -88,7 +94,8 @@ class crop_grid {
  public:
   explicit crop_grid(const pixel_planes& part)
       : ys_(static_cast<size_t>(part.height)), xs_(static_cast<size_t>(part.width)),
-        line_(part.row == part.width * part.column ? xs_.size() : align_up(xs_.size(), size_t{8})),
+        is_one_line_(part.row == part.width * part.column),
+        line_(is_one_line_ ? xs_.size() : align_up(xs_.size(), size_t{8})),
         all_ys_(ys_.size() * line_), all_xs_(all_ys_.size()) {}
 
   // False for an unknown sampling mode.
@@ -112,7 +119,7 @@ class crop_grid {
 
   void sample(const pixel_planes& part, const pixel_planes& image, float padding) const {
     const pixel_method method{pixel_blend::products, false, padding};
-    if (line_ == xs_.size()) return sample_pixels(part, 0, all_xs_.size(), image, pixels_.data(), method);
+    if (is_one_line_) return sample_pixels(part, 0, all_xs_.size(), image, pixels_.data(), method);
     for (size_t row = 0; row < ys_.size(); ++row)
       sample_pixels(part, static_cast<ptrdiff_t>(row) * part.row, xs_.size(), image, pixels_.data() + row * line_ / 8,
                     method);
@@ -130,6 +137,7 @@ class crop_grid {
 
  private:
   crop_positions ys_, xs_;
+  bool is_one_line_;
   size_t line_;                          // places from one row to the next
   crop_positions all_ys_, all_xs_;
   found_pixels pixels_;
@@ -177,10 +185,9 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
                          const view& in_delta, const view& out_delta) {
   return for_each_crop(crop, boxes, {0, boxes.size()}, has_items, in_delta, out_delta,
                        [&](const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
-    with_type(image.type, [&]<class T>(std::type_identity<T>) {
+    with_type(part.type, [&]<class T>(std::type_identity<T>) {
       if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
         const auto round = [](float x) { return to_float(from_float<T>(x)); };
-        const auto step = [&](float x) { return std::is_same_v<T, bf16> ? round(x) : x; };
         grid.for_each_inside([&](ptrdiff_t row, ptrdiff_t column, const pixel_block& block, size_t i) {
           const float right = round(block.x[i]), left = round(1 - right), down = round(block.y[i]),
                       up = round(1 - down);
@@ -195,9 +202,9 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
             const auto channel = static_cast<ptrdiff_t>(c);
             const float g = to_float(
                 reinterpret_cast<const T*>(part.data)[channel * part.channel + row * part.row + column * part.column]);
-            T* const plane = reinterpret_cast<T*>(image.data) + channel * image.channel;
+            float* const plane = reinterpret_cast<float*>(image.data) + channel * image.channel;
             for (const auto& share : shares)
-              plane[share.place] = from_float<T>(to_float(plane[share.place]) + step(step(g * share.y) * share.x));
+              plane[share.place] += g * share.y * share.x;
           }
         });
       }

@@ -150,14 +150,14 @@ bool is_version_2(const convolution_filter& filter) {
   return filter.engine.kind == convolution_engine::terms && filter.engine.sums.order != term_order::by_place;
 }
 
-int refuse_output_stride(const convolution_filter& filter, size_t batch_stride) {
+int refuse_stride(const convolution_filter& filter, const char* which, const VELTNDArrayDescriptor& image,
+                  size_t batch_stride) {
   const bool is_depthwise = filter.kind == convolution_kind::depthwise, is_direct = !is_version_2(filter);
-  const VELTNDArrayDescriptor& out = filter.layer.o_desc;
-  refuse("%s: output batch stride doesn't make sense (%zu < %zu x %zu)",
+  refuse("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)",
          is_depthwise ? "VELT DEPTHWISE CONV"
          : is_direct  ? "VELT Convolution Apply"
                       : "VELT CONVOLUTIONS VERSION2",
-         batch_stride, out.stride[2], out.size[2]);
+         which, batch_stride, image.stride[2], image.size[2]);
   return is_depthwise || is_direct ? 1 : -1;
 }
 
@@ -177,8 +177,10 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
     return refuse("invalid argument");
   if (is_missing && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
     return refuse("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
-  if (do_images_overlap(filter.layer.o_desc, call.batch_size, call.out_stride))
-    return refuse_output_stride(filter, call.out_stride);
+  if (call.in && do_images_overlap(layer.i_desc, call.batch_size, call.in_stride))
+    return refuse_stride(filter, "input", layer.i_desc, call.in_stride);
+  if (do_images_overlap(layer.o_desc, call.batch_size, call.out_stride))
+    return refuse_stride(filter, "output", layer.o_desc, call.out_stride);
   try {
     const layer_constants constants = constants_of(filter);
     switch (filter.engine.kind) {

@@ -102,6 +102,13 @@ packed_data pack_weights(const convolution_filter& filter) {
 void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to) {
   const element_conversion narrow(VELTDataTypeFloat32, to.data_type);
   const size_t bytes = element_bytes(to.data_type), width = to.size[0];
+  if (are_weights_in_order(filter, to)) {
+    const size_t count = weight_count(filter), parts = pieces_of(count, least_shared_elements);
+    return parallel_apply(parts, thread_count_of(filter.parameters), [&](size_t i, size_t) {
+      const auto [begin, end] = even_share(count, i, parts);
+      narrow.run(end - begin, weights + begin, static_cast<std::byte*>(to.data) + begin * bytes);
+    });
+  }
   std::vector<float> row(width);
   for_each_kernel_row(filter, to, [&](size_t at, size_t next) {
     std::copy_n(weights + next, width, row.begin());

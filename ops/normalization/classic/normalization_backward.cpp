@@ -99,9 +99,11 @@ class backward_pass {
   }
 
   void write(const groups_of_images& groups, const neighbours& some, const sums& found) const {
+    const auto place = [&](size_t i) { return groups.first_of(some, i)[at_parameter]; };
+    const bool are_side_by_side = place(some.n - 1) - place(0) == static_cast<ptrdiff_t>(some.n - 1);
+    const size_t count = are_side_by_side ? some.n : 1;
     for (const auto& [delta, values] : {std::pair(&d_.beta, found.g), std::pair(&d_.gamma, found.gx)})
-      for (size_t i = 0; *delta && i < some.n; ++i)
-        delta->write(groups.first_of(some, i)[at_parameter], 1, values + i);
+      for (size_t i = 0; *delta && i < some.n; i += count) delta->write(place(i), count, values + i);
   }
 
   void parameter_deltas(const groups_of_images& groups) const {

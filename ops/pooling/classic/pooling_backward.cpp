@@ -82,38 +82,48 @@ class backward_pass {
     const VELTPoolingFunction function = f_.layer.pooling_function;
     if (function == VELTPoolingFunctionUnMax) return take_back(item, channel, plane);
     const auto n = size_t(f_.columns.out), width = size_t(f_.columns.in);
-    auto* const g = static_cast<float*>(thread_memory((3 * n + width + shares_.room()) * sizeof(float)));
-    float *const most = g + n, *const taps = most + n, *const row = taps + n, *const room = row + width;
-    const bool shares = function != VELTPoolingFunctionMax && function != VELTPoolingFunctionL2;
+    auto* const g = static_cast<float*>(thread_memory((3 * n + 3 * width + shares_.room()) * sizeof(float)));
+    float *const most = g + n, *const taps = most + n, *const row = taps + n, *const elements = row + width,
+                 *const sums = elements + width, *const room = sums + width;
+    const bool shares = function != VELTPoolingFunctionMax;
     if (shares) std::fill_n(room, shares_.room(), 0.0f);
     for (int64_t y = 0; y < f_.rows.out; ++y) {
       read_gradient(out_delta_.start(item, channel) + out_delta_.place(y, 0), g, n);
-      if (function == VELTPoolingFunctionL2) {
-        for (size_t x = 0; x < n; ++x)
-          give_by_share(item, channel, {taps_inside(f_.rows, y), taps_inside(f_.columns, int64_t(x))}, g[x], plane);
-      } else if (places_.data) {
+      if (places_.data) {
         give_to_places(item, channel, y, g, plane);
       } else if (!shares) {
         give_to_maxima(item, channel, y, g, most, taps, plane);
       } else {
-        take_shares(g, y);
-        shares_.spread(g, room);
         const window_axis::taps rows = taps_inside(f_.rows, y);
+        const bool is_norm = function == VELTPoolingFunctionL2;
+        const auto read_row = [&](int64_t i) {
+          const size_t first = in_.start(item, channel) + in_.place(rows.place + i * f_.rows.dilation, 0);
+          for (size_t x = 0; x < width; ++x) elements[x] = load(in_.type, in_.data, first + x * in_.shape.stride[0]);
+        };
+        if (is_norm) {
+          std::fill_n(sums, width, 0.0f);
+          for (int64_t i = 0; i < rows.count; ++i) {
+            read_row(i);
+            for (size_t x = 0; x < width; ++x) sums[x] += elements[x] * elements[x];
+          }
+          divide_by_norms(g, sums);
+        } else {
+          take_shares(g, y);
+        }
+        shares_.spread(g, room);
         for (int64_t i = 0; i < rows.count; ++i)
-          plane.change_row(rows.place + i * f_.rows.dilation, width, row, [&](float* to) { shares_.add(to, room); });
+          plane.change_row(rows.place + i * f_.rows.dilation, width, row, [&](float* to) {
+            if (!is_norm) return shares_.add(to, room);
+            std::fill_n(sums, width, 0.0f);
+            shares_.add(sums, room);
+            read_row(i);
+            for (size_t x = 0; x < width; ++x) to[x] += sums[x] * elements[x];
+          });
       }
     }
   }
 
  private:
-  struct window { window_axis::taps rows, columns; };
-
-  template <class F> void each_element(const window& w, F&& f) const {
-    for (int64_t i = 0; i < w.rows.count; ++i)
-      for (int64_t k = 0; k < w.columns.count; ++k)
-        f(w.rows.place + i * f_.rows.dilation, w.columns.place + k * f_.columns.dilation);
-  }
-
   void read_gradient(size_t first, float* g, size_t n) const {
     const size_t step = out_delta_.shape.stride[0];
     if (out_delta_.type == VELTDataTypeFloat32 && step == 1)
@@ -155,15 +165,14 @@ class backward_pass {
     });
   }
 
-  void give_by_share(size_t item, size_t channel, const window& w, float g, const delta_plane& plane) const {
-    const auto value = [&](int64_t i, int64_t k) {
-      return load(in_.type, in_.data, in_.start(item, channel) + in_.place(i, k));
-    };
-    float squares = 0;
-    each_element(w, [&](int64_t i, int64_t k) { squares += value(i, k) * value(i, k); });
-    if (squares == 0) return;
-    const float norm = std::sqrt(squares);
-    each_element(w, [&](int64_t i, int64_t k) { plane.add(i, k, value(i, k) * g / norm); });
+  // `squares`: the sum of each column's.
+  void divide_by_norms(float* g, const float* squares) const {
+    for (int64_t x = 0; x < f_.columns.out; ++x) {
+      const window_axis::taps taps = taps_inside(f_.columns, x);
+      float sum = 0;
+      for (int64_t k = 0; k < taps.count; ++k) sum += squares[taps.place + k * f_.columns.dilation];
+      g[x] = sum == 0 ? 0 : g[x] / std::sqrt(sum);
+    }
   }
 
   // Places outside the plane are left out.
@@ -335,8 +344,10 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   if (in_delta) {
     const VELTNDArrayDescriptor& in = layer.i_desc;
     const image_batch to{in, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
-    // Here the flags ask for a plane of floats; maxima are added without it.
-    const bool has_plane = to.type == VELTDataTypeBFloat16 && keeps_narrow_sums(filter.parameters);
+    // Sums of bf16 are formed in a plane of floats, for which layers in memory of the caller's need both flags; maxima
+    // are added without it.
+    const bool has_plane = to.type == VELTDataTypeBFloat16 && (keeps_narrow_sums(filter.parameters) ||
+                                                               !(filter.parameters.flags & preallocated_memory));
     const bool sums_apart = has_plane && layer.pooling_function != VELTPoolingFunctionMax &&
                             layer.pooling_function != VELTPoolingFunctionUnMax;
     const size_t elements = in.size[0] * in.size[1], bytes = has_plane ? elements * sizeof(float) : 0;

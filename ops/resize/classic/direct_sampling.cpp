@@ -4,6 +4,7 @@
 #include "kernels/sampling/pixels.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/resize/crop.h"
+#include "ops/resize/sum_delta.h"
 
 #include <algorithm>
 #include <vector>
@@ -64,7 +65,11 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
   crop_views v;
   if (!read_crop(crop, in_delta, regions, out_delta, v)) return -1;
   if (!accumulates(&in_delta)) canonical_zero_fill(v.in, v.in.data);
-  return crop_images_backward(crop, boxes_of(crop, v), v.regions.size[1] == 5, v.in, v.out);
+  int status = 0;
+  sum_delta(v.in, [&](const view& sums) {
+    status = crop_images_backward(crop, boxes_of(crop, v), v.regions.size[1] == 5, sums, v.out);
+  });
+  return status;
 }
 
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,

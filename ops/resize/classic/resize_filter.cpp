@@ -1,4 +1,5 @@
 #include "ops/resize/classic/resize_filter.h"
+#include "ops/resize/sum_delta.h"
 
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
@@ -227,7 +228,7 @@ template <class T> class row_shares {
     }
   }
 
-  struct row { T* data; ptrdiff_t step; float weight; };
+  struct row { float* data; ptrdiff_t step; float weight; };
 
   // Both rows may be the same one. `behind`: elements that follow the outputs in memory and may be read.
   void give(const T* outputs, ptrdiff_t step, size_t behind, row upper, row lower) {
@@ -238,9 +239,9 @@ template <class T> class row_shares {
     if (source == source_.data())
       for (size_t i = 0; i < outputs_; ++i) source_[i] = to_float(outputs[static_cast<ptrdiff_t>(i) * step]);
     const bool is_one = upper.data == lower.data;
-    T* const above = packed(upper, rows_[0]);
-    T* const below = is_one || lower.weight == 0 ? above : packed(lower, rows_[1]);
-    for_this_processor(sampling_kernels_of).types[code_of<T> == VELTDataTypeFloat32 ? 0 : 1].give(
+    float* const above = packed(upper, rows_[0]);
+    float* const below = is_one || lower.weight == 0 ? above : packed(lower, rows_[1]);
+    for_this_processor(sampling_kernels_of).types[0].give(
         {source, taps_.data(), taps_.size() / blocks_, above, below, columns_, upper.weight, lower.weight});
     unpack(above, upper);
     if (below != above) unpack(below, lower);
@@ -254,28 +255,28 @@ template <class T> class row_shares {
   }
 
   // Elements side by side: where they are, or a copy.
-  T* packed(row from, std::vector<T>& copy) const {
+  float* packed(row from, std::vector<float>& copy) const {
     if (from.step == 1) return from.data;
     copy.resize(columns_);
     for (size_t i = 0; i < columns_; ++i) copy[i] = from.data[static_cast<ptrdiff_t>(i) * from.step];
     return copy.data();
   }
-  void unpack(const T* from, row to) const {
+  void unpack(const float* from, row to) const {
     if (from != to.data)
       for (size_t i = 0; i < columns_; ++i) to.data[static_cast<ptrdiff_t>(i) * to.step] = from[i];
   }
 
   size_t columns_, blocks_, outputs_;
   std::vector<float> source_;
-  std::vector<T> rows_[2];
+  std::vector<float> rows_[2];
   std::vector<tap_block> taps_;          // of each layer of shares
 };
 
-template <class T> void scatter(const resize_filter& f, const view& out, const view& in, const T* g, T* delta) {
+template <class T> void scatter(const resize_filter& f, const view& out, const view& in, const T* g, float* delta) {
   const std::vector<size_t> resized = resized_dimensions(f);
   if (resized.size() > 2)
     return for_each_nearest(f, out, in, [&](ptrdiff_t to, ptrdiff_t from) {
-      delta[from] = from_float<T>(to_float(delta[from]) + to_float(g[to]));
+      delta[from] += to_float(g[to]);
     });
   const size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
   const resize_plan plan = make_plan(f, out, in, column, row);
@@ -301,15 +302,17 @@ int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size
   if (ndarray_to_canonical(*g.in_delta, in) != 0 || ndarray_to_canonical(*g.out_delta, out) != 0) return -1;
   if (!check_delta(in, f.input, "input", "input") || !check_delta(out, f.output, "output", "output")) return -1;
   if (const int status = refuse_shape(f, true)) return status;
+  in.data_type = out.data_type = f.input.data_type;
+  const size_t bytes = element_bytes(in.data_type);
   const auto run = [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < batch_size; ++i) {
-      T* const delta = static_cast<T*>(in.data) + i * g.in_delta_stride;
-      if (!accumulates(g.in_delta)) {
-        view cleared = in;
-        cleared.data_type = f.input.data_type;
-        canonical_zero_fill(cleared, delta);
-      }
-      scatter<T>(f, out, in, static_cast<const T*>(out.data) + i * g.out_delta_stride, delta);
+      view delta = in;
+      delta.data = static_cast<std::byte*>(in.data) + i * g.in_delta_stride * bytes;
+      if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
+      sum_delta(delta, [&](const view& sums) {
+        scatter<T>(f, out, sums, static_cast<const T*>(out.data) + i * g.out_delta_stride,
+                   static_cast<float*>(sums.data));
+      });
     }
   };
   if (f.input.data_type == VELTDataTypeFloat32) run(std::type_identity<float>{});
