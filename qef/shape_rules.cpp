@@ -147,10 +147,11 @@ problem reshape(const shape& x, ints target, shape& result) {
   shape reshaped, rest = x;                     // what no entry copies
   int64_t given = 1;
   std::optional<size_t> inferred;
-  bool known = true;
+  bool known = true, holds_zero = false;
   for (size_t i = 0; i < target.size(); ++i) {
     const int64_t n = target[i];
     reshaped.add(n);
+    holds_zero |= n == 0;
     const size_t from_end = target.size() - i;
     if (n == at_run_time) {
       known = false;
@@ -168,6 +169,12 @@ problem reshape(const shape& x, ints target, shape& result) {
   if (known) {
     const int64_t left = count(rest.sizes());
     if (left < 0 && !inferred) return print(x) + " has unknown sizes, so one entry of shape must be -1";
+    // The sizes of an empty tensor, which hold a 0 that means one.
+    if (!inferred && left != given && count(x.sizes()) == 0 && holds_zero) {
+      for (size_t i = 0; i < target.size(); ++i) reshaped[i] = target[i];
+      result = reshaped;
+      return {};
+    }
     if (left >= 0 && (inferred ? left % given != 0 : left != given))
       return print(x) + " can't become " + print(reshaped) + ": the numbers of elements differ";
     if (inferred) reshaped[*inferred] = left < 0 ? shape::unknown : left / given;

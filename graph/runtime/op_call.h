@@ -118,8 +118,11 @@ struct ShapeCall {
   bool has_values(size_t input) const;
   // `read_ints` of such an input.
   bool ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
+  // Upper bounds need not fit each other. The sizes themselves are judged when the operation runs.
+  bool is_estimate() const { return bounding && !executing; }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
-    return log_graph_message(context, level, format.with(values...).c_str(), &op), -1;
+    if (!is_estimate()) log_graph_message(context, level, format.with(values...).c_str(), &op);
+    return -1;
   }
 };
 template <class Record>

@@ -253,6 +253,10 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   const kernel_row* row = find_kernel(op.kernel_id);
   if (row && row->shapes) {
     const int result = row->shapes(call);
+    if (result < 0 && call.is_estimate()) {
+      for (size_t i = 0; i < op.output_count; ++i) leave_open(call, i);
+      return 2;
+    }
     if (result >= 0 && !outputs_hold_their_elements(context, op))
       return call.fail(8, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
     const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };

@@ -27,10 +27,13 @@ class top_k_search {
   // the order of equal elements may depend on the neighbours.
   void eight_columns(const void* first, ptrdiff_t stride);
   const uint32_t* best() const;
+  bool sorts() const { return sorts_; }
 
  private:
   const struct top_k_kernels* kernels_;
   const size_t n_, wanted_;
+  const VELTDataType type_;
+  const bool ascending_, sorts_;      // so many are wanted that sorting all takes less time
   std::unique_ptr<std::byte[]> memory_;
 };
 

@@ -97,7 +97,8 @@ template <class T, bool ascending> class candidate_list {
     return true;
   }
   void write_best(uint32_t* best, size_t step) {
-    std::partial_sort(list_, list_ + wanted_, list_ + count_);
+    if (count_ > wanted_) std::nth_element(list_, list_ + wanted_, list_ + count_);
+    std::sort(list_, list_ + wanted_);
     for (size_t i = 0; i < wanted_; ++i) best[i * step] = static_cast<uint32_t>(list_[i]);
   }
 

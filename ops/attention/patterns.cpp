@@ -74,6 +74,7 @@ bool turns_its_own_pairs(Tensor& result, PatternMatchResult& match) {
   match.record("input", x);
   match.record("cos", cos);
   return (a == x || b == x) && x->is_contiguous() && result.is_contiguous() && result.shape == x->shape &&
+         result.data_type == x->data_type &&
          (x->data_type == VELTDataTypeFloat32 || x->data_type == VELTDataTypeFloat16) && is_rotation_table(*cos, *x) &&
          is_rotation_table(*sin, *x) && cos->shape == sin->shape;
 }

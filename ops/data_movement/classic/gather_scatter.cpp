@@ -99,7 +99,8 @@ class value_mover final : public slice_mover {
 
  private:
   void convert(size_t n, const view& source, const void* from, const view& target, void* to) const {
-    if (values_ == element_values::copied) convert_elements(n, source.data_type, from, target.data_type, to);
+    if (values_ == element_values::copied && !is_floating(target.data_type))
+      convert_elements(n, source.data_type, from, target.data_type, to);
     else convert_values(n, source.data_type, from, values_of(source), target.data_type, to, values_of(target));
   }
 

@@ -57,7 +57,7 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
   if (outer.rank != 0 && outer.stride[2][0] != 0) take(count, step);
   if (outer.rank != 0 && outer.stride[2][0] == 0) take(rows, row_step);
 
-  std::array<ptrdiff_t, 256> named;
+  std::array<ptrdiff_t, 1024> named;
   // How many indices from `tuple` on name a place, of up to `wanted`: component by component.
   const auto find = [&](const std::byte* tuple, size_t wanted) {
     if (access.component_count == 0)                         // all name the same place
@@ -159,6 +159,16 @@ template <size_t Bytes> void move_words(const copied_side& side, const named_pla
       for (const ptrdiff_t place : places.named) std::memcpy(to, from + place * size, Bytes), to += step;
     else
       for (const ptrdiff_t place : places.named) std::memcpy(to + place * size, from, Bytes), from += step;
+    return;
+  }
+  // Many indices: row after row, so that each is read while it lies in the first cache.
+  if (side.to == packed_side && places.packed_step == 1 && count >= 32) {
+    for (size_t r = 0; r < places.rows; ++r) {
+      const index_place row = places.row(r);
+      std::byte* to = side.target_at(row);
+      const std::byte* const from = side.source_at(row);
+      for (const ptrdiff_t place : places.named) std::memcpy(to, from + place * size, Bytes), to += Bytes;
+    }
     return;
   }
   const size_t grouped = side.to == packed_side && places.packed_step == 1 ? count / group * group : 0;
