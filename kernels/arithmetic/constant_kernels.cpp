@@ -1,6 +1,7 @@
 // Functions of one run and constants.
 #include "kernels/arithmetic/forward.h"
 #include "kernels/simd/math.h"
+#include "kernels/simd/rounded.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -11,9 +12,10 @@ template <class E> float sum_of(float x, float epsilon) {
   const float sum = x + epsilon;
   return std::is_same_v<E, f16> ? to_float(to_half(sum)) : sum;
 }
-template <class E> lanes sum_of(lanes x, lanes epsilon) {
-  const lanes sum = x + epsilon;
-  return std::is_same_v<E, f16> ? E::round(sum) : sum;
+template <class E, class V> V sum_of(V x, V epsilon) {
+  const V sum = x + epsilon;
+  if constexpr (std::is_same_v<E, f16>) return rounded<E>(sum);
+  else return sum;
 }
 
 template <class E> struct inverse_with_eps_op {
@@ -32,7 +34,7 @@ template <class E> struct rsqrt_with_eps_op {
 template <class E> struct log_with_eps_op {
   static constexpr uint32_t code = VELTArithmeticLogWithEps;
   static float one(float x, float epsilon) { return std::log(sum_of<E>(x, epsilon)); }
-  static lanes each(lanes x, lanes epsilon) { return log(sum_of<E>(x, epsilon)); }
+  template <class V> static V each(V x, V epsilon) { return log(sum_of<E>(x, epsilon)); }
 };
 
 // A NaN becomes the bound, a bound that is a NaN does not apply. At equality clip gives the bound and threshold

@@ -67,7 +67,8 @@ template <class Out, class Op, class... In> class forward {
       const auto each = [](auto... x) { return Op::each(x...); };
       if constexpr (std::is_base_of_v<light, Op>)
         each_many_blocks<Out>(out, n, each, reader<In, false>(in[I])...);
-      else if constexpr (requires(several_lanes x) { Op::each(x); })
+      else if constexpr ((std::is_same_v<decltype(run<In>{}.load(0)), lanes> && ...) &&
+                         requires(several_lanes x) { Op::each((static_cast<void>(I), x)...); })
         each_several_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
       else
         each_block<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
@@ -88,12 +89,18 @@ template <class Out, class Op, class... In> class forward {
       for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
         count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
         const auto gather = [&]<class E>(std::type_identity<E>, size_t input) {
+          if (count == 8 && stride[input + 1] == 1) return E::load(&element<E>(in[input], i));
           partial<typename E::type> block{};
           for (ptrdiff_t j = 0; j < count; ++j) block.raw[j] = element<E>(in[input], (i + j) * stride[input + 1]);
           return E::load(block.raw);
         };
+        const auto values = Op::each(gather(std::type_identity<In>{}, I)...);
+        if (count == 8 && stride[0] == 1) {
+          Out::store(out + i, values);
+          continue;
+        }
         partial<type> result;
-        Out::store(result.raw, Op::each(gather(std::type_identity<In>{}, I)...));
+        Out::store(result.raw, values);
         for (ptrdiff_t j = 0; j < count; ++j) out[(i + j) * stride[0]] = result.raw[j];
       }
     }

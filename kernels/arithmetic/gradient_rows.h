@@ -142,36 +142,47 @@ template <class E, class Terms> class gradient_rows {
     const places<E> tail[2] = {at(last), width == 16 ? at(last + 8) : places<E>{}};
     const lanes fresh[2] = {lanes_from(repeated), lanes_from(repeated - 8)};
 
-    lanes sums[gradients][2];
+    lanes sums[gradients][2] = {};
     each_gradient([&](auto j) {
       if (g[j].data && g[j].single)
         for (size_t half = 0; half < width / block; ++half) sums[j][half] = summand(term<j>(tail[half])) & fresh[half];
     });
-    const auto add_up_or = [&](const places<E>& v, auto&& write) {
-      each_gradient([&](auto j) {
-        if (!g[j].data) return;
-        const auto t = term<j>(v);
-        if (g[j].single) sums[j][0] = sums[j][0] + summand(t);
-        else write(g[j], t);
-      });
-      if (width == 16) each_gradient([&](auto j) { std::swap(sums[j][0], sums[j][1]); });        // they take turns
-    };
-    bool is_plain = block == 8;                         // as most are: nothing is widened or added to
+    bool is_plain = block == 8;                         // as most are: nothing is widened
     each_gradient([&](auto j) {
       const bool widens = g[j].wide && !std::is_same_v<E, f32>;
-      if (g[j].data && !g[j].single) is_plain = is_plain && g[j].mode == gradient_mode::store && !widens;
+      if (g[j].data && !g[j].single) is_plain = is_plain && !widens;
     });
-    if (is_plain) {
-      for (size_t i = 0; i < steps_end; i += 8)
-        add_up_or({a.load(i, 8), b.load(i, 8), d.load(i, 8)},
-                  [&](const gradient& to, auto t) { E::store(static_cast<type*>(to.data) + i, t); });
-    } else {
-      for (size_t i = 0; i < steps_end; i += block)
-        add_up_or(at(i), [&](const gradient& to, auto t) {
-          if (to.mode == gradient_mode::store) store_at(to, i, block, t);
-          else add_at(to, i, block, t, to.mode, lanes_from(0));
+    const auto steps = [&]<size_t... half>(std::index_sequence<half...>, size_t block, auto write) __attribute__((always_inline)) {
+      lanes own[gradients][2];                          // in registers, unlike `sums`
+      each_gradient([&](auto j) { ((own[j][half] = sums[j][half]), ...); });
+      const auto step = [&](auto h, size_t i) __attribute__((always_inline)) {
+        const places<E> v{a.load(i, block), b.load(i, block), d.load(i, block)};
+        each_gradient([&](auto j) {
+          if (!g[j].data) return;
+          const auto t = term<j>(v);
+          if (g[j].single) own[j][h] = own[j][h] + summand(t);
+          else write(g[j], i, t);
         });
-    }
+      };
+      for (size_t i = 0; i < steps_end; i += sizeof...(half) * block)
+        (step(std::integral_constant<size_t, half>{}, i + half * block), ...);
+      each_gradient([&](auto j) { ((sums[j][half] = own[j][half]), ...); });
+    };
+    const auto all_steps = [&](auto write) {
+      if (width == 16) steps(std::make_index_sequence<2>{}, 8, write);
+      else steps(std::make_index_sequence<1>{}, block, write);
+    };
+    if (is_plain)
+      all_steps([](const gradient& to, size_t i, auto t) __attribute__((always_inline)) {
+        type* const element = static_cast<type*>(to.data) + i;
+        if (to.mode == gradient_mode::store) E::store(element, t);
+        else E::store(element, rounded(t) + (to.mode == gradient_mode::add ? E::load(element) : lanes(0.0f)));
+      });
+    else
+      all_steps([&](const gradient& to, size_t i, auto t) {
+        if (to.mode == gradient_mode::store) store_at(to, i, block, t);
+        else add_at(to, i, block, t, to.mode, lanes_from(0));
+      });
     each_gradient([&](auto j) {
       if (!g[j].data) return;
       if (g[j].single) return put_sum(g[j], folded(sums[j], width));

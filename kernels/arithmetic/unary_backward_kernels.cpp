@@ -65,10 +65,10 @@ struct atan_input : rule<VELTArithmeticAtan, late::bf16> {
   template <class E> static lanes of(lanes x, lanes d) { return d / (x * x + one()); }
 };
 struct sinh_input : rule<VELTArithmeticSinh, late::always> {
-  template <class E> static lanes of(lanes x, lanes d) { return cosh(x) * d; }
+  template <class E, class V> static V of(V x, V d) { return cosh(x) * d; }
 };
 struct cosh_input : rule<VELTArithmeticCosh, late::always> {
-  template <class E> static lanes of(lanes x, lanes d) { return sinh(x) * d; }
+  template <class E, class V> static V of(V x, V d) { return sinh(x) * d; }
 };
 struct tanh_output : rule<VELTArithmeticTanh, late::bf16, operand::output> {
   template <class E> static lanes of(lanes y, lanes d) { return (one() - y * y) * d; }
@@ -92,7 +92,7 @@ struct atanh_input : rule<VELTArithmeticAtanh, late::bf16> {
   template <class E> static lanes of(lanes x, lanes d) { return d / (one() - x * x); }
 };
 struct exp_input : rule<VELTArithmeticExp, late::always> {
-  template <class E> static lanes of(lanes x, lanes d) { return exp_floor(x) * d; }
+  template <class E, class V> static V of(V x, V d) { return exp_floor(x) * d; }
 };
 struct exp_output : rule<VELTArithmeticExp, late::never, operand::output> {
   template <class E> static lanes of(lanes y, lanes d) { return d * y; }
@@ -127,7 +127,7 @@ struct square_input : rule<VELTArithmeticSquare, late::bf16> {
   template <class E> static lanes of(lanes x, lanes d) { return (x + x) * d; }
 };
 struct erf_input : rule<VELTArithmeticErf, late::always> {
-  template <class E> static lanes of(lanes x, lanes d) { return exp_floor(-x * x) * lanes(1.1283792f) * d; }
+  template <class E, class V> static V of(V x, V d) { return exp_floor(-x * x) * V(1.1283792f) * d; }
 };
 
 // Gradients are formed in fp32, a piece at a time, and then written: so a rule's code exists once per type.
@@ -189,7 +189,11 @@ void write_singles(gradient_function<E> of, bool rounds_late, const gradient& g,
 
 template <class E, class Rule> struct kernel_of {
   static void of(float* out, const typename E::type* x, const typename E::type* d, size_t n) {
-    each_block<f32>(out, n, [](lanes a, lanes b) { return Rule::template of<E>(a, b); }, run<E>{x}, run<E>{d});
+    const auto each = [](auto a, auto b) { return Rule::template of<E>(a, b); };
+    if constexpr (requires(several_lanes v) { Rule::template of<E>(v, v); })
+      each_several_blocks<f32>(out, n, each, run<E>{x}, run<E>{d});
+    else
+      each_block<f32>(out, n, each, run<E>{x}, run<E>{d});
   }
   // Without a forward operand the rule gets the output's gradient twice, and ignores one.
   static void run_kernel(const gradient* g, const void* const* in, const void* delta, size_t n) {

@@ -93,7 +93,7 @@ using atanh_op = math_op<VELTArithmeticAtanh, [](float x) { return std::atanh(x)
 using exp_op = math_op<VELTArithmeticExp, [](float x) { return std::exp(x); }, [](auto x) { return exp_floor(x); }>;
 using exp2_op = math_op<VELTArithmeticExp2, [](float x) { return std::exp2(x); }, [](auto x) { return exp2(x); }>;
 using log_op = math_op<VELTArithmeticLog, [](float x) { return std::log(x); }, [](auto x) { return log(x); }>;
-using log2_op = math_op<VELTArithmeticLog2, [](float x) { return std::log2(x); }, [](lanes x) { return log2(x); }>;
+using log2_op = math_op<VELTArithmeticLog2, [](float x) { return std::log2(x); }, [](auto x) { return log2(x); }>;
 using erf_op = math_op<VELTArithmeticErf, [](float x) { return std::erf(x); }, [](auto x) { return erf_odd(x); }>;
 // The activation: runs of one element use it too, only a fill goes to the library.
 struct tanh_op

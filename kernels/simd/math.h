@@ -147,8 +147,12 @@ template <class V> inline V log(V x) {
   return select(abs(x) < V(std::numeric_limits<float>::min()), V(-infinity), r);
 }
 
+template <class V> inline twice<V> lookup(const float (&table)[8], twice<V> i) {
+  return {lookup(table, i.lower()), lookup(table, i.upper())};
+}
+
 // Exact for powers of two, subnormals included.
-inline lanes log2(lanes x) {
+template <class V> inline V log2(V x) {
   // The significand lies near one of nine centres 1, 1.12, ... 2; the last one is the first, an octave higher.
   static constexpr float centres[8] = {1,          1.1218983f, 1.2475212f, 1.3722541f,
                                        1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
@@ -156,18 +160,18 @@ inline lanes log2(lanes x) {
                                         0.66727036f, 0.6150394f, 0.573344f,  0.531859f};
   static constexpr float logarithms[8] = {0,            0.1659419f,   0.3190643f,   0.45654768f,
                                           -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};  // less 1 from here
-  const lanes tiny = x < lanes(std::numeric_limits<float>::min());
-  const lanes normal = select(tiny, x * lanes(0x1p24f), x);
-  lanes m = and_not(lanes(-infinity), normal) | lanes(1.0f);
-  const lanes centre = floor((m - lanes(1.0f)) * lanes(8.0f) + lanes(0.5f)), last = centre == lanes(8.0f);
-  const lanes e = exponent(normal) - lanes(1.0f) + ((centre >= lanes(4.0f)) & lanes(1.0f)) - (tiny & lanes(24.0f));
-  m = m - (last & (m * lanes(0.5f)));
-  const lanes z = (m - lookup(centres, centre)) * lookup(inverses, centre), z2 = z * z;
-  const lanes a = z * lanes(-0.7213467f) + lanes(1.442695f), b = z * lanes(-0.36167994f) + lanes(0.480908f);
-  lanes r = z * lanes(0.28523746f) * (z2 * z2) + (lookup(logarithms, centre) + e) + (b * z2 + a) * z;
-  r = select(x == lanes(infinity), x, r);
-  r = select(x == lanes(0.0f), lanes(-infinity), r);
-  return select(x >= lanes(0.0f), r, lanes(quiet_nan));
+  const V tiny = x < V(std::numeric_limits<float>::min());
+  const V normal = select(tiny, x * V(0x1p24f), x);
+  V m = and_not(V(-infinity), normal) | V(1.0f);
+  const V centre = floor((m - V(1.0f)) * V(8.0f) + V(0.5f)), last = centre == V(8.0f);
+  const V e = exponent(normal) - V(1.0f) + ((centre >= V(4.0f)) & V(1.0f)) - (tiny & V(24.0f));
+  m = m - (last & (m * V(0.5f)));
+  const V z = (m - lookup(centres, centre)) * lookup(inverses, centre), z2 = z * z;
+  const V a = z * V(-0.7213467f) + V(1.442695f), b = z * V(-0.36167994f) + V(0.480908f);
+  V r = z * V(0.28523746f) * (z2 * z2) + (lookup(logarithms, centre) + e) + (b * z2 + a) * z;
+  r = select(x == V(infinity), x, r);
+  r = select(x == V(0.0f), V(-infinity), r);
+  return select(x >= V(0.0f), r, V(quiet_nan));
 }
 
 // --- Trigonometric functions -----------------------------------------------------------------------

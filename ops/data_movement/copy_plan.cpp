@@ -111,6 +111,7 @@ size_t longest_axis(const loop_nest<2>& nest) {
 }
 
 struct short_runs {
+  static constexpr size_t most_rows = 2048;
   size_t run;                                    // elements
   const element_conversion& conversion;
 
@@ -155,11 +156,40 @@ struct short_runs {
     });
   }
 
+  // Whether memory lines lie so that the first cache holds only a few of them together.
+  bool lines_collide(const loop_nest<2>& nest) const {
+    const auto size = static_cast<ptrdiff_t>(conversion.source_size());
+    for (size_t k = 0; k < nest.rank; ++k)
+      if (nest.size[k] >= 8 && (nest.stride[0][k] * size % 2048 == 0 || nest.stride[1][k] * size % 2048 == 0)) return true;
+    return false;
+  }
+
+  // Elements through a buffer, read in the order of the source and written in that of the output: lines a power of two
+  // apart would drive one another from the cache.
+  void copy_elements(const loop_nest<2>& nest, std::byte* to, const std::byte* from) const {
+    alignas(64) std::byte buffer[most_rows * sizeof(uint64_t)];
+    loop_nest<2> reading = nest, writing = nest;
+    ptrdiff_t packed = 1;
+    for (size_t k = 0; k < nest.rank; packed *= static_cast<ptrdiff_t>(nest.size[k++]))
+      reading.stride[0][k] = writing.stride[1][k] = packed;
+    std::swap(reading.stride[0], reading.stride[1]);
+    sort_by_output(reading);
+    std::swap(reading.stride[0], reading.stride[1]);
+    copy_lines(reading, 0, {0, reading.rows() / reading.size[0]}, buffer, from);
+    merge(writing);
+    take_run(writing, false);
+    if (writing.rank == 0) return static_cast<void>(std::memcpy(to, buffer, writing.run * conversion.source_size()));
+    short_runs{writing.run, conversion}.copy_lines(writing, 0, {0, writing.rows() / writing.size[0]}, to, buffer);
+  }
+
   // Halves the longest axis until a block and all memory lines behind it stay in the first cache, whichever way the two
   // sides lie.
   void copy_block(const loop_nest<2>& nest, std::byte* to, const std::byte* from) const {
     const size_t k = longest_axis(nest);
-    if (nest.rows() <= 2048) return copy_lines(nest, k, {0, nest.rows() / nest.size[k]}, to, from);
+    if (nest.rows() <= most_rows) {
+      if (run == 1 && conversion.moves_bytes() && lines_collide(nest)) return copy_elements(nest, to, from);
+      return copy_lines(nest, k, {0, nest.rows() / nest.size[k]}, to, from);
+    }
     const size_t half = nest.size[k] / 2;
     const auto first = static_cast<ptrdiff_t>(half);
     loop_nest<2> part = nest;

@@ -16,7 +16,8 @@ bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
                     call.input_count, filter.inputs());
   for (size_t i = 0; i < call.input_count; ++i) {
     if (!call.in[i]) return complain("VELT Arithmetic Filter: in[%zu] is NULL", i);
-    if (has_batch && call.in_stride[i] == 0) return complain("VELT Arithmetic Filter: in_stride[%zu] is 0", i);
+    if (has_batch && filter.operands[i].type == VELTSample && call.in_stride[i] == 0)
+      return complain("VELT Arithmetic Filter: in_stride[%zu] is 0", i);
   }
   if (!call.out) return complain("VELT Arithmetic Filter: output pointer is NULL");
   return !has_batch || call.out_stride != 0 || complain("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");

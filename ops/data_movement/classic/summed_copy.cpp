@@ -111,13 +111,20 @@ class line_summer {
   element_conversion convert_, add_, scale_, store_, begin_;
 };
 
-// The axis whose positions are computed side by side: one that is packed in the input, or the longest.
+// The axis whose positions are computed side by side: one that is packed in the input, or the one of 64 positions at
+// least whose outputs lie closest together, or the longest.
 size_t choose_line(const loop_nest<2>& outputs) {
   size_t best = outputs.rank;
   for (size_t k = 0; k < outputs.rank; ++k) {
     if (outputs.stride[0][k] == 0) continue;
     if (outputs.stride[1][k] == 1 && outputs.size[k] >= 16) return k;
-    if (best == outputs.rank || outputs.size[k] > outputs.size[best]) best = k;
+    const auto is_better = [&](size_t other) {
+      const bool is_long = outputs.size[k] >= 64;
+      if (is_long != (outputs.size[other] >= 64)) return is_long;
+      return is_long ? std::abs(outputs.stride[0][k]) < std::abs(outputs.stride[0][other])
+                     : outputs.size[k] > outputs.size[other];
+    };
+    if (best == outputs.rank || is_better(best)) best = k;
   }
   return best;
 }
@@ -152,6 +159,7 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summ
   if (running_totals)
     for (size_t k = 0; k < outputs.rank; ++k)
       if (standing(k)) summands.add(outputs.size[k], {outputs.stride[1][k]});
+  merge(summands);
   const line_summer summer(summands, sum_type, to_type, from_type, terms, running_totals);
 
   // Outside of the lines, positions that share their outputs come first: one piece has all of them.

@@ -1,5 +1,6 @@
 #include "ops/embedding/classic/embedding_filter.h"
 
+#include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
@@ -125,6 +126,9 @@ int backward(const filter_record& record, const filter_call& call, const filter_
 }  // namespace
 
 const filter_family embedding_family = {
-    .apply = apply, .backward = backward, .destroy = free_filter<embedding_filter>};
+    .apply = apply, .backward = backward, .destroy = free_filter<embedding_filter>,
+    .dump = [](const filter_record&, const filter_call&, const char* about) {
+      dump_line("VELT EMBEDDING ", "", about, nullptr);
+    }};
 
 }  // namespace velt

@@ -66,7 +66,7 @@ class dropout_pass {
         threads_(thread_count_of(filter.parameters)),
         threshold_(static_cast<uint32_t>(static_cast<double>(filter.rate) * 4294967295.0)),
         drops_all_(filter.rate == 1),
-        scale_(filter.scale),
+        scale_(1 / (1 - filter.rate)),
         widen_(from.data_type, VELTDataTypeFloat32),
         narrow_(VELTDataTypeFloat32, to.data_type) {
     for (size_t k = 0; k < to.rank; ++k)
@@ -198,7 +198,7 @@ details_text describe(const dropout_filter& filter) {
   const size_t* const size = filter.input.size;
   return details_text("{ .control = %d, .size { %zu, %zu, %zu, %zu }, .rate = %f, .gain = %f } ",
                       static_cast<int>(filter.shared), size[0], size[1], size[2], size[3],
-                      static_cast<double>(filter.rate), static_cast<double>(filter.scale));
+                      static_cast<double>(filter.rate), 1 / (1 - static_cast<double>(filter.rate)));
 }
 
 VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
@@ -245,7 +245,7 @@ dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, con
   void* const memory = filter_alloc(parameters, sizeof(dropout_filter));
   if (!memory) return refuse_with_errno<nullptr>("VELT Dropout: Error memory allocation failed");
   const pcg32_stream seeded(layer->seed);
-  auto* const filter = new (memory) dropout_filter{{filter_type::dropout}, layer->rate, 1 / (1 - layer->rate),
+  auto* const filter = new (memory) dropout_filter{{filter_type::dropout}, layer->rate,
                                                    layer->shared_axes_mask & ((1u << input.rank) - 1), input, output,
                                                    input, output, {seeded, seeded}, copy_filter_parameters(parameters)};
   if (layer->i_desc.layout == layer->o_desc.layout) order(*filter);

@@ -13,8 +13,7 @@ namespace velt {
 
 // Calls move its streams: one at a time.
 struct dropout_filter : filter_record {
-  float rate;                                  // callers may change it; the scale stays
-  float scale;
+  float rate;                                  // callers may change it
   uint32_t shared;                             // dimensions whose elements share their fate
   view input, output;                          // their dimensions in the order of the words
   view given_input, given_output;              // as the layer's descriptors have them
