@@ -1,5 +1,6 @@
 #include "foundation/element.h"
 #include "foundation/work_split.h"
+#include "ops/one_thread.h"
 #include "ops/recurrent/records.h"
 #include "ops/recurrent/recurrent_exec.h"
 
@@ -27,7 +28,8 @@ int execute_gru_fused_op(const OpCall& call) {
     }
   };
   // Training has work enough for all threads.
-  const size_t pieces = pass == gru_pass::training ? std::max<size_t>(rows / (2047 / n + 1), 1) : 1;
+  const bool splits = pass == gru_pass::training && !keeps_to_one_thread<gru_fused_params>(call);
+  const size_t pieces = splits ? std::max<size_t>(rows / (2047 / n + 1), 1) : 1;
   if (pieces == 1) run({0, rows});
   else parallel_apply(pieces, [&](size_t i) { run({i * rows / pieces, (i + 1) * rows / pieces}); });
   return 0;

@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/target.h"
 #include "graph/compiler/subgraph.h"
+#include "ops/one_thread.h"
 #include "ops/recurrent/records.h"
 
 namespace velt::graph_compiler::op {
@@ -71,7 +72,7 @@ int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   const auto [written, read] = operands_of(pass);
   for (const std::string_view name : written) call.outputs.push_back(tensors.at(output(name)));
   for (const std::string_view name : read) call.inputs.push_back(tensors.at(input(name)));
-  call.set_parameters(gru_fused_params{output("output")->data_type});
+  set_record(call, *this, gru_fused_params{output("output")->data_type});
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -6,6 +6,7 @@
 #include "ops/convolution/packed_floats.h"
 #include "ops/convolution/volumes/volume.h"
 #include "ops/matmul/devices/matrix_units.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 #include <new>
@@ -25,6 +26,8 @@ struct volume_call {
   const view output = make_tensor_view(call.context, call.output()),
              input = make_tensor_view(call.context, call.input(0)),
              weights = make_tensor_view(call.context, call.input(1));
+
+  const bool single_thread = keeps_to_one_thread<velt_graph_conv3d_params>(call);
 
   bool has_data() const { return output.data && input.data && weights.data; }
 
@@ -68,7 +71,7 @@ int execute_conv_3d_op(const OpCall& call) {
   if (!v.has_data() || !v.fits(v.output.size[1], v.input.size[1] / v.record.groups)) return -1;
   const VELTDataType precision = precision_of(v.record, v.weights.data_type, v.output.data_type);
   try {
-    const packed_floats weights(v.weights, precision, false);
+    const packed_floats weights(v.weights, precision, v.single_thread);
     convolution of{.images = v.input.size[0],
                    .groups = v.record.groups,
                    .inputs = v.input.size[1] / v.record.groups,
@@ -80,12 +83,13 @@ int execute_conv_3d_op(const OpCall& call) {
                    .output = planes_of(v.output),
                    .weights = weights.data(),
                    .order = term_order::channel_row_column,
-                   .skips_outside = true};
+                   .skips_outside = true,
+                   .threads = v.single_thread ? size_t{1} : 0};
     if (v.record.pad_type != conv_pad_type::given)
       for (window_axis* axis : {&of.slices, &of.rows, &of.columns})
         axis->before = find_same_pads(*axis, v.record.pad_type).first;
     if (!precision || precision == v.input.data_type) return convolve(of);
-    const packed_floats rounded(v.input, precision, false);
+    const packed_floats rounded(v.input, precision, v.single_thread);
     of.input = planes_of(rounded.tensor());
     return convolve(of);
   } catch (const std::bad_alloc&) {
@@ -98,7 +102,7 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (element_count(v.output) == 0) return 0;
   if (!v.has_data() || !v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return -1;
   try {
-    const packed_floats weights(v.weights, 0, false);
+    const packed_floats weights(v.weights, 0, v.single_thread);
     return spread_by_places({.images = v.input.size[0],
                              .groups = v.record.groups,
                              .inputs = v.input.size[1] / v.record.groups,
@@ -108,7 +112,8 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
                              .columns = v.axis(2),
                              .input = planes_of(v.input),
                              .output = planes_of(v.output),
-                             .weights = weights.data()});
+                             .weights = weights.data(),
+                             .threads = v.single_thread ? size_t{1} : 0});
   } catch (const std::bad_alloc&) {
     return -1;
   }

@@ -7,6 +7,7 @@
 #include "ops/convolution/volumes/volume.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/reshape_op.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 
@@ -69,7 +70,7 @@ int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   IR::gen::Operation call = make_call(*this, tensors, transposed ? kernels.transposed : kernels.plain, {"output"},
                                       {"input", "weights"});
   if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
-  call.set_parameters(make_record());
+  set_record(call, *this, make_record());
   builder.add_operation(std::move(call));
   return 0;
 }
