@@ -78,16 +78,20 @@ void bands::stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n
       widen_.run(1, of_.input.at(image, channel + c, y, x + i), to + i * plan_.pitch + c);
 }
 
+// The first slice that windows see, of all channels, then the next one.
 void bands::stage_slices(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const {
-  for (size_t c = 0; c < of_.inputs; ++c, ++to) {
-    const auto* from = static_cast<const std::byte*>(input_at(of_, image, channel + c, y, x));
-    const ptrdiff_t step = of_.input.column * static_cast<ptrdiff_t>(widen_.source_size());
-    if (from && step == static_cast<ptrdiff_t>(widen_.source_size())) widen_.tile(n, 1, from, 0, to, plan_.pitch);
+  const auto slices = static_cast<size_t>(of_.slices.window), channels = of_.inputs / slices;
+  for (size_t slice = 0; slice < slices; ++slice, to += channels) {
+    const auto at = [&](size_t c, size_t i) { return input_at(of_, image, channel + c * slices + slice, y, x + i); };
+    if (!at(0, 0))
+      for (size_t i = 0; i < n; ++i) std::fill_n(to + i * plan_.pitch, channels, 0.0f);
+    else if (of_.input.column == 1)
+      for (size_t c = 0; c < channels; c += channels_at_once)
+        widen_.tile(n, std::min(channels_at_once, channels - c), at(c, 0), static_cast<size_t>(of_.input.channel),
+                    to + c, plan_.pitch);
     else
-      for (size_t i = 0; i < n; ++i) {
-        if (from) widen_.run(1, from + static_cast<ptrdiff_t>(i) * step, to + i * plan_.pitch);
-        else to[i * plan_.pitch] = 0;
-      }
+      for (size_t i = 0; i < n; ++i)
+        for (size_t c = 0; c < channels; ++c) widen_.run(1, at(c, i), to + i * plan_.pitch + c);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "kernels/convolution/convolution.h"
 
 #include "foundation/checked.h"
+#include "foundation/config.h"
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -136,11 +137,45 @@ bool finishes_most_rows(convolution of) {
   return finishes_rows(of) && has_few_outputs(of);
 }
 
+// Whether rows of the output that are as far apart as those of the kernel share input that the rows between don't see.
+bool has_interleaved_rows(const convolution& of) {
+  return of.rows.dilation > 1 && of.rows.window > 1 && of.rows.step == 1 && of.rows.out > 1 && !has_gaps(of) &&
+         !of.behind && !has_volumes(of);
+}
+
+// Then each of these sets of rows is a convolution without dilation. Threads take sets, or pieces of them.
+void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
+  if (!has_interleaved_rows(of)) return compute(of);
+  const place_order places = places_of(of);
+  const int64_t apart = of.rows.dilation, sets = std::min(apart, of.rows.out);
+  const auto threads = static_cast<int64_t>(threads_at_hand(thread_count_for(of.threads)));
+  const int64_t pieces = threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / sets, 1, of.rows.out / sets);
+  parallel_apply(static_cast<size_t>(sets * pieces), of.threads, [&](size_t i, size_t) {
+    const int64_t set = static_cast<int64_t>(i) % sets, piece = static_cast<int64_t>(i) / sets,
+                  rows = (of.rows.out - set - 1) / apart + 1, done = rows * piece / pieces,
+                  first = set + done * apart;
+    convolution part = of;
+    const int64_t begin = first - of.rows.before, skipped = begin < 0 ? (begin - apart + 1) / apart : begin / apart,
+                  from = begin - skipped * apart;
+    part.rows = {.in = from < of.rows.in ? (of.rows.in - from - 1) / apart + 1 : 0,
+                 .out = rows * (piece + 1) / pieces - done,
+                 .window = of.rows.window,
+                 .before = -skipped};
+    if (part.rows.out == 0) return;
+    if (part.rows.in) part.input.data = of.input.at(0, 0, static_cast<size_t>(from), 0);
+    part.output.data = of.output.at(0, 0, static_cast<size_t>(first), 0);
+    part.input.row *= apart, part.output.row *= apart;
+    const place_order own = places.part(static_cast<size_t>(first), static_cast<size_t>(apart), 0, 1);
+    part.places = &own, part.threads = 1;
+    compute(part);
+  });
+}
+
 // All results in the last order, and then some again in their own.
 void convolve_most_rows(const convolution& given) {
   convolution of = given;
   of.order = term_order::row_channel_column;
-  convolve_few_outputs(of);
+  compute_rows(of, convolve_few_outputs);
   of.order = term_order::channel_row_column;
   place_order(given).for_each_box([&](size_t outputs, size_t rows, size_t columns) {
     of.outputs = outputs, of.rows.out = static_cast<int64_t>(rows), of.columns.out = static_cast<int64_t>(columns);
@@ -173,8 +208,22 @@ void finish_last_channels(convolution& of) {
   last.weights += first * of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
   if (of.bias) last.bias += first;
   if (!has_few_outputs(last)) return;
-  convolve_few_outputs(last);
+  compute_rows(last, convolve_few_outputs);
   of.outputs = first;
+}
+
+// A volume whose windows are a single place wide and high is an image of its slices, each of them a row.
+void turn_slices(convolution& of) {
+  const auto is_whole = [](const window_axis& axis) {
+    return axis.window == 1 && axis.step == 1 && axis.before == 0 && axis.out == axis.in;
+  };
+  const auto is_dense = [&](const image_planes& planes) { return planes.row == of.columns.in * planes.column; };
+  if (!has_volumes(of) || of.are_panels || !is_whole(of.rows) || !is_whole(of.columns) || !is_dense(of.input) ||
+      !is_dense(of.output))
+    return;
+  of.columns.in = of.columns.out = of.rows.in * of.columns.in;
+  of.rows = std::exchange(of.slices, {});
+  of.input.row = of.input.slice, of.output.row = of.output.slice;
 }
 
 }  // namespace
@@ -188,6 +237,7 @@ int convolve(const convolution& given) {
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
   if (given.slices.window > most || given.inputs > size_t{most}) return -1;
   convolution of = given;
+  turn_slices(of);
   // A single position takes no step: one beyond the input stands for all longer ones.
   for (window_axis* axis : {&of.rows, &of.columns})
     if (axis->out == 1) axis->step = std::min(axis->step, axis->in + 1);
@@ -207,12 +257,14 @@ int convolve(const convolution& given) {
     }
     // For many images panels are made once, and all threads read them.
     platform::call_floats panels;
-    if (way.reads_panels && !of.are_panels && of.images > 1) {
+    const bool is_in_sets = way.compute == convolve_many_outputs || way.compute == convolve_few_outputs;
+    if (way.reads_panels && !of.are_panels && (of.images > 1 || (is_in_sets && has_interleaved_rows(of)))) {
       panels = platform::allocate_floats(count_panels(of));
       make_panels(of, panels.get());
       of.weights = panels.get(), of.are_panels = true;
     }
-    way.compute(of);
+    if (is_in_sets) compute_rows(of, way.compute);
+    else way.compute(of);
     if (!way.normalizes) finish_planes(of);
     return 0;
   } catch (const std::bad_alloc&) {

@@ -59,8 +59,20 @@ class few_outputs {
     if (finishes_rows_ && wanted > height)
       set_width(std::min(width_, std::max({least_line / 2, pieces_of(width_, pieces_of(wanted, height)),
                                            pieces_of(least_work, column)})));
-    band_ = rows_together(std::min(height, std::max(least, pieces_of(height, wanted))), columns_.length,
-                          [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
+    const size_t most_rows = std::min(height, std::max(least, pieces_of(height, wanted)));
+    const auto cut_rows = [&] {
+      band_ = rows_together(most_rows, columns_.length, [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
+      return static_cast<float>(strip()) / static_cast<float>(band_ * width_);
+    };
+    // Narrow pieces of several rows stage less than long ones of a single row.
+    size_t best = width_;
+    float least_staged = cut_rows();
+    for (size_t width = width_; !of.is_small && band_ < most_rows && width >= least_line;) {
+      set_width(width = (width + 1) / 2);
+      if (const float staged = cut_rows(); staged < 0.8f * least_staged) least_staged = staged, best = width;
+    }
+    set_width(best);
+    cut_rows();
     while (!of.is_small && strip() > most_staged && width_ > least_line) set_width((width_ + 1) / 2);
     if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();         // which terms couldn't name
     if (!of.is_small && of.start != sum_start::bias_by_channel)
