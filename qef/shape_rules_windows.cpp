@@ -122,6 +122,8 @@ problem conv_transpose(const shape& x, const shape& weight, const shape* bias, i
     const int64_t more = i < 2 ? 0 : window.stride(i - 2) - 1;
     if (out[i] >= 0 && (output_shape[i] < out[i] || output_shape[i] > out[i] + wide{more}))
       return "output_shape asks for size " + std::to_string(output_shape[i]) + " where " + print(out[i]) + " results";
+    if (out[i] < 0 && i >= 2 && output_shape[i] >= 0)
+      return "output_shape is for known sizes, dimension " + std::to_string(i) + " is open";
     if (out[i] >= 0) out[i] = output_shape[i];
   }
   result = out;

@@ -204,6 +204,8 @@ bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind k
   if (!layer.x_padding && !layer.y_padding && layer.pad[0] == layer.pad[1] && layer.pad[2] == layer.pad[3]) {
     layer.x_padding = layer.pad[0], layer.y_padding = layer.pad[2];
     std::ranges::fill(layer.pad, uint64_t{0});
+  } else if (kind != convolution_kind::plain && (layer.x_padding || layer.y_padding)) {
+    std::ranges::fill(layer.pad, uint64_t{0});             // not read beside these
   }
   if (kind == convolution_kind::plain && layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1)
     layer.x_stride = layer.y_stride = 1;
