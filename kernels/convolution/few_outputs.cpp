@@ -167,7 +167,7 @@ class few_outputs {
           activate(to + static_cast<ptrdiff_t>(c) * plane, row, rows, width);
         for (size_t c = 0; !is_direct && c < channels; ++c)
           write_rows(narrow_, lines + c * together * width, width, {place(c), of_.output.row, 1, rows, width});
-        for (size_t c = 0; of_.behind && c < channels; ++c) finish_results(of_, channel + c, place(c), rows * width);
+        for (size_t c = 0; of_.behind && c < channels; ++c) finish_rows(channel + c, place(c), rows, width);
       }
     }
   }
@@ -217,7 +217,16 @@ class few_outputs {
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, last_value(of_, channel));
     void* const to = output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin);
     write_rows(narrow_, sums, columns_.length, {to, of_.output.row, of_.output.column, piece.height(), piece.width()});
-    finish_results(of_, channel, to, piece.height() * piece.width());
+    finish_rows(channel, to, piece.height(), piece.width());
+  }
+
+  // Rows that follow each other are one.
+  void finish_rows(size_t channel, void* to, size_t rows, size_t width) const {
+    if (!of_.behind) return;
+    if (of_.output.row == static_cast<ptrdiff_t>(width)) width *= std::exchange(rows, 1);
+    const ptrdiff_t row = of_.output.row * static_cast<ptrdiff_t>(narrow_.destination_size());
+    for (size_t y = 0; y < rows; ++y)
+      finish_results(of_, channel, static_cast<std::byte*>(to) + static_cast<ptrdiff_t>(y) * row, width);
   }
 
   const float* weights_of(size_t group, size_t output) const {
