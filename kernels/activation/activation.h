@@ -88,6 +88,18 @@ constexpr bool is_softmax(VELTActivationFunction code) {
   return code == VELTActivationFunctionSoftmax || code == VELTActivationFunctionLogSoftmax;
 }
 
+// Whether a layer may apply the function to its results.
+constexpr bool is_layer_activation(VELTActivationFunction code) {
+  switch (code) {
+    case VELTActivationFunctionIntegerLinearSaturate:
+    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
+    case VELTActivationFunctionGumbel:
+    case VELTActivationFunctionGumbelMax:
+    case VELTActivationFunctionPReLUPerChannel: return false;
+    default: return find_activation_function(code) != nullptr;
+  }
+}
+
 // Whether a gradient cannot be computed from the forward output alone. `slope_gradient`: the gradient of alpha is
 // wanted too.
 constexpr bool activation_backward_needs_input(const VELTActivation& activation, bool slope_gradient) {
@@ -153,7 +165,9 @@ struct activation_backward_operands {
   void* in_delta = nullptr;                          // may be any of the above when the types are equal
   bool accumulate = false;                           // add to in_delta instead of replacing it
   float* alpha_delta = nullptr;                      // leaky ReLU: the gradient of its slope is added here; then
-};                                                   // in_delta may be null
+                                                     // in_delta may be null
+  VELTDataType stored_type = VELTDataTypeFloat32;    // of `out`, before it became fp32
+};
 
 // The gradient of one vector; softmax and log-softmax take it as one set. Functions that have no gradient send a
 // message and write nothing.

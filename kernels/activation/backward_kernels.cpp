@@ -282,7 +282,9 @@ float largest(const float* x, size_t n, float start) {
   return result;
 }
 float exponentials(float* e, const float* x, float most, size_t n) {
-  each_several_blocks<f32>(e, n, [=]<class V>(V v) { return exp_below(v - V(most)); }, run<f32>{x});
+  const auto of = [=]<class V>(V v) { return exp_below(v - V(most)); };
+  if (n < lanes_of<several_lanes>) each_block<f32>(e, n, of, run<f32>{x});
+  else each_several_blocks<f32>(e, n, of, run<f32>{x});
   return sum(e, n);
 }
 void scale(float* x, float factor, size_t n) {

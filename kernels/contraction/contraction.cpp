@@ -370,6 +370,19 @@ int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t
   return 0;
 }
 
+// Positions that add to one element belong to its sum: in 16 bits, each addition would round, and long sums stop growing.
+// In fp32, sums of sums are closer, and take no longer unless they are short.
+void sum_where_it_stands(contraction_terms& terms) {
+  constexpr size_t short_sum = 8;
+  if (terms.half_sums || (terms.out_type == VELTDataTypeFloat32 && terms.summed.rows() >= short_sum)) return;
+  for (size_t k = terms.kept.rank; k-- > 0;) {
+    if (terms.kept.stride[0][k] != 0 || terms.kept.size[k] == 1) continue;
+    terms.summed.add(terms.kept.size[k], {terms.kept.stride[1][k], terms.kept.stride[2][k]});
+    terms.kept.remove(k);
+    terms.matrices.reset();
+  }
+}
+
 // An empty factor may have any number of positions in its other dimensions: nobody walks them.
 void drop_products(contraction_terms& terms) {
   for (size_t k = terms.kept.rank; k-- > 0;)
@@ -391,6 +404,7 @@ int contract(contraction_terms&& terms, void* out, const void* a, const void* b,
     has_products = false;
   }
   if (!has_products) drop_products(terms);
+  else sum_where_it_stands(terms);
   const plan of(terms);
   if (of.is_exchanged) std::swap(a, b);
   const bool has_matrices = terms.matrices || of.is_outer_product();

@@ -7,6 +7,8 @@
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/unary_op.h"
 
+#include <limits>
+
 namespace velt::graph_compiler::op {
 namespace {
 
@@ -159,7 +161,8 @@ int softmax::validate() {
 // A logarithm behind it is computed along.
 bool softmax::find_fusion() {
   const auto* log = dynamic_cast<const unary_arithmetic*>(sole_user(output("output")));
-  return !log_softmax && log && log->function == VELTArithmeticLogWithEps;
+  return !log_softmax && log && log->function == VELTArithmeticLogWithEps &&
+         log->epsilon <= std::numeric_limits<float>::min();    // a larger one shows in the result
 }
 
 bool softmax::apply_fusion() {

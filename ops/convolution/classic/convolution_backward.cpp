@@ -31,6 +31,7 @@ class gradients_of {
       activation_backward_operands operands;
       operands.out = results.data + i * positions_;
       operands.out_delta = slopes_.data + i * positions_;
+      operands.stored_type = layer_.o_desc.data_type;
       operands.in_delta = slopes_.copy.get() + i * positions_;
       apply_activation_backward(layer_.activation, operands, positions_);
     });

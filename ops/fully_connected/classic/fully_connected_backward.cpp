@@ -58,6 +58,7 @@ bool apply_derivative(const VELTActivation& activation, const view& y, const vie
     activation_backward_operands operands;
     operands.out = row.data();
     operands.out_delta = row.data() + n;
+    operands.stored_type = y.data_type;
     operands.in_delta_type = result.data_type;
     operands.in_delta = static_cast<char*>(result.data) + r * n * element_bytes(result.data_type);
     apply_activation_backward(activation, operands, n);

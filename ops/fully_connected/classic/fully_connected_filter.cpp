@@ -7,6 +7,7 @@
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "foundation/view.h"
+#include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
 #include "kernels/sparse_weights/sparse_weights.h"
@@ -182,6 +183,8 @@ bool check_operands(layer_parameters& layer, size_t batch_count) {
 
 // Whether there is a way to compute such a layer.
 bool check_support(const layer_parameters& layer) {
+  if (!is_layer_activation(layer.activation.function))
+    return refuse<false>("VELT Fully Connected Init: unsupported activation function");
   if (are_sparse_weights(sparse_weights_of(layer.w_desc), layer.i_desc.size[0], layer.o_desc.size[0])) return true;
   const bool has_gaps = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
                         (layer.bias.data && layer.bias.stride[0] > 1);

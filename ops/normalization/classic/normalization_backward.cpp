@@ -63,7 +63,8 @@ class backward_pass {
       const float* gradient = d_.out.read(at[at_out_delta], some, given);
       if (filter_.layer.activation.function != 0) {
         apply_activation_backward(filter_.layer.activation,
-                                  {.out = out_.read(at[at_out], some, out), .out_delta = gradient, .in_delta = before},
+                                  {.out = out_.read(at[at_out], some, out), .out_delta = gradient, .in_delta = before,
+                                   .stored_type = filter_.layer.o_desc.data_type},
                                   some);
         gradient = before;
       }

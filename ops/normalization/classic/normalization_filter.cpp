@@ -13,18 +13,7 @@ namespace {
 constexpr filter_type types[] = {filter_type::batch_normalization, filter_type::instance_normalization,
                                  filter_type::layer_normalization, filter_type::group_normalization};
 
-bool is_fusible(VELTActivationFunction function) {
-  switch (function) {
-    case VELTActivationFunctionIntegerLinearSaturate:
-    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
-    case VELTActivationFunctionSoftmax:
-    case VELTActivationFunctionLogSoftmax:
-    case VELTActivationFunctionGumbel:
-    case VELTActivationFunctionGumbelMax:
-    case VELTActivationFunctionPReLUPerChannel: return false;
-    default: return find_activation_function(function) != nullptr;
-  }
-}
+bool is_fusible(VELTActivationFunction function) { return is_layer_activation(function) && !is_softmax(function); }
 
 // Fills what the caller left to its default; false, with a message, for a tensor that is not sound.
 bool complete(VELTNDArrayDescriptor& tensor, const char* name) {

@@ -225,7 +225,7 @@ int undo_activation(const pooling_filter& filter, const filter_call& call, const
           g[x] = load(given.type, given.data, given.start(item, channel) + place);
         }
         activation_backward_operands operands;
-        operands.out = y, operands.out_delta = g, operands.in_delta = packed;
+        operands.out = y, operands.out_delta = g, operands.in_delta = packed, operands.stored_type = out.type;
         apply_activation_backward(filter.layer.activation, operands, n);
       }
   return 0;

@@ -115,17 +115,6 @@ bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& e) {
   return true;
 }
 
-bool computes(const VELTActivation& activation) {
-  switch (activation.function) {
-    case VELTActivationFunctionIntegerLinearSaturate:
-    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
-    case VELTActivationFunctionGumbel:
-    case VELTActivationFunctionGumbelMax:
-    case VELTActivationFunctionPReLUPerChannel: return false;
-    default: return find_activation_function(activation.function) != nullptr;
-  }
-}
-
 void set_default_activations(lstm_layer_parameters& layer) {
   for (const auto gate : lstm_gates) (layer.*gate).activation.function = VELTActivationFunctionSigmoid;
   layer.candidate_gate.activation.function = layer.hidden_activation.function = VELTActivationFunctionTanh;
@@ -165,9 +154,9 @@ int lstm_init(lstm_layer_parameters& layer) {
     lstm_gate_parameters& gate = layer.*lstm_gates[g];
     if (!complete_gate(gate, sizes))
       return refuse_tensor(names[g], "hidden_size/batch_size/num_directions/num_layers");
-    if (!computes(gate.activation)) return refuse("VELT LSTM init: %s has no activation", names[g]);
+    if (!is_layer_activation(gate.activation.function)) return refuse("VELT LSTM init: %s has no activation", names[g]);
   }
-  return computes(layer.hidden_activation) ? 0 : refuse("VELT LSTM init: hidden_activation is no activation");
+  return is_layer_activation(layer.hidden_activation.function) ? 0 : refuse("VELT LSTM init: hidden_activation is no activation");
 }
 
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
