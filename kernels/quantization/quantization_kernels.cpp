@@ -37,15 +37,24 @@ template <unsigned bits> void unpack_eights(const uint8_t* codes, size_t n, uint
       _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i + 16), _mm_unpackhi_epi8(even, odd));
     }
 #endif
-  for (; i < n; i += 8) {
-    const size_t count = n - i < 8 ? n - i : 8;
-    uint64_t group = 0;
-    if (count == 8) std::memcpy(&group, codes + i / 8 * bits, bits);
-    else std::memcpy(&group, codes + i / 8 * bits, (count * bits + 7) / 8);
+  // Whole words are read while the codes have them; `spread` leaves out what is beyond eight codes.
+  for (; (n - i) / 8 * bits >= 8; i += 8) {
+    uint64_t group;
+    std::memcpy(&group, codes + i / 8 * bits, 8);
     group = spread<bits>(group);
-    if (count == 8) std::memcpy(bytes + i, &group, 8);
-    else std::memcpy(bytes + i, &group, count);
+    std::memcpy(bytes + i, &group, 8);
   }
+  for (; n - i >= 8; i += 8) {
+    uint64_t group = 0;
+    std::memcpy(&group, codes + i / 8 * bits, bits);
+    group = spread<bits>(group);
+    std::memcpy(bytes + i, &group, 8);
+  }
+  if (i == n) return;
+  uint64_t group = 0;
+  std::memcpy(&group, codes + i / 8 * bits, ((n - i) * bits + 7) / 8);
+  group = spread<bits>(group);
+  std::memcpy(bytes + i, &group, n - i);
 }
 
 template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, size_t n, uint8_t* bytes) {

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -82,6 +83,8 @@ class forward_pass {
 
   int run() {
     if (!data_) return -1;
+    for (const auto& [slot, p] : {std::pair{projected_queries, &f_.query}, {projected_keys, &f_.key}, {projected_values, &f_.value}})
+      order_weights(*p, slot);
     for (first_ = 0; first_ < call_.batch_size; first_ += items_) {
       count_ = std::min(items_, call_.batch_size - first_);
       if (const int status = compute_items(); status != 0) return status;
@@ -92,6 +95,29 @@ class forward_pass {
   }
 
  private:
+  // Weights whose heads are neighbours are brought into the order of their product once, not for every item.
+  void order_weights(const head_projection& p, size_t slot) {
+    view& w = weights_[slot] = p.weights;
+    if (w.stride[0] == 1 || w.stride[1] == 1 || f_.heads == 1) return;
+    const size_t bytes = element_bytes(w.data_type), n = w.size[0] * w.size[1] * w.size[2];
+    ordered_[slot].resize(n * bytes);
+    const auto copy = [&]<class T>(T* to) {
+      const T* const from = static_cast<const T*>(p.weights.data);
+      for (size_t c = 0; c < w.size[1]; ++c)
+        for (size_t r = 0; r < w.size[0]; ++r)
+          for (size_t h = 0; h < w.size[2]; ++h)
+            to[(h * w.size[1] + c) * w.size[0] + r] =
+                from[static_cast<ptrdiff_t>(r) * p.weights.stride[0] + static_cast<ptrdiff_t>(c) * p.weights.stride[1] +
+                     static_cast<ptrdiff_t>(h) * p.weights.stride[2]];
+    };
+    if (bytes == 4) copy(reinterpret_cast<uint32_t*>(ordered_[slot].data()));
+    else copy(reinterpret_cast<uint16_t*>(ordered_[slot].data()));
+    w.data = ordered_[slot].data();
+    w.stride[0] = 1, w.stride[1] = static_cast<ptrdiff_t>(w.size[0]), w.stride[2] = static_cast<ptrdiff_t>(w.size[0] * w.size[1]);
+  }
+  std::array<view, attention_slots> weights_;
+  std::array<std::vector<std::byte>, attention_slots> ordered_;
+
   size_t pieces() const { return (f_.target_length - 1) / height_ + 1; }  // of a head's queries
 
   // Places for some items at a time, where the cache has none, and scores for every thread.
@@ -153,8 +179,8 @@ class forward_pass {
     loop_nest<3> batch;
     batch.add(count_, {item_stride(slot), static_cast<ptrdiff_t>(in.stride), 0});
     if (!p.all_heads)
-      batch.add(f_.heads, {static_cast<ptrdiff_t>(positions * p.columns()), 0, p.weights.stride[2]});
-    return multiply(from, p.all_heads ? all_matrices_of(p.weights) : matrix_of(p.weights, 0), to, 1, has_bias, batch,
+      batch.add(f_.heads, {static_cast<ptrdiff_t>(positions * p.columns()), 0, weights_[slot].stride[2]});
+    return multiply(from, p.all_heads ? all_matrices_of(weights_[slot]) : matrix_of(weights_[slot], 0), to, 1, has_bias, batch,
                     threads_);
   }
 

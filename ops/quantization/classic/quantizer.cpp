@@ -110,10 +110,36 @@ class quantizer {
     }
   }
 
+  // Short rows that follow each other: many at a time. They share their factors, or have one each.
+  void run_rows(std::byte* out, const std::byte* in, size_t rows, size_t n, size_t place, bool one_each,
+                bool row_has_own) const {
+    float scale[chunk], bias[chunk], own[chunk];
+    const size_t at_once = chunk / n;
+    const auto fill = [&](const factor& of, size_t first, size_t count, float* to) {
+      if (row_has_own) {
+        of.read(place + first, count, true, own);
+        for (size_t r = 0; r < count; ++r)
+          for (size_t i = 0; i < n; ++i) to[r * n + i] = own[r];
+      } else if (first == 0) {
+        of.read(place, n, one_each, to);
+        for (size_t i = n; i < count * n; ++i) to[i] = to[i - n];
+      }
+    };
+    for (size_t r = 0, count; r < rows; r += count) {
+      count = std::min(at_once, rows - r);
+      fill(scale_, r, count, scale), fill(bias_, r, count, bias);
+      convert(out + r * n * element_bytes(out_), in + r * n * element_bytes(in_), count * n, scale, bias);
+    }
+  }
+
  private:
   void convert(std::byte* out, const std::byte* in, size_t n, size_t place, bool one_each) const {
-    float values[chunk], scale[chunk], bias[chunk];
+    float scale[chunk], bias[chunk];
     scale_.read(place, n, one_each, scale), bias_.read(place, n, one_each, bias);
+    convert(out, in, n, scale, bias);
+  }
+  void convert(std::byte* out, const std::byte* in, size_t n, const float* scale, const float* bias) const {
+    float values[chunk];
     // Between integers nothing passes through floats without need.
     const bool has_integers = (encodes_ ? in_ : out_) == VELTDataTypeInt32;
     if (has_integers && std::all_of(scale, scale + n, [](float x) { return x == 1; }) &&
@@ -163,6 +189,12 @@ void quantize_all(const quantization_layer_parameters& layer, const view& out, c
   const auto element = [](const view& of, ptrdiff_t i) {
     return static_cast<std::byte*>(of.data) + i * static_cast<ptrdiff_t>(element_bytes(of.data_type));
   };
+  const auto row = static_cast<ptrdiff_t>(nest.run);
+  if (!stands_still[1] && nest.rank > 0 && nest.run <= chunk / 4 && nest.stride[0][0] == row && nest.stride[1][0] == row)
+    return for_each_line(nest, all_rows(nest), [&](const auto& offset, size_t rows) {
+      convert.run_rows(element(out, offset[0]), element(in, offset[1]), rows, nest.run, static_cast<size_t>(offset[2]),
+                       !stands_still[2], nest.stride[2][0] != 0);
+    });
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t n) {
     const auto place = static_cast<size_t>(offset[2]);
     const bool one_each = !stands_still[2];

@@ -60,9 +60,10 @@ ptrdiff_t step_of(const axis_plan<2>& plan, size_t i) {
 
 // The norms of such neighbours, whose elements are those of operand 0.
 void find_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
-  double sums[most_neighbours + 8] = {};
+  double sums[most_neighbours + 8];
   if (!has_columns(plan)) sums[0] = sum_squares(plan.members, 0, x);
   else {
+    std::fill_n(sums, count + 8, 0.0);
     const auto add = for_this_processor(optimizer_table).add_squares;
     for_each_line(plan.members, all_rows(plan.members), [&](const auto& member, size_t lines) {
       add(sums, x + member[0], count, lines, plan.members.rank ? plan.members.stride[0][0] : 0);
