@@ -76,12 +76,29 @@ template <size_t N> class norm_groups {
       });
     }
   }
+  // f(offsets, steps, runs, n, group, group_step) for runs at equal distances, each of n elements that don't lie densely:
+  // those of one group, or of several groups with one run each.
+  template <class F> void for_each_line_of(const neighbours& groups, F&& f) const {
+    offsets steps;
+    const loop_nest<N>& runs = plan_.members.rank == 0 ? plan_.groups : plan_.members;
+    for (size_t i = 0; i < N; ++i) steps[i] = runs.stride[i][0];
+    if (plan_.members.rank == 0) return f(groups.first, steps, groups.n, plan_.members.run, size_t{0}, 1);
+    for (size_t group = 0; group < groups.n; ++group) {
+      const offsets first = moved(groups.first, group);
+      for_each_line(plan_.members, all_rows(plan_.members), [&](offsets at, size_t count) {
+        for (size_t i = 0; i < N; ++i) at[i] += first[i];
+        f(std::as_const(at), steps, count, plan_.members.run, group, 0);
+      });
+    }
+  }
   // The offsets of one of them.
   offsets first_of(const neighbours& groups, size_t group) const { return moved(groups.first, group); }
 
   // Whether each group is one run, and how far apart they are.
   bool are_single_rows() const { return !lie_densely_ && plan_.members.rank == 0; }
   ptrdiff_t stride(size_t operand) const { return plan_.groups.stride[operand][0]; }
+
+  size_t run() const { return plan_.members.run; }
 
   // What stands still during a run: an operand, and what there is per group.
   bool is_fixed(size_t operand) const { return is_fixed_[operand]; }

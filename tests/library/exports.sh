@@ -10,4 +10,8 @@ diff <(echo "$declared") <(grep '^VELT' <<< "$exported")
 declared=$(declarations "$2"/qef/*.h | sed -E 's/ *\(.*//; s/.*[ &*]//' | sort -u)
 programs='^_ZNK?(3QEF|4velt14RegisterOpsets)'
 diff <(echo "$declared") <(grep -E "$programs" <<< "$exported" | c++filt | sed -E 's/(\[abi:[a-z0-9]+\])?\(.*//; s/.*:://' | sort -u)
-! grep -vE "$programs"'|^(VELT|_ZT[ISV]N4velt12GraphOptionsE|_ZNK?4velt[0-9]+(GraphCompile|RepackWeights|GraphOptions))' <<< "$exported"
+
+# The other functions in C++, and nothing else but a class.
+declared=$(declarations "$2"/velt.hpp | grep '(' | sed -E 's/ *\(.*//; s/.*[ &*]//' | sort -u)
+others=$(grep -vE "^VELT|$programs|^_Z(T[ISV])?NK?4velt12GraphOptions" <<< "$exported")
+diff <(echo "$declared") <(c++filt <<< "$others" | sed -E 's/\(.*//; s/^velt:://' | sort -u)

@@ -111,14 +111,12 @@ int backward(const filter_record& record, const filter_call& call, const filter_
   if (wrong) return refuse_with_errno("VELT Embedding ApplyBackward: Input value %zu out of range", size_t{*wrong});
 
   if (!accumulates(g.weights_delta)) canonical_zero_fill(weights, weights.data);
-  const item_copy add(weights, delta, filter, terms_of(delta, 1, true));
+  const item_copy add(weights, delta, filter, terms_of(delta, true));
   for_each_item([&](int64_t, int64_t place, ptrdiff_t at) {
     void* const to = offset(weights.data, place * weights.stride[filter.item_rank()], weights.data_type);
     const void* const from = offset(delta.data, at, delta.data_type);
-    if (counts && counters[place] > 1)
-      item_copy(weights, delta, filter, terms_of(delta, 1 / static_cast<float>(counters[place]), true))(to, from);
-    else
-      add(to, from);
+    if (counts && counters[place] > 1) add(to, from, 1 / static_cast<float>(counters[place]));
+    else add(to, from);
   });
   return 0;
 }

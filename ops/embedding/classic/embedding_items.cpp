@@ -42,31 +42,39 @@ bool load_embedding(const embedding_layer_parameters& layer, const char* name, e
   return true;
 }
 
-static float item_norm(const embedding_filter& filter, const void* item) {
-  const view& dictionary = filter.dictionary;
-  const float power = filter.norm_power;
-  view shape = dictionary;
-  shape.rank = filter.item_rank();
-  const loop_nest<1> nest = canonical_split_contiguous(shape);
-  float largest = 0, sum = 0;
+// Joins the sizes of an item's elements, one after another.
+template <class F>
+static float fold_item(const view& dictionary, const loop_nest<1>& elements, const void* item, const F& join) {
+  float result = 0;
   with_type(dictionary.data_type, [&]<class T>(std::type_identity<T>) {
-    for_each_run(nest, all_rows(nest), [&](const auto& at, size_t run) {
+    for_each_run(elements, all_rows(elements), [&](const auto& at, size_t run) {
       for (const T* x = static_cast<const T*>(item) + at[0]; run-- > 0; ++x) {
         float value;
         if constexpr (std::integral<T>) value = static_cast<float>(*x) * dictionary.data_scale + dictionary.data_bias;
         else value = to_float(*x);
-        value = std::abs(value);
-        if (!(largest > value)) largest = value;
-        sum += power == 2 ? value * value : std::pow(value, power);
+        result = join(result, std::abs(value));
       }
     });
   });
-  if (std::isinf(power)) return largest;
-  return power == 2 ? std::sqrt(sum) : std::pow(sum, 1 / power);
+  return result;
+}
+
+float item_reader::norm_of(const void* item) const {
+  const float power = filter_.norm_power;
+  const auto fold = [&](const auto& join) { return fold_item(filter_.dictionary, elements_, item, join); };
+  if (power == 2) return std::sqrt(fold([](float sum, float x) { return sum + x * x; }));
+  if (std::isinf(power)) return fold([](float most, float x) { return most > x ? most : x; });
+  return std::pow(fold([&](float sum, float x) { return sum + std::pow(x, power); }), 1 / power);
 }
 
 item_reader::item_reader(const embedding_filter& filter)
-    : filter_(filter), copy_(filter.output, filter.dictionary, filter, terms_of(filter.dictionary)) {}
+    : filter_(filter), copy_(filter.output, filter.dictionary, filter, terms_of(filter.dictionary)) {
+  if (filter.max_item_norm == 0) return;
+  copy_back_.emplace(filter.dictionary, filter.output, filter, terms_of(filter.output));
+  view item = filter.dictionary;
+  item.rank = filter.item_rank();
+  elements_ = canonical_split_contiguous(item);
+}
 
 int item_reader::clear(void* to) const {
   view item = filter_.output;
@@ -76,13 +84,13 @@ int item_reader::clear(void* to) const {
 }
 
 int item_reader::read(size_t place, void* to) const {
-  const view &dictionary = filter_.dictionary, &output = filter_.output;
+  const view& dictionary = filter_.dictionary;
   void* const item = offset(dictionary.data, static_cast<ptrdiff_t>(place) * dictionary.stride[filter_.item_rank()],
                             dictionary.data_type);
-  const float norm = filter_.max_item_norm == 0 ? 0 : item_norm(filter_, item);
+  const float norm = copy_back_ ? norm_of(item) : 0;
   if (!(norm > filter_.max_item_norm)) return copy_(to, item), 0;
-  item_copy(output, dictionary, filter_, terms_of(dictionary, filter_.max_item_norm / norm))(to, item);
-  item_copy(dictionary, output, filter_, terms_of(output))(item, to);
+  copy_(to, item, filter_.max_item_norm / norm);
+  (*copy_back_)(item, to);
   return 0;
 }
 

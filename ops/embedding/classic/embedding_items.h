@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace velt {
 
@@ -24,24 +25,34 @@ bool load_embedding(const embedding_layer_parameters& layer, const char* name, e
 class item_copy {
  public:
   item_copy(const view& to, const view& from, const embedding_filter& filter, const copy_terms& terms)
-      : conversion_(from.data_type, to.data_type, terms) {
+      : from_(from.data_type), to_(to.data_type), terms_(terms), conversion_(from_, to_, terms) {
     axis axes[max_rank];
     for (size_t k = 0; k < filter.item_rank(); ++k) axes[k] = {filter.dictionary.size[k], to.stride[k], from.stride[k]};
     nest_ = plan_copy({axes, filter.item_rank()});
   }
-  void operator()(void* to, const void* from) const {
-    if (nest_.rank != 0) return run_copy(nest_, 1, to, from, conversion_);
-    if (conversion_.moves_bytes()) std::memcpy(to, from, nest_.run * conversion_.source_size());
-    else conversion_.run(nest_.run, from, to);
+  void operator()(void* to, const void* from) const { run(to, from, conversion_); }
+  // With a factor of its own.
+  void operator()(void* to, const void* from, float factor) const {
+    copy_terms terms = terms_;
+    terms.factor = factor;
+    run(to, from, element_conversion(from_, to_, terms));
   }
 
  private:
+  void run(void* to, const void* from, const element_conversion& conversion) const {
+    if (nest_.rank != 0) return run_copy(nest_, 1, to, from, conversion);
+    if (conversion.moves_bytes()) std::memcpy(to, from, nest_.run * conversion.source_size());
+    else conversion.run(nest_.run, from, to);
+  }
+
+  VELTDataType from_, to_;
+  copy_terms terms_;
   loop_nest<2> nest_;
   element_conversion conversion_;
 };
 
-inline copy_terms terms_of(const view& from, float factor = 1, bool accumulate = false) {
-  return {{from.data_scale, from.data_bias}, factor, accumulate};
+inline copy_terms terms_of(const view& from, bool accumulate = false) {
+  return {{from.data_scale, from.data_bias}, 1, accumulate};
 }
 
 // Calls f(index, offset) for each position, the first dimension fastest: the index as it is stored, and where the
@@ -66,8 +77,12 @@ class item_reader {
   int read(size_t place, void* to) const;        // an item that is too long is shortened in the dictionary too
 
  private:
+  float norm_of(const void* item) const;
+
   const embedding_filter& filter_;
   const item_copy copy_;
+  std::optional<item_copy> copy_back_;           // where items have a greatest norm
+  loop_nest<1> elements_;                        // of an item
 };
 
 // Rows lie anywhere in memory, and waiting for them takes longer than all that is done with them. What happens to one

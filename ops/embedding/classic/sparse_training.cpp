@@ -145,19 +145,20 @@ bool check_indices(const gradient_call& g) {
 class item_sum {
  public:
   explicit item_sum(const gradient_call& g)
-      : g_(g), from_(g.in_place ? g.values : g.out_delta), add_(g.values, from_, g.filter, terms_of(from_, 1, true)) {}
+      : g_(g), from_(g.in_place ? g.values : g.out_delta), add_(g.values, from_, g.filter, terms_of(from_, true)),
+        scale_(g.values, g.values, g.filter, terms_of(g.values)) {}
 
   void add(void* to, const void* item, uint64_t before) const {
     if (!g_.filter.scales_by_frequency) return add_(to, item);
     const float part = 1 / static_cast<float>(before + 1), rest = static_cast<float>(before) * part;
-    item_copy(g_.values, g_.values, g_.filter, terms_of(g_.values, rest))(to, to);
-    item_copy(g_.values, from_, g_.filter, terms_of(from_, part, true))(to, item);
+    scale_(to, to, rest);
+    add_(to, item, part);
   }
 
  private:
   const gradient_call& g_;
   const view& from_;
-  const item_copy add_;
+  const item_copy add_, scale_;
 };
 
 // Answers the number of entries.
