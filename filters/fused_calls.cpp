@@ -38,27 +38,30 @@ struct fused_inputs {
   const size_t* stride;
 };
 
+int apply_first(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* to, size_t stride) {
+  return filter.type == filter_type::fused_arithmetic
+             ? VELTArithmeticFilterApplyBatch(filter.first, batch_size, in.count, in.data, in.stride, to, stride)
+             : VELTFilterApplyBatch(filter.first, batch_size, *in.data, *in.stride, to, stride);
+}
+
 int apply(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out, size_t out_stride,
           bool training) {
   if (!can_address(batch_size, {out_stride})) return refuse("VELT Apply: invalid batch size");
   const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
-  const auto apply_first = [&](void* to, size_t stride) {
-    const int status = is_arithmetic ? VELTArithmeticFilterApplyBatch(filter.first, batch_size, in.count, in.data,
-                                                                      in.stride, to, stride)
-                                     : VELTFilterApplyBatch(filter.first, batch_size, *in.data, *in.stride, to, stride);
-    if (status == 0) return true;
+  const auto begin = [&](void* to, size_t stride) {
+    if (apply_first(filter, batch_size, in, to, stride) == 0) return true;
     is_arithmetic ? forward_multi.refuse_when_dumping(": Error arithmetic filter apply failed")
                   : forward.refuse_when_dumping(": Error first filter apply failed");
     return false;
   };
   if (filter.in_place) {
-    if (!apply_first(out, out_stride)) return -1;
+    if (!begin(out, out_stride)) return -1;
     return filter.kind->apply(filter.second, {batch_size, out, out_stride, out, out_stride}, training);
   }
   const size_t stride = filter.between_stride;
   const call_memory items(filter.parameters, checked_mul(batch_size, stride), get_data_size(filter.between.data_type));
   if (!items.data) return forward.refuse_when_dumping(": Error malloc failed");
-  if (!apply_first(items.data, stride)) return -1;
+  if (!begin(items.data, stride)) return -1;
   return filter.kind->apply(filter.second, {batch_size, items.data, stride, out, out_stride}, training);
 }
 
@@ -75,6 +78,21 @@ struct middle_delta {
     descriptor.flags = 0;
     descriptor.data = memory.data;
     if (memory.data) std::memset(memory.data, 0, batch_size * *stride * get_data_size(out_delta.data_type));
+  }
+};
+
+// The output of the first layer, formed once more for the gradient of its activation.
+struct middle_output {
+  call_memory memory;
+  const void* data = nullptr;
+  size_t stride = 0;
+  bool is_there = true;
+  middle_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in)
+      : memory(filter.parameters, filter.has_activation ? checked_mul(batch_size, filter.between_stride) : 1,
+               get_data_size(filter.between.data_type)) {
+    if (!filter.has_activation) return;
+    is_there = memory.data && apply_first(filter, batch_size, in, memory.data, filter.between_stride) == 0;
+    data = memory.data, stride = filter.between_stride;
   }
 };
 
@@ -164,7 +182,10 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
   if (!middle.memory.data || apply_following_backward(backward, fused, batch_size, out, out_stride, *out_delta,
                                                       out_delta_stride, deltas, middle) != 0)
     return -1;
-  return VELTFilterApplyBackwardBatch(fused.first, batch_size, in, in_stride, in_delta, in_delta_stride, nullptr, 0,
+  const middle_output between(fused, batch_size, {1, &in, &in_stride});
+  if (!between.is_there) return -1;
+  return VELTFilterApplyBackwardBatch(fused.first, batch_size, in, in_stride, in_delta, in_delta_stride, between.data,
+                                      between.stride,
                                       &middle.descriptor, *middle.stride, weights_delta, bias_delta);
 }
 
@@ -190,6 +211,8 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   if (apply_following_backward(backward_multi, fused, batch_size, out, out_stride, *out_delta, out_delta_stride, deltas,
                                middle) != 0)
     return -1;
+  const middle_output between(fused, batch_size, {number_of_inputs, in, in_stride});
+  if (!between.is_there) return -1;
   return VELTArithmeticFilterApplyBackwardBatch(fused.first, batch_size, number_of_inputs, in, in_stride, in_delta,
-                                                in_delta_stride, nullptr, 0, &middle.descriptor, *middle.stride);
+                                                in_delta_stride, between.data, between.stride, &middle.descriptor, *middle.stride);
 }

@@ -19,7 +19,7 @@ struct first_layer {
   const char* name;
   const char* quantized_name;
   const VELTNDArrayDescriptor* output;
-  bool has_bias;
+  bool has_bias, has_activation;
   VELTFilter (*create)(const void* description, const filter_parameters* parameters);
 };
 
@@ -31,7 +31,8 @@ VELTFilter create_first(const void* description, const filter_parameters* parame
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
 first_layer weighted_layer(const void* description, const char* title, const char* name, const char* quantized_name) {
   const auto& d = *static_cast<const Layer*>(description);
-  return {title, name, quantized_name, &d.o_desc, d.bias.data != nullptr, create_first<Layer, create>};
+  return {title, name, quantized_name, &d.o_desc, d.bias.data != nullptr,
+          d.activation.function != VELTActivationFunctionIdentity, create_first<Layer, create>};
 }
 
 template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
@@ -59,7 +60,7 @@ bool find_first_layer(fused_layer_kind kind, const void* description, first_laye
     return complain("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
   const auto* const operands = static_cast<const arithmetic_operand*>(d.arithmetic_function_fields);
   layer = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[inputs].descriptor, false,
-           create_first<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
+           d.activation.function != VELTActivationFunctionIdentity, create_first<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
   return true;
 }
 
@@ -161,6 +162,7 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
   filter->between_stride = *stride;
   filter->in_place = !quantizes && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
   filter->has_bias = first.has_bias;
+  filter->has_activation = first.has_activation;
   if (parameters) filter->parameters = *parameters;
   filter->first = static_cast<filter_record*>(first.create(first_description, parameters));
   if (filter->first) filter->second = following.create(second_kind, second_description, parameters);

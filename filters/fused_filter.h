@@ -42,6 +42,7 @@ struct fused_filter : filter_record {
   size_t between_stride;                     // of its items, where they are kept for the second one
   bool in_place;                             // the second one runs on the caller's output
   bool has_bias;
+  bool has_activation;                       // of the first layer, whose gradient needs its output
   filter_parameters parameters;
 };
 

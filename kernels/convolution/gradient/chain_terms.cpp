@@ -18,6 +18,21 @@ std::vector<pixel_chain> kept_chains(gradient_order order) {
   return chains;
 }
 
+// What lies in `count` rows from the first one on, counted from there.
+pixel_grids some_rows(const pixel_grids& all, size_t first, size_t count) {
+  pixel_grids some;
+  for (pixel_grid grid : all) {
+    pixel_line& rows = grid.rows;
+    const size_t passed = rows.first < first ? (first - rows.first + rows.step - 1) / rows.step : 0;
+    if (passed >= rows.count) continue;
+    rows.first += passed * rows.step - first, rows.count -= passed;
+    if (rows.first >= count) continue;
+    rows.count = std::min(rows.count, (count - rows.first - 1) / rows.step + 1);
+    some.push_back(grid);
+  }
+  return some;
+}
+
 template <class F> void for_each_place(const pixel_line& line, F&& f) {
   for (size_t i = 0; i < line.count; ++i) f(line.first + i * line.step);
 }
@@ -35,8 +50,16 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
                             inputs.row_step()};
   if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
   chains_.clear(), ends_.clear();
-  const std::vector<pixel_chain> all =
+  std::vector<pixel_chain> all =
       strip.ends_chains ? joined_chains(order, false, !strip.is_first) : kept_chains(order);
+  // Sums of an image that is cut wait behind those that are joined.
+  if (goes_by_image(order) && !(strip.begins_chains && strip.ends_chains))
+    for (size_t i = 0; i < all.size(); ++i) {
+      const auto kept = static_cast<int16_t>(most_waiting + i);
+      if (!strip.ends_chains) all[i].place = static_cast<uint16_t>(kept);
+      if (strip.begins_chains) all[i].start = no_tile;
+      else if (i != corner || !strip.ends_chains) all[i].start = kept;
+    }
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     list_tap(all, order, in_fours, tap, strip);
     ends_.push_back(chains_.size());
@@ -55,6 +78,9 @@ void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order o
     pixel_chain chain = all[i];
     const pixel_grids grids = is_point_ && !goes_by_image(order)
                                   ? grids_of_points(order, i, rows * length(columns), in_fours)
+                              : goes_by_image(order)
+                                  ? some_rows(grids_of(order, i, rows ? length(met) : 0, length(columns), strip.pass),
+                                              row - met.begin, rows)
                                   : grids_of(order, i, rows, length(columns), strip.pass);
     if (!grids.empty()) {
       const size_t image = outputs.images.begin, y = row + grids[0].rows.first,
@@ -65,7 +91,7 @@ void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order o
       const pattern& shared = pattern_of(order, grids, strip);
       chain.wide = first.wide, chain.one = first.one, chain.first = shared.first, chain.count = shared.count;
     }
-    if (!grids.empty() || strip.ends_chains) chains_.push_back(chain);
+    if (!grids.empty() || strip.ends_chains || (goes_by_image(order) && strip.begins_chains)) chains_.push_back(chain);
   }
 }
 

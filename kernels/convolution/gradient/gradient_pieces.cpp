@@ -4,6 +4,7 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "kernels/convolution/gradient/arranged_pixels.h"
+#include "kernels/convolution/gradient/gradient_strips.h"
 
 #include <algorithm>
 #include <limits>
@@ -24,9 +25,11 @@ class cutting {
       : shape_(shape), parts_(parts), are_outputs_wide_(are_outputs_wide),
         inputs_(inputs_for_output(shape.rows) * inputs_for_output(shape.columns)) {
     for (const gradient_part& part : parts) {
-      chains_ = std::max(chains_, kept_sums(part.order, goes_by_image(part.order)));
-      const bool of_rows = walks_rows(part.order) && !is_pointwise(shape);
-      pixels_ = std::max(pixels_, of_rows ? shape.images * static_cast<size_t>(shape.columns.out) : shape.out_plane());
+      const bool of_rows = walks_rows(part.order) && !is_pointwise(shape), cuts = cuts_images(shape, part.order);
+      chains_ = std::max(chains_, kept_sums(part.order, goes_by_image(part.order) && !cuts) + (cuts ? most_waiting : 0));
+      pixels_ = std::max(pixels_, of_rows ? shape.images * static_cast<size_t>(shape.columns.out)
+                                  : cuts  ? 2 * cut_pixels
+                                          : shape.out_plane());
     }
   }
 
@@ -39,8 +42,9 @@ class cutting {
       for (size_t columns = narrow; columns > 0; columns = halved(columns, 4))
         for (size_t taps = shape_.taps(); taps > 0; taps = halved(taps, 1)) {
           const size_t channels = panels * panel_width, sums = channels * columns * taps * kept_for(channels, columns);
-          const bool is_least = panels == 1 && columns <= most_columns && taps == 1;
-          if (!is_least && (sums > most_open_sums || pixels_ * (channels + columns) > most_floats)) continue;
+          const bool is_narrow = panels == 1 && columns <= most_columns;
+          if (!(is_narrow && taps == 1) && sums > most_open_sums) continue;
+          if (!is_narrow && pixels_ * (channels + columns) > most_floats) continue;
           f(piece_size{panels, columns, taps, shape_.images});
           if (can_part_images()) f(piece_size{panels, columns, taps, 1});
         }

@@ -68,6 +68,28 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
   return strips;
 }
 
+std::vector<pixel_strip> strips_of_images(const convolution_shape& shape, range images) {
+  const auto rows = static_cast<size_t>(shape.rows.out), columns = static_cast<size_t>(shape.columns.out),
+             each = std::max<size_t>(cut_pixels / columns / 8 * 8, 8);
+  // The last rows of each tap, fewer than eight, are all seen by the last strip.
+  size_t last = rows;
+  for (size_t place = 0; place < static_cast<size_t>(shape.rows.window); ++place) {
+    const range met = outputs_meeting(shape.rows, place);
+    last = std::min(last, met.begin + length(met) / 8 * 8);
+  }
+  std::vector<pixel_strip> strips;
+  for (size_t image = images.begin; image < images.end; ++image)
+    for (size_t first = 0, end = 0; end < rows; first = end) {
+      end = first + each >= last ? rows : first + each;
+      const pixel_area outputs{{image, image + 1}, {first, end}, {0, columns}, false};
+      strips.push_back({outputs,
+                        {outputs.images, inputs_under(shape.rows, outputs.rows),
+                         inputs_under(shape.columns, outputs.columns), false},
+                        0, image == images.begin, end == rows, first == 0});
+    }
+  return strips;
+}
+
 namespace {
 
 // The same outputs over those elements of the input alone that a window of one element meets.

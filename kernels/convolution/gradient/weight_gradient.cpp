@@ -5,6 +5,7 @@
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/convolution/gradient/group_gradient.h"
+#include "kernels/convolution/gradient/plane_gradient.h"
 #include "kernels/reduction/reduction.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
@@ -33,11 +34,14 @@ struct layer_gradient : layer_planes {
 class weight_sums {
  public:
   weight_sums(const layer_gradient& of, const gradient_piece& piece)
-      : of_(of), piece_(piece), strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
-        are_joined_(are_joined(strips_)),
+      : of_(of), piece_(piece), cuts_images_(cuts_images(of.shape, piece.order)),
+        strips_(cuts_images_ ? strips_of_images(of.shape, piece.images)
+                             : strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
+        are_joined_(!cuts_images_ && are_joined(strips_)),
         wide_(arranged(of.pieces.are_outputs_wide, piece.wide, panel_width)),
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
-        kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
+        kept_((kept_sums(piece.order, are_joined_) + (cuts_images_ ? most_waiting : 0)) * of.pieces.together *
+              panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0,
                  all = sums + waiting + wide_.size() + narrow_.size();
@@ -58,7 +62,7 @@ class weight_sums {
       chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
       add_strip(chains, strip.is_first);
     }
-    if (!are_joined_) join();
+    if (!are_joined_ && !cuts_images_) join();
   }
 
   // Into the weights of the group.
@@ -117,6 +121,7 @@ class weight_sums {
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_gradient& of_;
   const gradient_piece& piece_;
+  const bool cuts_images_;
   const std::vector<pixel_strip> strips_;
   const bool are_joined_;
   arranged_pixels wide_, narrow_;
@@ -141,6 +146,7 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
   if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
   try {
+    if (reads_planes(shape)) return gather_plane_gradient(shape, images, slopes, result), 0;
     if (fills_lanes_with_groups(shape)) return gather_group_gradient(layer_planes(shape, images, slopes), result), 0;
     const layer_gradient gradient(shape, images, slopes);
     const std::vector<gradient_piece>& pieces = gradient.pieces.all;

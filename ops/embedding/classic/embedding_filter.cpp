@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
+#include <vector>
 
 namespace velt {
 
@@ -111,6 +113,31 @@ int backward(const filter_record& record, const filter_call& call, const filter_
   if (wrong) return refuse_with_errno("VELT Embedding ApplyBackward: Input value %zu out of range", size_t{*wrong});
 
   if (!accumulates(g.weights_delta)) canonical_zero_fill(weights, weights.data);
+  if (weights.data_type == VELTDataTypeFloat16 || weights.data_type == VELTDataTypeBFloat16) {
+    // Sums of many would stop growing in so few bits: they are formed in floats, item by item.
+    std::vector<std::pair<int64_t, ptrdiff_t>> items;
+    for_each_item([&](int64_t, int64_t place, ptrdiff_t at) { items.emplace_back(place, at); });
+    std::ranges::stable_sort(items, {}, &std::pair<int64_t, ptrdiff_t>::first);
+    view sum = weights;
+    sum.data_type = VELTDataTypeFloat32;
+    ptrdiff_t floats = 1;
+    for (size_t k = 0; k < filter.item_rank(); ++k)
+      sum.stride[k] = std::exchange(floats, floats * static_cast<ptrdiff_t>(sum.size[k]));
+    const call_memory row(filter.parameters, static_cast<size_t>(floats), sizeof(float));
+    if (!row.data) return -1;
+    const item_copy take(sum, weights, filter, terms_of(weights)), add(sum, delta, filter, terms_of(delta, true)),
+        give(weights, sum, filter, terms_of(sum));
+    for (auto next = items.begin(); next != items.end();) {
+      const auto end =
+          std::ranges::find_if(next, items.end(), [&](const auto& item) { return item.first != next->first; });
+      void* const to = offset(weights.data, next->first * weights.stride[filter.item_rank()], weights.data_type);
+      const float factor = counts ? 1 / static_cast<float>(end - next) : 1;
+      take(row.data, to);
+      for (; next != end; ++next) add(row.data, offset(delta.data, next->second, delta.data_type), factor);
+      give(to, row.data);
+    }
+    return 0;
+  }
   const item_copy add(weights, delta, filter, terms_of(delta, true));
   for_each_item([&](int64_t, int64_t place, ptrdiff_t at) {
     void* const to = offset(weights.data, place * weights.stride[filter.item_rank()], weights.data_type);

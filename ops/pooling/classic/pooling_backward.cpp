@@ -344,12 +344,13 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   if (in_delta) {
     const VELTNDArrayDescriptor& in = layer.i_desc;
     const image_batch to{in, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
-    // Sums of bf16 are formed in a plane of floats, for which layers in memory of the caller's need both flags; maxima
-    // are added without it.
+    // Sums of bf16 are formed in a plane of floats, for which layers in memory of the caller's need both flags.
     const bool has_plane = to.type == VELTDataTypeBFloat16 && (keeps_narrow_sums(filter.parameters) ||
                                                                !(filter.parameters.flags & preallocated_memory));
-    const bool sums_apart = has_plane && layer.pooling_function != VELTPoolingFunctionMax &&
-                            layer.pooling_function != VELTPoolingFunctionUnMax;
+    // Maxima are added by their distances in the input.
+    const bool sums_apart = has_plane && layer.pooling_function != VELTPoolingFunctionUnMax &&
+                            (layer.pooling_function != VELTPoolingFunctionMax ||
+                             (in.stride[0] == 1 && in.stride[1] == in.size[0]));
     const size_t elements = in.size[0] * in.size[1], bytes = has_plane ? elements * sizeof(float) : 0;
     const plane_workers workers(filter.parameters, bytes, bytes);
     if (workers.only_measures()) return 0;

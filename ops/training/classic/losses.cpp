@@ -94,7 +94,19 @@ class reducer {
     }
   }
 
+  // What the gradient of the loss is divided by, for each item of `count` terms.
+  float share_of_item(VELTLossReduction reduction, size_t count) const {
+    const auto items = static_cast<float>(call_.batch_size);
+    switch (reduction) {
+      case VELTLossReductionWeightedMean: return share(add_weights() * static_cast<float>(count));
+      case VELTLossReductionMean: return share(items * static_cast<float>(count));
+      case VELTLossReductionNonZeroWeightMean: return share(static_cast<float>(count_weights()));
+      default: return 1;
+    }
+  }
+
  private:
+  static float share(float divisor) { return divisor == 0 ? 0 : 1 / divisor; }
   float weight(size_t i) const {
     return is_narrow_ ? to_float(static_cast<const bf16*>(call_.weights.data)[i])
                       : static_cast<const float*>(call_.weights.data)[i];
@@ -141,7 +153,7 @@ class batch {
     item_ = {.classes = classes, .positions = width / classes, .x = nullptr, .labels = nullptr, .weights = nullptr,
              .one_weight = !weight_for_element_};
     item_.parameter = filter.layer.label_smoothing;
-    if (is_mean(reduction())) item_.scale = 1 / static_cast<float>(divisor());
+    item_.scale = reducer(call, type()).share_of_item(reduction(), terms());
     item_.accumulate = accumulates(call.in_delta);
     item_.one_out_delta = reduction() != VELTLossReductionNone;
     item_.needs_sum = call.out != nullptr;
@@ -169,10 +181,10 @@ class batch {
  private:
   VELTDataType type() const { return filter_.layer.i_desc.data_type; }
   VELTLossReduction reduction() const { return filter_.layer.reduction; }
-  size_t divisor() const {
-    return call_.batch_size * (row_.gradient == count_of::elements    ? filter_.input_width
-                               : row_.gradient == count_of::positions ? item_.positions
-                                                                      : 1);
+  size_t terms() const {
+    return row_.gradient == count_of::elements    ? filter_.input_width
+           : row_.gradient == count_of::positions ? item_.positions
+                                                  : 1;
   }
 
   float compute(size_t b) {
