@@ -63,6 +63,7 @@ class alignas(64) job {
     }
     body_ = body;
     context_ = context;
+    arithmetic_ = _mm_getcsr() & ~_MM_EXCEPT_MASK;
     failure_ = nullptr;
     failed_.store(false, std::memory_order_relaxed);
     door_.store(seats * seat, std::memory_order_release);
@@ -78,6 +79,11 @@ class alignas(64) job {
   }
   void leave() {
     if (door_.fetch_sub(1, std::memory_order_release) == (caller_sleeps | 1)) wake(door_, 1);
+  }
+
+  // A helper rounds as the caller does, and takes tiny numbers for zeros where the caller does.
+  void compute_like_caller() const {
+    if ((_mm_getcsr() & ~_MM_EXCEPT_MASK) != arithmetic_) _mm_setcsr(arithmetic_);
   }
 
   // Runs items until none is left, beginning with the share of this thread.
@@ -126,6 +132,7 @@ class alignas(64) job {
   size_t shares_ = 0;
   parallel_body body_ = nullptr;
   void* context_ = nullptr;
+  unsigned arithmetic_ = 0;
   std::exception_ptr failure_;
   alignas(64) std::atomic<uint32_t> door_ = 0;
   alignas(64) std::atomic<bool> failed_ = false;
@@ -228,6 +235,7 @@ class pool {
       if (!worker) continue;
       if (worker == 1) board_.fetch_and(~(1u << slot));   // that was the last seat
       else wake_sleepers(2);
+      other.compute_like_caller();
       other.work(worker, number + 1);
       other.leave();
       if (watch.has_lost_turns()) rest(watch);

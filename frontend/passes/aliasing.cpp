@@ -191,13 +191,45 @@ class storage_sharing {
   std::optional<Ordering> order_;
 };
 
+// A loop copies what its body gives into its variables. Where only one operation of the body reads a variable, and gives
+// its next value element by element, that value lies there from the beginning.
+bool update_variables_in_place(Function& function) {
+  bool changed = false;
+  const auto place_result = [&](op::while_loop& loop, size_t i) {
+    Subgraph& body = *loop.body_block;
+    Tensor *const variable = loop.output(op::numbered("output", i)), *const next = loop.body_results[i];
+    Operation* update = next->owner == &body && !next->is_view() ? body.sole_producer_of(next) : nullptr;
+    if (!update || next->shape != variable->shape || next->strides != variable->strides ||
+        next->data_type != variable->data_type || body.bound_by(variable) != std::vector<Operation*>{update} ||
+        std::ranges::count(loop.body_results, next) != 1)
+      return;
+    size_t reads = 0;
+    for (const auto& [name, input] : update->inputs())
+      if (input == variable) reads += update->works_in_place_on(name) ? 1 : 2;
+    if (reads != 1) return;
+    Tensor* place = body.add_tensor(TensorView::make_view_of(*next, variable));
+    body.replace_tensor(next, place, true);
+    loop.body_results[i] = place;
+    changed = true;
+  };
+  post_order(function, [&](Subgraph& block) {
+    block.visit_operations([&](Operation* op) {
+      if (auto* loop = dynamic_cast<op::while_loop*>(op); loop && !loop->has_dynamic_loop_vars())
+        for (size_t i = 0; i < loop->body_results.size(); ++i) place_result(*loop, i);
+      return 0;
+    });
+    return true;
+  });
+  return changed;
+}
+
 }  // namespace
 
 int aliasing_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     changed |= optimize_mutable_accesses(*function);
-    if (!std::exchange(function->aliasing_done, true)) changed |= storage_sharing(*function).run();
+    if (!std::exchange(function->aliasing_done, true)) changed |= storage_sharing(*function).run() | update_variables_in_place(*function);
   }
   return changed;
 }

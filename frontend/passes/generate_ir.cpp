@@ -1,5 +1,6 @@
 // The pass that describes the compiled program to the writer of the serialized graph, and has it written.
 #include "frontend/passes/passes.h"
+#include "ops/control/control_op.h"
 #include "graph/compiler/subgraph.h"
 #include "graph/ir/output_image.h"
 
@@ -165,6 +166,8 @@ class FunctionWriter {
       for (Operation* op : fetched_ahead(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
+        if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
+          for (const Tensor* next : loop->body_results) find_or_add_view(*next);
         if (const int failure = op->generate_ir(builder_, map_, op->target_unit)) return failure;
       }
       uint64_t& scratch = builder_.functions.back().scratch_size;

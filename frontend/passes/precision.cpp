@@ -147,7 +147,8 @@ class precision_change {
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
     converted->data_type = to_;
-    set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}});
+    set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}},
+               down_ && to_ == VELTDataTypeFloat16);
     Tensor* added = block.add_tensor(std::move(converted));
     block.replace_tensor(old, added, true);
     originals_[added] = old;

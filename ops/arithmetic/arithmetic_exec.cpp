@@ -2,6 +2,8 @@
 
 #include "foundation/message.h"
 
+#include <cmath>
+
 namespace velt {
 namespace {
 
@@ -43,6 +45,12 @@ float constant_of(const OpCall& call, size_t input, float stored) {
                                     : stored;
 }
 
+// What keeps a logarithm or a quotient from 0 must not become 0 itself.
+float kept_from_zero(VELTDataType type, float x) {
+  constexpr float smallest = 0x1p-24f;                    // fp16
+  return type == VELTDataTypeFloat16 && x != 0 && std::abs(x) < smallest ? std::copysign(smallest, x) : x;
+}
+
 // Runs a function with the constants of its record, or of the inputs that stand for them.
 template <class Record, class Plan> int run_unary(const OpCall& call, const Record& record, const Plan& plan) {
   if (plan.elements() == 0) return 0;
@@ -55,7 +63,8 @@ template <class Record, class Plan> int run_unary(const OpCall& call, const Reco
   element_constant constants[2];
   if (has_constants) {
     const bool with_epsilon = record.function <= VELTArithmeticLogWithEps;
-    constants[0] = to_element(record.data_type, constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha));
+    const float first = constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha);
+    constants[0] = to_element(record.data_type, kept_from_zero(record.data_type, first));
     constants[1] = to_element(record.data_type, constant_of(call, 2, record.beta));
     operands.data[2] = &constants[0];
     operands.data[3] = &constants[1];

@@ -58,12 +58,13 @@ IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, c
 void emit_joined_part(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
                       const Tensor& input, const view& part, ptrdiff_t offset);
 
-// A constant that is made of copies of others, one of each, when it is written; types may differ.
+// A constant that is made of copies of others, one of each, when it is written; types may differ. One that becomes fp16
+// as a whole may have to stay in the range of its numbers.
 struct constant_copy {
   const TensorConstant* source;
   loop_nest<2> nest;
   ptrdiff_t to = 0, from = 0;                  // where it begins, in elements
 };
-void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies);
+void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies, bool stays_in_range = false);
 
 }  // namespace velt::graph_compiler

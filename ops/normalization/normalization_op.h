@@ -36,6 +36,10 @@ class normalization : public Operation {
   int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
   bool knows_bf16() const override { return false; }
+  // Variances leave the range of fp16 long before their deviations do.
+  bool stays_fp32(std::string_view operand, VELTDataType narrower) const override {
+    return operand == "variance" || Operation::stays_fp32(operand, narrower);
+  }
 
  protected:
   virtual std::string print_axes() const { return {}; }

@@ -50,7 +50,7 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
   const double s = start, e = end, n = static_cast<double>(in), m = static_cast<double>(count);
   double first = s, step = 0;
   switch (mode) {
-    case 0: if (count > 1) step = ((m - n) / m + e - s) / (m - 1); break;
+    case 0: if (count > 1) step = (e - s + 1) / m; break;        // as many pixels as the box has
     case 1: if (count == 1) first = (s + e) * 0.5; [[fallthrough]];
     case 3:
       // One division, so that places on a pixel are exact: a place just above the first one would be outside.

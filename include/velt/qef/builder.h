@@ -23,6 +23,7 @@ class ProgramBuilder {
   // What an operation takes: what a name stands for, or a constant written in place.
   struct Operand {
     Operand(const char* name) : name(name) {}
+    Operand(const std::string& name) : name(name) {}
     Operand(std::string_view name) : name(name) {}
     Operand(const IRValue& value) : value(&value) {}
     std::string_view name;
@@ -40,6 +41,7 @@ class ProgramBuilder {
   // Most operators tell the type of their results; the others need it.
   struct Result {
     Result(const char* name) : name(name) {}
+    Result(const std::string& name) : name(name) {}
     Result(std::string_view name, const IRValueType* type = nullptr) : name(name), type(type) {}
     std::string_view name;
     const IRValueType* type = nullptr;

@@ -127,7 +127,9 @@ int execute_scatter_op(const OpCall& call) {
 
   const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
   const auto whole = plan_copy(to, from);
-  if (!whole || run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) != 0) return -1;
+  if (!whole || (to.data != from.data &&
+                 run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) != 0))
+    return -1;
   const indexed_tensors tensors{to, indices, updates};
   const auto found = access(record.form(), tensors, record.axis, 0);
   const int result = found && is_index_type(indices.data_type)

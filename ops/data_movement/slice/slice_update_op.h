@@ -12,6 +12,7 @@ class slice_update : public slice_base {
   int validate() override;
   TensorSet shape_input_names() const override { return {}; }
 
+  bool works_in_place_on(std::string_view input) const override { return input == "input"; }
   int detect_streaming() override;
   std::vector<Operation*> make_in_place(Tensor* previous, const can_wait& may) override;
 
