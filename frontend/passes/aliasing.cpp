@@ -27,6 +27,7 @@ class storage_sharing {
 
   bool run() {
     function_.visit_operations([&](Operation* op) {
+      note_found_sizes(*op);
       if (const int kind = op->alias_kind(); kind != no_sharing) propose(op, kind);
       if (!shape_inputs_if_dynamic(*op).empty()) has_computed_shapes_ = true;
       return 0;
@@ -53,6 +54,16 @@ class storage_sharing {
  private:
   struct proposal { Tensor* target; Operation* by; };
 
+  // Sizes that only the run of a block or of a called function tells, and those that follow from them: nothing can be
+  // placed there, or from there, before. What comes along with them is ready as late.
+  void note_found_sizes(const Operation& op) {
+    const auto is_open = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
+    const auto is_found = [&](const auto& entry) { return found_.contains(entry.second); };
+    if (std::ranges::none_of(op.outputs(), is_open)) return;
+    if (op.carried_tensors().empty() && !op.called_function() && std::ranges::none_of(op.inputs(), is_found)) return;
+    for (const auto& [name, output] : op.outputs()) found_.insert(output);
+  }
+
   // --- Who could lie where ---
 
   void propose(Operation* op, int kind) {
@@ -75,9 +86,7 @@ class storage_sharing {
     const step otherwise = kind == both_ways ? step::reverse : step::stop;
     if (is_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
       return otherwise;
-    // Variables of a loop may grow with every iteration, and need memory of their own then.
-    const auto* loop = dynamic_cast<const op::while_loop*>(function_.sole_producer_of(input));
-    if (loop && loop->has_dynamic_loop_vars()) return otherwise;
+    if (found_.contains(input) || found_.contains(output)) return otherwise;
     if (const auto other = proposals_.find(input);
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == both_ways ? step::reverse : step::next_input;
@@ -187,6 +196,7 @@ class storage_sharing {
   Function& function_;
   block_map<Tensor*, proposal> proposals_;
   block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
+  block_set<const Tensor*> found_;                           // whose sizes are found by operations
   bool has_computed_shapes_ = false;
   std::optional<Ordering> order_;
 };

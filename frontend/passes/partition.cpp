@@ -19,7 +19,7 @@ const op::while_loop* dynamic_loop(const Operation* op) {
 }
 // Whether the sizes of a tensor are known only once the operation that makes it has run.
 bool has_found_sizes(const Subgraph& block, const Tensor* tensor) {
-  return std::ranges::any_of(block.producers_of(tensor), [](const Operation* op) {
+  return tensor->has_dynamic_shape() && std::ranges::any_of(block.producers_of(tensor), [](const Operation* op) {
     const auto* call = dynamic_cast<const op::call*>(op);
     return call ? call->finds_sizes : dynamic_loop(op) != nullptr;
   });
@@ -72,7 +72,8 @@ class partition {
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");
       // Even without an operation a part helps the next one, when values that it has seen are known there.
-      if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size())
+      if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size() &&
+          !choose_loop())
         return refuse("VELT cannot find an order in which the shapes of this function are known");
       if ((moves_ += deferred_.size()) > most_moves)
         return refuse("VELT does not support functions whose shapes become known in so many steps");
@@ -103,9 +104,14 @@ class partition {
       shape_values_.clear();
       accepted_.clear();
       decide_again_ = false;
-      if (part_->visit_operations([&](Operation* op) { return deferred_.contains(op) ? 0 : decide(op); }) < 0)
-        return false;
+      part_->visit_operations([&](Operation* op) {
+        if (!deferred_.contains(op)) decide(op);
+        return 0;
+      });
     } while (decide_again_);
+    // Blocks are cut once, when it is settled where they run.
+    const auto cut = [&](const Operation* op) { return accepted_.contains(op) && !partition_blocks(*op) ? -1 : 0; };
+    if (part_->visit_operations(cut) < 0) return false;
     for (Tensor* tensor : shape_values_) {
       tensor->base()->in_shape_workspace = true;
       tensor->sd_available = state_.known.contains(tensor);
@@ -113,9 +119,20 @@ class partition {
     return true;
   }
 
-  int decide(Operation* op) {
+  // What shares memory with an operation that waits for a loop waits too, and may stand before the loop for ever: then
+  // the loop gets a part of its own.
+  bool choose_loop() {
+    const int found = part_->visit_operations([&](const Operation* op) {
+      alone_ = dynamic_loop(op);
+      return !alone_ ? 0 : !choose_operations() ? -1 : int{!accepted_.empty()};
+    });
+    alone_ = nullptr;
+    return found > 0;
+  }
+
+  void decide(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
-    if (!can_run_here(*op, shape_inputs)) return defer(op), 0;
+    if (!can_run_here(*op, shape_inputs)) return defer(op);
     accepted_.insert(op);
     const bool deducible = is_deducible(*op);
     for (const auto& [name, binding] : op->outputs()) {
@@ -125,14 +142,12 @@ class partition {
       shape_values_.push_back(output);
       if (part_->producers_of(output).has(++state_.producers_seen[output])) state_.known.insert(output);
     }
-    if (!partition_blocks(*op)) return -1;
     for (Tensor* tensor : shape_inputs)
       if (!tensor->is_constant() && (!state_.known.contains(tensor) || newly_known_.contains(tensor)))
         plan_inputs_.insert(tensor);
     if (!part_->is_control_flow_body && part_->parent)
       for (const auto& [name, tensor] : op->inputs())
         if (!tensor->is_constant() && has_found_sizes(*part_->parent, tensor)) plan_inputs_.insert(tensor);
-    return 0;
   }
 
   bool is_available(const Tensor* tensor) const {
@@ -147,17 +162,26 @@ class partition {
       return tensor->is_constant() || state_.known.contains(tensor);
     });
     // A loop whose variables change their shapes runs alone, before everything else in its part.
-    if (!shapes_known || (dynamic_loop(&op) && part_->dag.dependency_order().front() != &op)) return false;
+    if (!shapes_known || (alone_ ? alone_ != &op : dynamic_loop(&op) && part_->dag.dependency_order().front() != &op))
+      return false;
     return all_needed(
         op, [&](const Tensor* tensor) { return is_available(tensor) && !has_found_sizes(*op.owner, tensor); });
   }
 
+  // Results of a block belong to the operation around it: which block writes them is known in the run alone.
+  bool belongs_here(const Tensor& tensor) const {
+    const Subgraph* owner = tensor.owner;
+    while (owner && owner != &block_) owner = owner->parent;
+    return owner != nullptr;
+  }
+
   // Whether shape deduction can compute the results: small values, from what it knows.
   bool is_deducible(const Operation& op) const {
-    const auto is_small = [](const auto& entry) {
+    const auto is_small = [&](const auto& entry) {
       const Tensor *output = entry.second, *base = output->base();
-      return !output->has_dynamic_shape() && !base->has_dynamic_shape() && base->data_size_in_bytes() <= small_value &&
-             !base->is_function_output && !storage_root(output)->as_mutable();
+      return belongs_here(*base) && !output->has_dynamic_shape() && !base->has_dynamic_shape() &&
+             base->data_size_in_bytes() <= small_value && !base->is_function_output &&
+             !storage_root(output)->as_mutable();
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
            (dynamic_cast<const op::shape*>(&op) ||
@@ -238,6 +262,7 @@ class partition {
   OperationSet deferred_;
   block_set<const Operation*> accepted_;
   bool decide_again_ = false;
+  const Operation* alone_ = nullptr;       // the only one that may be accepted, if any
   TensorSet plan_inputs_;
   std::vector<Tensor*> shape_values_;      // that shape deduction computes
   partition_result result_{0, false};

@@ -54,6 +54,7 @@ class precision_change {
     for (Tensor* output : outputs_)
       if (counts_.contains(output) != keeps_arguments) cast_output(output);
     if (down_) post_order(function_, [&](Subgraph& block) { return keep_fp32(block), true; });
+    post_order(function_, [&](Subgraph& block) { return match_calls(block), true; });
     return 1;
   }
 
@@ -180,8 +181,9 @@ class precision_change {
   void keep_fp32(Subgraph& block) {
     std::map<Tensor*, Tensor*, by_id> widened, narrowed;
     block.visit_operations([&](Operation* op) {
-      // Blocks and copies take counts as they are.
-      const bool is_open = op->carried_tensors().empty() && !dynamic_cast<const op::copy*>(op);
+      // Blocks, called functions and copies take counts as they are.
+      const bool is_open =
+          op->carried_tensors().empty() && !op->called_function() && !dynamic_cast<const op::copy*>(op);
       for (const auto& [name, binding] : op->outputs()) {
         Tensor* narrow = binding;
         const bool stays = stays_fp32(*op, name);
@@ -220,6 +222,37 @@ class precision_change {
           original = wide;
         }
         if (original) op->set_input(name, original);
+      }
+      return 0;
+    });
+  }
+
+  // A called function has types of its own: those of its arguments, which may have changed already.
+  void match_calls(Subgraph& block) {
+    const auto type_of = [&](const Tensor& argument) {
+      return argument.data_type == from_ && (mode_ & convert_arguments) ? to_ : argument.data_type;
+    };
+    block.visit_operations([&](Operation* op) {
+      if (!op->called_function()) return 0;
+      const Function& callee = *function_.program()->find_function(*op->called_function());
+      for (const Tensor* argument : callee.inputs) {
+        Tensor* given = op->find_input(argument->name());
+        const VELTDataType type = type_of(*argument);
+        if (!given || given->data_type == type) continue;
+        Tensor* fitting = original_of(*given, block);
+        if (!fitting || fitting->data_type != type) {
+          fitting = add_clone(block, *given, given->name() + "_for_call", type);
+          insert_copy(block, cast("conversion for a call"), given, fitting);
+        }
+        op->set_input(argument->name(), fitting);
+      }
+      for (size_t i = 0; const std::string& name : static_cast<const op::call*>(op)->results) {
+        Tensor* result = op->output(name);
+        const VELTDataType type = type_of(*callee.output_list[i++]);
+        if (result->data_type == type) continue;
+        Tensor* computed = add_clone(block, *result, result->name() + "_of_call", type);
+        op->set_output(name, computed);
+        insert_copy(block, cast("conversion for a call"), computed, result);
       }
       return 0;
     });

@@ -82,6 +82,7 @@ struct LoopBlock {
  private:
   Tensor* copy_result(Tensor* result, bool replaces) {
     std::unique_ptr<Tensor> copy = result->plain_copy();
+    copy->is_function_input = copy->is_function_output = false;
     const bool literal = result->is_constant() && result->owner == &subgraph();
     if (literal) context.rename_tensor(result, "literal(" + result->name() + ")");
     Tensor* output = subgraph().add_tensor(std::move(copy));

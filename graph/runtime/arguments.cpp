@@ -431,7 +431,9 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   const auto written = outputs_written_in(context, subgraph, &memory);
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   return allocate_outputs(context, function, subgraph, [&](const IR::SerializedTensor& tensor) {
-    return written[tensor.id.index() - function.first_tensor] != 0;
+    // What a part before has written stays where it is.
+    const bool has_memory = !context.tensor_capacities.empty() && tensor_fits(context, tensor);
+    return written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
   });
 }
 
@@ -448,7 +450,7 @@ int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
     if (tensor.id.storage() == Storage::workspace) return move_tensor(context, tensor);
     if (tensor.id.storage() != Storage::user_output) return -1;
     const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
-    const uint64_t slot = context.subgraphs.size() + tensor.id.index() - function.first_tensor;
+    const uint64_t slot = context.subgraphs.size() + tensor.id.index();      // called functions share the context
     return allocate_outputs(context, function, slot,
                             [&](const IR::SerializedTensor& output) { return &output == &tensor; });
   };

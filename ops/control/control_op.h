@@ -59,7 +59,6 @@ class call : public control_flow {
   bool finds_sizes = false;                // only the called function can tell the sizes of its results
 
   std::string to_string() const override;
-  bool can_partition() const override { return true; }
   const std::string* called_function() const override { return &function_name; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

@@ -15,7 +15,16 @@ namespace {
 // execution the shapes are not final then.
 int join(int a, int b, bool executing) {
   if (a < 0 && b < 0) return -1;
-  return a < 0 || b < 0 ? std::max({a, b, executing ? 0 : 1}) : std::max(a, b);
+  if (executing) return 0;                   // the block that runs settles the rest
+  return a < 0 || b < 0 ? std::max({a, b, 1}) : std::max(a, b);
+}
+
+// Sizes that nobody finds now must not stay as they were.
+void forget_sizes(const ShapeCall& call) {
+  for (size_t i = 0; i < call.op.output_count; ++i) {
+    OutputSizes sizes = call.sizes(i);
+    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, IR::dynamic_size);
+  }
 }
 
 }  // namespace
@@ -34,12 +43,14 @@ int deduce_while_shapes(const ShapeCall& call) {
 // ones, so that there is memory for both.
 int deduce_cond_shapes(const ShapeCall& call) {
   const cond_params& record = op_params<cond_params>(call);
+  if (!call.executing) forget_sizes(call);
   const int then_branch = rededuce_subgraph_shapes(call.context, record.then_branch, call.executing, call.bounding);
   std::array<std::byte, 1024> room;
   std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
   std::pmr::vector<std::array<int64_t, max_rank>> then_sizes(call.op.output_count, &memory);
   for (size_t i = 0; i < then_sizes.size(); ++i)
     std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
+  if (!call.executing) forget_sizes(call);
   const int else_branch = rededuce_subgraph_shapes(call.context, record.else_branch, call.executing, call.bounding);
   const int result = join(then_branch, else_branch, call.executing);
   if (then_branch < 0 || else_branch < 0) return result;
@@ -77,6 +88,8 @@ int deduce_call_shapes(const ShapeCall& call) {
   const int result = set_dynamic_shapes(*callee.context, *callee.function, shapes);
   if (result < 0) return -1;
   take_callee_shapes(call.context, call.op, callee, result == 0);
+  if (!call.executing) return result;
+  if (result > 0) forget_sizes(call);       // only the run settles them, maybe smaller than the caller's memory
   return 0;
 }
 

@@ -23,6 +23,15 @@ bool runs_alone(const Operands& operands, uint32_t subgraph) {
          (!operands.is_run || !std::exchange((*operands.is_run)[subgraph], uint8_t{1}));
 }
 
+// A part that is planned while the function runs has memory of its own; the blocks of a conditional or a loop lie in
+// that of the subgraph around them, and move with it.
+bool has_own_memory(const Operands& operands, uint32_t subgraph) {
+  return is_nested(operands, subgraph) && !operands.graph.subgraphs[subgraph].nested;
+}
+bool is_block(const Operands& operands, uint32_t subgraph) {
+  return runs_alone(operands, subgraph) && operands.graph.subgraphs[subgraph].nested;
+}
+
 // Where the blocks of an operation are planned: bytes that are placed with the other tensors of a subgraph.
 bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
   return get_tensor_data_type(operands.graph, tensor) == 1 && tensor.id.storage() == IR::Storage::workspace &&
@@ -36,11 +45,12 @@ bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
 }  // namespace
 
 bool verify(const subgraph_params& record, const Operands& operands) {
-  return (operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? runs_alone : is_nested)(operands, record.subgraph);
+  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? runs_alone(operands, record.subgraph)
+                                                           : has_own_memory(operands, record.subgraph);
 }
 
 bool verify(const cond_params& record, const Operands& operands) {
-  return runs_alone(operands, record.then_branch) && runs_alone(operands, record.else_branch) &&
+  return is_block(operands, record.then_branch) && is_block(operands, record.else_branch) &&
          is_block_workspace(operands, operands.output(operands.outputs() - 1), operands.subgraph) &&
          is_flag(operands, operands.input());
 }
@@ -48,10 +58,10 @@ bool verify(const cond_params& record, const Operands& operands) {
 bool verify(const while_params& record, const Operands& operands) {
   const uint64_t variables = record.variables;
   if (operands.outputs() < 2 * variables + 2 || operands.inputs() < variables) return false;
-  if (!runs_alone(operands, record.cond_block) || !runs_alone(operands, record.body_block)) return false;
+  if (!is_block(operands, record.cond_block) || !is_block(operands, record.body_block)) return false;
   const Operands inside_own{operands.graph, operands.op, record.own_subgraph, nullptr};
   if (record.own_subgraph != while_params::none &&
-      !(is_nested(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) &&
+      !(has_own_memory(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) &&
         is_nested(inside_own, record.body_block)))
     return false;
   return is_flag(operands, operands.output(record.flag())) &&

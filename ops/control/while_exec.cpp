@@ -148,8 +148,11 @@ class Loop {
   }
 
   int plan_blocks() {
-    for (const uint32_t block : {loop_.cond_block, loop_.body_block})
-      if (rededuce_subgraph_shapes(context_, block, false, context_.shape_bounding) < 0) return -1;
+    for (const uint32_t block : {loop_.cond_block, loop_.body_block}) {
+      const int result = rededuce_subgraph_shapes(context_, block, false, context_.shape_bounding);
+      if (result < 0) return -1;
+      if (result > 0) context_.shape_deduction_needed[get_subgraph_function(context_, block).position] = 1;
+    }
     return replan_while_own_subgraph();
   }
 
