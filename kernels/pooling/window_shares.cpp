@@ -3,6 +3,10 @@
 namespace velt {
 namespace {
 
+constexpr window_axis without_end(window_axis axis) {
+  axis.window = std::min(axis.window, std::max<int64_t>(0, axis.in + axis.before - 1) / axis.dilation + 1);
+  return axis;
+}
 constexpr bool are_apart(const window_axis& axis) { return axis.step >= reach(axis) || axis.out == 1; }
 constexpr size_t room_of(const window_axis& axis) {
   return static_cast<size_t>(are_apart(axis) ? axis.in
@@ -12,7 +16,7 @@ constexpr size_t room_of(const window_axis& axis) {
 }  // namespace
 
 window_shares::window_shares(const window_axis& columns, VELTDataType sums)
-    : columns_(columns), are_apart_(are_apart(columns)), room_(room_of(columns)),
+    : columns_(without_end(columns)), are_apart_(are_apart(columns_)), room_(room_of(columns_)),
       add_(sums == VELTDataTypeBFloat16 ? for_this_processor(pool_kernels_of).add_shares_bf16
                                         : for_this_processor(pool_kernels_of).add_shares) {}
 

@@ -23,7 +23,7 @@ class window_shares {
   void add(float* row, const float* room) const;
 
  private:
-  const window_axis& columns_;
+  const window_axis columns_;                            // without what lies behind the row in every window
   // Windows side by side write their shares to all of their elements. Others write them once, and each element looks
   // for those that reach it.
   const bool are_apart_;

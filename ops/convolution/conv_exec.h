@@ -30,6 +30,7 @@ inline constexpr char kernel_too_large[] =
 // How many windows lie on an axis of `in` elements that a model pads by `padding`; nothing where not one does.
 constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int64_t window, int64_t step,
                                                int64_t dilation, conv_pad_type how) {
+  if (in >= int64_t{1} << 62) return std::nullopt;        // no memory has as many; sums with others still fit
   if (how != conv_pad_type::given) return (in + step - 1) / step;
   const int64_t room = in + padding - ((window - 1) * dilation + 1);
   return room < 0 ? std::nullopt : std::optional(room / step + 1);

@@ -178,10 +178,14 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
   const auto& record = op_params<Record>(call);
   QEF::shape result = input_sizes(call);
+  bool too_large = false;
   for (size_t k = 2; k < result.rank; ++k)
-    if (result[k] >= 0)
-      result[k] = result[k] == 0 ? 0 : (result[k] - 1) * static_cast<int64_t>(record.factor[k - 2]) + 1;
-  return write_sizes(call, {}, result);
+    if (result[k] > 0) {
+      const auto factor = static_cast<int64_t>(record.factor[k - 2]);
+      too_large |= __builtin_mul_overflow(result[k] - 1, factor, &result[k]) ||
+                   __builtin_add_overflow(result[k], 1, &result[k]);
+    }
+  return write_sizes(call, too_large ? "the result is too large" : "", result);
 }
 
 constexpr kernel_row rows[] = {

@@ -96,6 +96,23 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
          make(*deltas.out, output.type, deltas.out_stride, deltas.out->data, o.out_delta);
 }
 
+// Whether no element shares its memory with another, which would get the last part of its sum only.
+bool are_elements_apart(const view& tensor) {
+  const auto extent = [&](size_t k) { return (tensor.size[k] - 1) * static_cast<size_t>(tensor.stride[k]); };
+  const auto lies_behind = [&](size_t k, size_t reach) {
+    return tensor.size[k] == 1 || static_cast<size_t>(tensor.stride[k]) > reach;
+  };
+  size_t in_order = 0;    // dimensions: all of them, mostly
+  for (size_t reach = 0; in_order < tensor.rank && lies_behind(in_order, reach); ++in_order) reach += extent(in_order);
+  for (size_t k = 0; k < tensor.rank && in_order < tensor.rank; ++k) {
+    size_t reach = 0;     // of those whose neighbours lie as close or closer
+    for (size_t j = 0; j < tensor.rank; ++j)
+      if (j != k && tensor.stride[j] <= tensor.stride[k]) reach += extent(j);
+    if (!lies_behind(k, reach)) return false;
+  }
+  return true;
+}
+
 // Each gradient is there exactly where it is wanted, and looks like its tensor. Messages count from the first input
 // that can have a gradient.
 bool check_gradients(const backward_operands& o, const VELTNDArrayDescriptor* const* given) {
@@ -119,6 +136,8 @@ bool check_gradients(const backward_operands& o, const VELTNDArrayDescriptor* co
       return complain(
           "VELT Arithmetic Filter: arithmetic input_delta and input descriptors must have the same sizes, "
           "strides and data types");
+    if (!are_elements_apart(o.in_delta[i]))
+      return complain("VELT Arithmetic Filter: elements of in_delta%zu share their memory", n);
   }
   return (o.out_delta.data_type == o.data_type && (!o.out.data || views_equal(o.out, o.out_delta))) ||
          complain(

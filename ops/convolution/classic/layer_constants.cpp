@@ -1,5 +1,6 @@
 // Weights and biases of the classic convolution layers: where they lie, and who keeps them.
 #include "foundation/element.h"
+#include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
@@ -34,6 +35,15 @@ packed_data as_floats(const VELTNDArrayDescriptor& from, size_t count, size_t th
     const auto [begin, end] = even_share(count, i, parts);
     widen.run(end - begin, static_cast<const std::byte*>(from.data) + begin * widen.source_size(), copy.get() + begin);
   });
+  return {copy.get(), std::move(copy)};
+}
+
+// The caller's values may lie apart.
+packed_data pack_bias(const VELTNDArrayDescriptor& bias, size_t count) {
+  const size_t step = bias.stride[0];
+  if (step < 2) return as_floats(bias, count, 1);
+  platform::call_floats copy = platform::allocate_floats(count);
+  for (size_t i = 0; i < count; ++i) copy.get()[i] = ndarray_get_float(bias, i * step);
   return {copy.get(), std::move(copy)};
 }
 
@@ -127,7 +137,7 @@ layer_constants constants_of(const convolution_filter& filter) {
   else constants.weights = as_floats(w, panel_elements(outputs, w.size[0] * w.size[1] * w.size[2], 32),
                                      thread_count_of(filter.parameters));
   if (filter.bias) constants.bias.data = filter.bias;
-  else if (b.data) constants.bias = as_floats(b, outputs, 1);
+  else if (b.data) constants.bias = pack_bias(b, outputs);
   return constants;
 }
 

@@ -57,6 +57,9 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
                   step = record.strides[k], dilation = record.dilations[k];
     if (IsTransposed && declared[k + 2] >= 0) result[k + 2] = declared[k + 2];     // the model may ask for more
     if (in < 0 || (IsTransposed && declared[k + 2] >= 0)) continue;
+    int64_t stretched = 0;
+    if (IsTransposed && (__builtin_mul_overflow(in, step, &stretched) || stretched >= int64_t{1} << 62))
+      return write_sizes(call, "the result is too large", result);
     const auto size = !IsTransposed ? count_windows(in, padding, window, step, dilation, record.pad_type)
                       : record.pad_type == conv_pad_type::same
                           ? std::optional(in * step)

@@ -1,5 +1,6 @@
 // Gradients. Those of the input are summed in place, where bf16 rounds every sum; layers may ask for sums in floats.
 #include "foundation/element.h"
+#include "foundation/layout.h"
 #include "kernels/activation/activation.h"
 #include "kernels/gemm/matrix.h"
 #include "kernels/pooling/pooling.h"
@@ -49,7 +50,6 @@ struct delta_plane {
   void set(int64_t y, int64_t x, float value) const { store(type, data, place(y, x), value); }
   void add(int64_t y, int64_t x, float more) const { set(y, x, get(y, x) + more); }
 
-  // The plane's elements, which lie like those of the layer's input.
   template <class F> void with_elements(F&& f) const {
     if (type == VELTDataTypeFloat32) f(static_cast<float*>(data) + start);
     else f(static_cast<bf16*>(data) + start);
@@ -65,15 +65,15 @@ struct delta_plane {
 
 class backward_pass {
  public:
-  // `sums`: the type of those that the input's elements take.
+  // `sums`: the type of those that the input's elements take, and how they lie in a plane.
   backward_pass(const pooling_filter& filter, const filter_call& call, const image_batch& out_delta,
-                const pool_places& places, VELTDataType sums)
+                const pool_places& places, VELTDataType sums, const VELTNDArrayDescriptor& plane)
       : f_(filter),
         in_{filter.layer.i_desc, filter.layer.i_desc.data_type, call.in, call.in_stride},
         out_delta_(out_delta),
         places_(places),
         shares_(filter.columns, sums),
-        tap_places_(filter, filter.layer.i_desc) {
+        tap_places_(filter, plane) {
     for (int64_t x = 0; x < f_.columns.out; ++x)
       columns_inside_.push_back(static_cast<float>(taps_inside(f_.columns, x).count));
   }
@@ -82,11 +82,12 @@ class backward_pass {
     const VELTPoolingFunction function = f_.layer.pooling_function;
     if (function == VELTPoolingFunctionUnMax) return take_back(item, channel, plane);
     const auto n = size_t(f_.columns.out), width = size_t(f_.columns.in);
-    auto* const g = static_cast<float*>(thread_memory((3 * n + 3 * width + shares_.room()) * sizeof(float)));
+    const bool shares = function != VELTPoolingFunctionMax;
+    const size_t room_size = shares ? shares_.room() : 0;
+    auto* const g = static_cast<float*>(thread_memory((3 * n + 3 * width + room_size) * sizeof(float)));
     float *const most = g + n, *const taps = most + n, *const row = taps + n, *const elements = row + width,
                  *const sums = elements + width, *const room = sums + width;
-    const bool shares = function != VELTPoolingFunctionMax;
-    if (shares) std::fill_n(room, shares_.room(), 0.0f);
+    std::fill_n(room, room_size, 0.0f);
     for (int64_t y = 0; y < f_.rows.out; ++y) {
       read_gradient(out_delta_.start(item, channel) + out_delta_.place(y, 0), g, n);
       if (places_.data) {
@@ -158,10 +159,17 @@ class backward_pass {
     const size_t first = item * places_.stride + channel * out.stride[2] + size_t(y) * out.stride[1];
     const bool is_packed = in.stride[0] == 1 && in.stride[1] == in.size[0];
     plane.with_elements([&](auto* to) {
-      for (size_t x = 0; x < size_t(f_.columns.out); ++x) {
-        const uint64_t place = read_place(first + x * out.stride[0]);
-        if (is_packed ? place < in.size[0] * in.size[1] : is_inside(place)) add(to + place, g[x]);
-      }
+      const auto give = [&](auto&& in_plane) {
+        for (size_t x = 0; x < size_t(f_.columns.out); ++x) {
+          const uint64_t place = read_place(first + x * out.stride[0]);
+          if (is_packed ? place < in.size[0] * in.size[1] : is_inside(place)) add(to + in_plane(place), g[x]);
+        }
+      };
+      if (plane.row == in.stride[1] && plane.column == in.stride[0]) give([](uint64_t place) { return place; });
+      else
+        give([&](uint64_t place) {
+          return place / in.stride[1] * plane.row + place % in.stride[1] / in.stride[0] * plane.column;
+        });
     });
   }
 
@@ -220,9 +228,8 @@ int undo_activation(const pooling_filter& filter, const filter_call& call, const
     for (size_t channel = 0; channel < shape.size[2]; ++channel)
       for (size_t row = 0; row < shape.size[1]; ++row, packed += n) {
         for (size_t x = 0; x < n; ++x) {
-          const size_t place = out.place(int64_t(row), int64_t(x));
-          y[x] = load(out.type, out.data, out.start(item, channel) + place);
-          g[x] = load(given.type, given.data, given.start(item, channel) + place);
+          y[x] = load(out.type, out.data, out.start(item, channel) + out.place(int64_t(row), int64_t(x)));
+          g[x] = load(given.type, given.data, given.start(item, channel) + given.place(int64_t(row), int64_t(x)));
         }
         activation_backward_operands operands;
         operands.out = y, operands.out_delta = g, operands.in_delta = packed, operands.stored_type = out.type;
@@ -292,6 +299,23 @@ int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* 
   return 0;
 }
 
+// How a gradient lies: as it says; or as the layer's tensor, if it gives no sizes or both are packed.
+bool describe_delta(const VELTNDArrayDescriptor& given, const VELTNDArrayDescriptor& tensor,
+                    VELTNDArrayDescriptor& delta) {
+  delta = tensor;
+  view own;
+  if (given.size[0] == 0) return true;
+  if (validate_ndarray_descriptor(given) == 0 && ndarray_to_last_major(given, own) == 0) {
+    if (own.rank == 3 && std::equal(own.size, own.size + 3, tensor.size)) {
+      std::copy_n(own.stride, 3, delta.stride);
+      return true;
+    }
+    const size_t count = ndarray_packed_count(ndarray_with_strides(given));
+    if (count != 0 && count == ndarray_packed_count(tensor)) return true;
+  }
+  return refuse<false>("VELT Pooling Backward: a delta descriptor does not match the layer");
+}
+
 int check_activation(const pooling_filter& filter, const void* out) {
   if (!out) return refuse("VELT Pooling Backward: invalid argument");
   if (activation_backward_needs_input(filter.layer.activation, false))
@@ -320,6 +344,10 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   if (const int status = check_deltas(out_delta, in_delta, bias_delta)) return status;
   if (!in_delta && !bias_delta) return 0;
   const pooling_layer_parameters& layer = filter.layer;
+  VELTNDArrayDescriptor out_shape, in_shape;
+  if (!describe_delta(*out_delta, layer.o_desc, out_shape) ||
+      (in_delta && !describe_delta(*in_delta, layer.i_desc, in_shape)))
+    return -1;
   if (!check_pool_stride(call.batch_size, call.in_stride, layer.i_desc, "input") ||
       !check_pool_stride(call.batch_size, call.out_stride, layer.o_desc, "output"))
     return -1;
@@ -331,7 +359,7 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   VELTNDArrayDescriptor packed = layer.o_desc;
   packed.stride[0] = 1, packed.stride[1] = packed.size[0], packed.stride[2] = packed.size[0] * packed.size[1];
   const size_t item = packed.stride[2] * packed.size[2];
-  image_batch delta{layer.o_desc, out_delta->data_type, out_delta->data, gradients.out_delta_stride};
+  const image_batch delta{out_shape, out_delta->data_type, out_delta->data, gradients.out_delta_stride};
   std::optional<call_memory> undone;
   if (has_activation) {
     undone.emplace(filter.parameters, checked_mul(call.batch_size, item), sizeof(float));
@@ -343,25 +371,25 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
 
   if (in_delta) {
     const VELTNDArrayDescriptor& in = layer.i_desc;
-    const image_batch to{in, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
+    const image_batch to{in_shape, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
     // Sums of bf16 are formed in a plane of floats, for which layers in memory of the caller's need both flags.
     const bool has_plane = to.type == VELTDataTypeBFloat16 && (keeps_narrow_sums(filter.parameters) ||
                                                                !(filter.parameters.flags & preallocated_memory));
-    // Maxima are added by their distances in the input.
-    const bool sums_apart = has_plane && layer.pooling_function != VELTPoolingFunctionUnMax &&
-                            (layer.pooling_function != VELTPoolingFunctionMax ||
-                             (in.stride[0] == 1 && in.stride[1] == in.size[0]));
+    const bool sums_apart = has_plane && layer.pooling_function != VELTPoolingFunctionUnMax;
+    VELTNDArrayDescriptor plane = in_shape;
+    if (sums_apart) plane.stride[0] = 1, plane.stride[1] = in.size[0];
     const size_t elements = in.size[0] * in.size[1], bytes = has_plane ? elements * sizeof(float) : 0;
     const plane_workers workers(filter.parameters, bytes, bytes);
     if (workers.only_measures()) return 0;
     if (workers.failed())
       return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
     const backward_pass pass(filter, call, before, places,
-                             sums_apart ? VELTDataType{VELTDataTypeFloat32} : to.type);
+                             sums_apart ? VELTDataType{VELTDataTypeFloat32} : to.type, plane);
     const auto run_plane = [&](size_t i, float* memory) {
       const size_t image = i / filter.channels(), channel = i % filter.channels();
-      const delta_plane result{to.type, in_delta->data, to.start(image, channel), in.stride[1], in.stride[0]};
-      const delta_plane sums = sums_apart ? delta_plane{VELTDataTypeFloat32, memory, 0, in.size[0], 1} : result;
+      const delta_plane result{to.type, in_delta->data, to.start(image, channel), in_shape.stride[1],
+                               in_shape.stride[0]};
+      const delta_plane sums = sums_apart ? delta_plane{VELTDataTypeFloat32, memory, 0, plane.stride[1], 1} : result;
       const auto each = [&](auto&& f) {
         for (int64_t y = 0; y < filter.rows.in; ++y)
           for (int64_t x = 0; x < filter.columns.in; ++x) f(y, x);

@@ -1,6 +1,7 @@
 #include "ops/pooling/classic/pooling_filter.h"
 
 #include "foundation/element.h"
+#include "foundation/element_access.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/legacy.h"
@@ -220,8 +221,10 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, con
     made.bias = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + sizeof(pooling_filter));
     VELTNDArrayDescriptor plain{};
     plain.layout = VELTDataLayoutVector, plain.data_type = VELTDataTypeFloat32;
-    convert_descriptor_elements(made.bias, plain, layer.bias.data, layer.bias, channels);
-    layer.bias.data_type = VELTDataTypeFloat32;
+    if (const size_t step = layer.bias.stride[0]; step > 1)
+      for (size_t c = 0; c < channels; ++c) made.bias[c] = ndarray_get_float(layer.bias, c * step);
+    else convert_descriptor_elements(made.bias, plain, layer.bias.data, layer.bias, channels);
+    layer.bias.data_type = VELTDataTypeFloat32, layer.bias.stride[0] = 1;
   }
   layer.bias.data = made.bias;
   return new (memory) pooling_filter(made);

@@ -209,6 +209,39 @@ TEST(ClassicPooling, GradientsAreSlopes) {
   }
 }
 
+// Gradients lie as their descriptors say, not as the layer's images do.
+TEST(ClassicPooling, GradientsHaveStridesOfTheirOwn) {
+  constexpr size_t in = 5, out = 3, channels = 2;
+  for (const VELTPoolingFunction function : {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionL2})
+    for (const bool has_places : {false, true}) {
+      const auto l = layer(function, in, out, channels, 3, 2, 1);
+      const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+      std::vector<float> x(in * in * channels), y(out * out * channels);
+      std::vector<uint64_t> places(y.size());
+      for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * 7 % 11) + 1;
+      ASSERT_EQ(VELTPoolingFilterApplyBatch(filter, 1, x.data(), 0, y.data(), 0, places.data(), 0), 0);
+      const auto gradient = [&](size_t step, size_t more) {   // between elements, and behind each row
+        std::vector<float> up(200), down(500, 7), found;
+        auto dy = with(l.o_desc, up.data()), dx = with(l.i_desc, down.data());
+        for (VELTNDArrayDescriptor* d : {&dy, &dx})
+          d->stride[0] = step, d->stride[1] = step * d->size[0] + more, d->stride[2] = d->stride[1] * d->size[1];
+        const auto at = [](const VELTNDArrayDescriptor& d, size_t i) {
+          return i % d.size[0] * d.stride[0] + i / d.size[0] * d.stride[1];
+        };
+        for (size_t i = 0; i < y.size(); ++i) up[at(dy, i)] = static_cast<float>(i + 1);
+        EXPECT_EQ(VELTPoolingFilterApplyBackwardBatch(filter, 1, x.data(), 0, &dx, 0, y.data(), 0, &dy, 0, nullptr,
+                                                      has_places ? places.data() : nullptr, 0), 0);
+        for (size_t i = 0; i < x.size(); ++i) found.push_back(down[at(dx, i)]);
+        dx.size[0] = in - 1;
+        EXPECT_EQ(VELTFilterApplyBackwardBatch(filter, 1, x.data(), 0, &dx, 0, y.data(), 0, &dy, 0, nullptr, nullptr),
+                  -1);
+        return found;
+      };
+      EXPECT_EQ(gradient(2, 3), gradient(1, 0)) << "function " << function;
+      VELTFilterDestroy(filter);
+    }
+}
+
 // A layer in memory of the caller's claims some for gradients only when it sums bf16 in floats.
 TEST(ClassicPooling, GradientsWorkWithoutScratch) {
   for (const VELTFlags wide_sums : {0u, 3u << 20}) {

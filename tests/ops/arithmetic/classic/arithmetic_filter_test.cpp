@@ -533,6 +533,22 @@ TEST(ArithmeticFilter, RefusesOperandsThatDoNotFit) {
   }
 }
 
+// The gradient of an element that two items share would be that of the last one.
+TEST(ArithmeticFilter, RefusesGradientsThatShareMemory) {
+  VELTFilter negate = layer{VELTArithmeticNegate, {{{4}}, {{4}}}}.make();
+  float to[7] = {}, from[8] = {1, 1, 1, 1, 1, 1, 1, 1};
+  VELTNDArrayDescriptor delta = describe({4}, VELTDataTypeFloat32, to), *deltas[] = {&delta};
+  const VELTNDArrayDescriptor out_delta = describe({4}, VELTDataTypeFloat32, from);
+  const size_t apart = 4, shared = 3;
+  const auto apply = [&](size_t batch, const size_t* stride) {
+    return VELTArithmeticFilterApplyBackwardBatch(negate, batch, 1, nullptr, nullptr, deltas, stride, nullptr, 0,
+                                                  &out_delta, 4);
+  };
+  EXPECT_EQ(apply(2, &shared), -1);
+  EXPECT_EQ(apply(1, &apart), 0);
+  VELTFilterDestroy(negate);
+}
+
 TEST(ArithmeticFilter, RefusesCallsBeforeAnythingIsWritten) {
   VELTFilter add = layer{VELTArithmeticAdd, {{{3}}, {{3}, VELTTrainable}, {{3}}}}.make();
   VELTFilter mul = layer{VELTArithmeticMul, {{{3}}, {{3}}, {{3}}}}.make();
