@@ -185,8 +185,7 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
   const middle_output between(fused, batch_size, {1, &in, &in_stride});
   if (!between.is_there) return -1;
   return VELTFilterApplyBackwardBatch(fused.first, batch_size, in, in_stride, in_delta, in_delta_stride, between.data,
-                                      between.stride,
-                                      &middle.descriptor, *middle.stride, weights_delta, bias_delta);
+                                      between.stride, &middle.descriptor, *middle.stride, weights_delta, bias_delta);
 }
 
 int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
@@ -214,5 +213,6 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   const middle_output between(fused, batch_size, {number_of_inputs, in, in_stride});
   if (!between.is_there) return -1;
   return VELTArithmeticFilterApplyBackwardBatch(fused.first, batch_size, number_of_inputs, in, in_stride, in_delta,
-                                                in_delta_stride, between.data, between.stride, &middle.descriptor, *middle.stride);
+                                                in_delta_stride, between.data, between.stride, &middle.descriptor,
+                                                *middle.stride);
 }

@@ -60,7 +60,8 @@ bool find_first_layer(fused_layer_kind kind, const void* description, first_laye
     return complain("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
   const auto* const operands = static_cast<const arithmetic_operand*>(d.arithmetic_function_fields);
   layer = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[inputs].descriptor, false,
-           d.activation.function != VELTActivationFunctionIdentity, create_first<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
+           d.activation.function != VELTActivationFunctionIdentity,
+           create_first<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
   return true;
 }
 

@@ -201,8 +201,8 @@ class storage_sharing {
   std::optional<Ordering> order_;
 };
 
-// A loop copies what its body gives into its variables. Where only one operation of the body reads a variable, and gives
-// its next value element by element, that value lies there from the beginning.
+// A loop copies what its body gives into its variables. Where only one operation of the body reads a variable, and
+// gives its next value element by element, that value lies there from the beginning.
 bool update_variables_in_place(Function& function) {
   bool changed = false;
   const auto place_result = [&](op::while_loop& loop, size_t i) {
@@ -239,7 +239,9 @@ int aliasing_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     changed |= optimize_mutable_accesses(*function);
-    if (!std::exchange(function->aliasing_done, true)) changed |= storage_sharing(*function).run() | update_variables_in_place(*function);
+    if (std::exchange(function->aliasing_done, true)) continue;
+    changed |= storage_sharing(*function).run();
+    changed |= update_variables_in_place(*function);
   }
   return changed;
 }

@@ -148,8 +148,11 @@ class precision_change {
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
     converted->data_type = to_;
-    set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}},
-               down_ && to_ == VELTDataTypeFloat16);
+    const auto multiplies = [](const Operation* op) { return op->kind == "mul"; };
+    const fp16_range range = !down_ || to_ != VELTDataTypeFloat16                     ? fp16_range::any
+                             : std::ranges::any_of(block.users_of(old), multiplies) ? fp16_range::finite
+                                                                                    : fp16_range::finite_and_not_0;
+    set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}}, range);
     Tensor* added = block.add_tensor(std::move(converted));
     block.replace_tensor(old, added, true);
     originals_[added] = old;
@@ -177,7 +180,8 @@ class precision_change {
     insert_copy(function_, cast(reverse_verb()), computed, output);
   }
 
-  // Gives the operands that stay fp32 what they need. Casts to other types read it, too, where it is at hand.
+  // Gives the operands that stay fp32 what they need. Casts to other types read it, too, where it is at hand, and so do
+  // operands that prefer it.
   void keep_fp32(Subgraph& block) {
     std::map<Tensor*, Tensor*, by_id> widened, narrowed;
     block.visit_operations([&](Operation* op) {
@@ -211,7 +215,7 @@ class precision_change {
           continue;
         }
         const bool is_cast = dynamic_cast<const op::copy*>(op) && op->output("output")->data_type != to_;
-        if (narrow->data_type != to_ || !(stays || is_cast)) continue;
+        if (narrow->data_type != to_ || !(stays || is_cast || op->prefers_fp32(name))) continue;
         Tensor* original = original_of(*narrow, block);
         if (!original && stays) {
           Tensor*& wide = widened[narrow];

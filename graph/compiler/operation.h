@@ -140,6 +140,7 @@ class Operation : public in_block_memory {
   virtual bool stays_fp32(std::string_view /*operand*/, VELTDataType narrower) const {
     return narrower == VELTDataTypeBFloat16 && !knows_bf16();
   }
+  virtual bool prefers_fp32(std::string_view /*operand*/) const { return false; }   // it takes both
 
   // Rules of single classes.
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls

@@ -125,15 +125,13 @@ class backward_pass {
     if (o_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) add_slope_gradient();
     if (!o_.in_delta) return;
     if (!gradient) return refuse_function();
-    float alpha = activation_.alpha, beta = activation_.beta;
-    if (reads_output) round_bounds(alpha, beta);
     const bool directly = type_ == activation_fp32 && result_type_ == activation_fp32 && !o_.accumulate;
     for (size_t i = 0, n; i < count_; i += n) {
       n = directly ? count_ : std::min(piece, count_ - i);
       float values[3][piece], g[piece];
       float* to = directly ? static_cast<float*>(o_.in_delta) : g;
       gradient(to, widened(x, i, n, values[0]), widened(y, i, n, values[1]), widened(o_.out_delta, i, n, values[2]), n,
-               alpha, beta, o_.accumulate ? -0.0f : 0.0f);
+               activation_.alpha, activation_.beta, o_.accumulate ? -0.0f : 0.0f);
       if (!directly) write(i, g, n);
     }
   }
@@ -158,20 +156,6 @@ class backward_pass {
   static void refuse_function() { platform::log("VELT Apply Activation Backward: unsupported activation backward"); }
 
  private:
-  // Outputs that a function has bounded hold its bounds as their type has them.
-  void round_bounds(float& alpha, float& beta) const {
-    const activation_type type = type_ == activation_fp32 ? type_of(o_.stored_type) : type_;
-    const auto stored = [&](float x) {
-      return type == activation_fp16 ? to_float(to_half(x)) : type == activation_bf16 ? to_float(to_bf16(x)) : x;
-    };
-    switch (activation_.function) {
-      case VELTActivationFunctionClamp: alpha = stored(alpha); [[fallthrough]];
-      case VELTActivationFunctionClampedReLU:
-      case VELTActivationFunctionThresholdedReLU: beta = stored(beta); break;
-      default: break;
-    }
-  }
-
   // With both tensors at hand; the output saves work where its slope is simple.
   bool prefers_output() const {
     switch (activation_.function) {

@@ -165,9 +165,7 @@ struct activation_backward_operands {
   void* in_delta = nullptr;                          // may be any of the above when the types are equal
   bool accumulate = false;                           // add to in_delta instead of replacing it
   float* alpha_delta = nullptr;                      // leaky ReLU: the gradient of its slope is added here; then
-                                                     // in_delta may be null
-  VELTDataType stored_type = VELTDataTypeFloat32;    // of `out`, before it became fp32
-};
+};                                                   // in_delta may be null
 
 // The gradient of one vector; softmax and log-softmax take it as one set. Functions that have no gradient send a
 // message and write nothing.

@@ -152,7 +152,8 @@ template <class E, class Terms> class gradient_rows {
       const bool widens = g[j].wide && !std::is_same_v<E, f32>;
       if (g[j].data && !g[j].single) is_plain = is_plain && !widens;
     });
-    const auto steps = [&]<size_t... half>(std::index_sequence<half...>, size_t block, auto write) __attribute__((always_inline)) {
+    const auto steps = [&]<size_t... half>(std::index_sequence<half...>, size_t block, auto write)
+        __attribute__((always_inline)) {
       lanes own[gradients][2];                          // in registers, unlike `sums`
       each_gradient([&](auto j) { ((own[j][half] = sums[j][half]), ...); });
       const auto step = [&](auto h, size_t i) __attribute__((always_inline)) {

@@ -370,8 +370,8 @@ int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t
   return 0;
 }
 
-// Positions that add to one element belong to its sum: in 16 bits, each addition would round, and long sums stop growing.
-// In fp32, sums of sums are closer, and take no longer unless they are short.
+// Positions that add to one element belong to its sum: in 16 bits, each addition would round, and long sums stop
+// growing. In fp32, sums of sums are closer, and take no longer unless they are short.
 void sum_where_it_stands(contraction_terms& terms) {
   constexpr size_t short_sum = 8;
   if (terms.half_sums || (terms.out_type == VELTDataTypeFloat32 && terms.summed.rows() >= short_sum)) return;

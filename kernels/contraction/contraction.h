@@ -18,8 +18,9 @@ struct contraction_matrices {
 
 // out = alpha * (sum of a * b) + (accumulate ? out : 0) for every position of `kept`. Elements are fp32, fp16 or
 // bf16 in any mix. A sum is fp32, begins with 0 and follows `summed`, dimension 0 fastest; the result is rounded
-// once. Where `kept` does not move the output, its positions add to one element, each with a result of its own.
-// With `matrices`, sums have the order of `gemm` or `fully_connected` instead.
+// once. Where `kept` does not move the output, its positions add to one element: they belong to its sum, but long sums
+// of fp32 are formed each on its own, like those with `half_sums`. With `matrices`, sums have the order of `gemm` or
+// `fully_connected` instead.
 struct contraction_terms {
   loop_nest<3> kept;                         // strides of out, a and b; the run is 1
   loop_nest<2, 16> summed;                   // strides of a and b; without dimensions it is one product

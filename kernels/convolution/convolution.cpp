@@ -137,10 +137,13 @@ bool finishes_most_rows(convolution of) {
   return finishes_rows(of) && has_few_outputs(of);
 }
 
-// Whether rows of the output that are as far apart as those of the kernel share input that the rows between don't see.
+// Whether rows of the output that are as far apart as those of the kernel share input that the rows between don't see,
+// and the rows from a window's first to its last would outgrow the nearer caches.
 bool has_interleaved_rows(const convolution& of) {
+  constexpr float most_near = 1 << 16;                   // floats
   return of.rows.dilation > 1 && of.rows.window > 1 && of.rows.step == 1 && of.rows.out > 1 && !has_gaps(of) &&
-         !of.behind && !has_volumes(of);
+         !of.behind && !has_volumes(of) &&
+         static_cast<float>(reach(of.rows) * of.columns.in) * static_cast<float>(of.inputs) > most_near;
 }
 
 // Then each of these sets of rows is a convolution without dilation. Threads take sets, or pieces of them.

@@ -61,7 +61,8 @@ class few_outputs {
                                            pieces_of(least_work, column)})));
     const size_t most_rows = std::min(height, std::max(least, pieces_of(height, wanted)));
     const auto cut_rows = [&] {
-      band_ = rows_together(most_rows, columns_.length, [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
+      band_ = rows_together(most_rows, columns_.length,
+                            [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
       return static_cast<float>(strip()) / static_cast<float>(band_ * width_);
     };
     // Narrow pieces of several rows stage less than long ones of a single row.

@@ -72,7 +72,8 @@ class sparse_convolution {
     auto* const staged =
         static_cast<float*>(thread_memory((strip() + line_unit + together * length) * sizeof(float)));
     float* const all = staged + strip() + line_unit;
-    const size_t positions = round_up(std::max<size_t>(near_floats / of_.inputs, 1), 64);  // as many as the kernel takes at once
+    // As many as the kernel takes at once.
+    const size_t positions = round_up(std::max<size_t>(near_floats / of_.inputs, 1), 64);
     stage(image, first_row, staged);
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     const auto sum = of_.listed->has_narrow_sums ? kernels.sum_taps_narrow : kernels.sum_taps;

@@ -76,8 +76,8 @@ template <size_t N> class norm_groups {
       });
     }
   }
-  // f(offsets, steps, runs, n, group, group_step) for runs at equal distances, each of n elements that don't lie densely:
-  // those of one group, or of several groups with one run each.
+  // f(offsets, steps, runs, n, group, group_step) for runs at equal distances, each of n elements that don't lie
+  // densely: those of one group, or of several groups with one run each.
   template <class F> void for_each_line_of(const neighbours& groups, F&& f) const {
     offsets steps;
     const loop_nest<N>& runs = plan_.members.rank == 0 ? plan_.groups : plan_.members;

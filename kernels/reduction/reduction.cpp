@@ -108,8 +108,8 @@ class reducer {
   }
 
   // Sums of exponentials that left the range of fp32 are formed again, less a number near the group's largest element:
-  // groups with the same one share a fold. Those of whole numbers always are, less that element itself: the result is
-  // cut to a whole number too, and may lie just above one.
+  // near groups with the same one share a fold. Those of whole numbers always are, less that element itself: the result
+  // is cut to a whole number too, and may lie just above one.
   template <class T> void finish_exponentials(group_states& states, const group_line& groups) const {
     constexpr bool is_real = std::is_same_v<T, float>;
     bool done[most_groups];
@@ -124,12 +124,13 @@ class reducer {
       shifts[i] = is_real ? 64 * std::nearbyint(most.as<float>()[i] / 64) : static_cast<float>(most.as<int32_t>()[i]);
       done[i] = done[i] || !std::isfinite(shifts[i]);
     }
+    const size_t near = fold_.together(reduction_step::exponentials);
     for (size_t i = 0; i < groups.count; ++i) {
       if (done[i]) continue;
       group_line some = groups;
       for (size_t k = 0; k < 3; ++k) some.first[k] += static_cast<ptrdiff_t>(i) * some.step[k];
       some.count = 1;
-      for (size_t k = i + 1; k < groups.count; ++k)
+      for (size_t k = i + 1; k < std::min(groups.count, i + some.count + near); ++k)
         if (!done[k] && shifts[k] == shifts[i]) some.count = k - i + 1;
       fold_.fold(again, some, reduction_step::exponentials, shifts[i]);
       finish(again.as<T>(), again, some.count);

@@ -13,16 +13,8 @@ namespace velt {
 
 bool has_top_k(VELTDataType type) { return top_k_types::index(type) < top_k_types::size; }
 
-// The positions stand first, then the kernels' memory.
-top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t wanted)
-    : kernels_(&for_this_processor(top_k_kernels_of).of[top_k_types::index(type)][ascending]), n_(n), wanted_(wanted),
-      type_(type), ascending_(ascending), sorts_(can_sort_indices(type) && n < size_t{1} << 31 && wanted >= n / (n > 256 ? 32 : 2)) {
-  constexpr size_t per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
-  if (const auto bytes = checked_mul(wanted + 1, per_result))
-    memory_.reset(new (std::nothrow) std::byte[*bytes]);
-}
-
 namespace {
+
 template <class Word> bool any_nan(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
   const Word* p = static_cast<const Word*>(first);
   int found = 0;
@@ -35,12 +27,22 @@ bool has_nan_in(VELTDataType type, const void* first, ptrdiff_t stride, size_t n
          : type == VELTDataTypeBFloat16 ? any_nan<uint16_t>(first, stride, n, 0x7f80)
                                         : false;
 }
+
 }  // namespace
+
+// The positions stand first, then the kernels' memory.
+top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t wanted)
+    : kernels_(&for_this_processor(top_k_kernels_of).of[top_k_types::index(type)][ascending]), n_(n), wanted_(wanted),
+      type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n > 256 && n < size_t{1} << 31) {
+  constexpr size_t per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
+  if (const auto bytes = checked_mul(wanted + 1, per_result))
+    memory_.reset(new (std::nothrow) std::byte[*bytes]);
+}
 
 void top_k_search::column(const void* first, ptrdiff_t stride) {
   uint32_t* const best = reinterpret_cast<uint32_t*>(memory_.get());
   // 160 bytes for each result hold the positions of all elements: there are at most 32 times as many.
-  if (sorts_ && !has_nan_in(type_, first, stride, n_) &&
+  if (sorts(stride) && !has_nan_in(type_, first, stride, n_) &&
       sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(best), 1, ascending_))
     return;
   kernels_->column({first, stride, n_, wanted_, best, best + 8 * (wanted_ + 1)});
@@ -119,7 +121,7 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
   const size_t length = input.size[axis];
   alignas(64) std::byte turned[8 * most_turned * sizeof(float)];
   const auto search_eight = [&](const columns& from, size_t column) {
-    if (search.sorts() && length > most_turned) return false;
+    if (search.sorts(from.step) && length > most_turned) return false;
     if (packed && next[0] == 1 && next[1] == 1 && next[2] == 1)
       return search.eight_columns(from.at(column, 0), from.step), true;
     if (ascending || !found || length > most_turned || from.step != 1 || from.next <= 0) return false;

@@ -27,13 +27,14 @@ class top_k_search {
   // the order of equal elements may depend on the neighbours.
   void eight_columns(const void* first, ptrdiff_t stride);
   const uint32_t* best() const;
-  bool sorts() const { return sorts_; }
+  // Whether so many are wanted that sorting all takes less time.
+  bool sorts(ptrdiff_t stride) const { return can_sort_ && wanted_ >= n_ / 32 + (stride == 1 ? 256 : 32); }
 
  private:
   const struct top_k_kernels* kernels_;
   const size_t n_, wanted_;
   const VELTDataType type_;
-  const bool ascending_, sorts_;      // so many are wanted that sorting all takes less time
+  const bool ascending_, can_sort_;
   std::unique_ptr<std::byte[]> memory_;
 };
 

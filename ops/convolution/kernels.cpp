@@ -181,9 +181,10 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
   bool too_large = false;
   for (size_t k = 2; k < result.rank; ++k)
     if (result[k] > 0) {
-      const auto factor = static_cast<int64_t>(record.factor[k - 2]);
-      too_large |= __builtin_mul_overflow(result[k] - 1, factor, &result[k]) ||
-                   __builtin_add_overflow(result[k], 1, &result[k]);
+      const auto gaps = checked_mul(result[k] - 1, static_cast<int64_t>(record.factor[k - 2]));
+      const auto size = gaps ? checked_add(*gaps, int64_t{1}) : std::nullopt;
+      too_large |= !size;
+      result[k] = size.value_or(0);
     }
   return write_sizes(call, too_large ? "the result is too large" : "", result);
 }

@@ -160,7 +160,8 @@ struct short_runs {
   bool lines_collide(const loop_nest<2>& nest) const {
     const auto size = static_cast<ptrdiff_t>(conversion.source_size());
     for (size_t k = 0; k < nest.rank; ++k)
-      if (nest.size[k] >= 8 && (nest.stride[0][k] * size % 2048 == 0 || nest.stride[1][k] * size % 2048 == 0)) return true;
+      if (nest.size[k] >= 8 && (nest.stride[0][k] * size % 2048 == 0 || nest.stride[1][k] * size % 2048 == 0))
+        return true;
     return false;
   }
 

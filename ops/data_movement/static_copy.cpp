@@ -95,10 +95,10 @@ struct copy_generator final : GeneratorRecord {
     friend bool operator==(const copy&, const copy&) = default;
   };
   std::vector<copy> copies;              // of each input
-  bool stays_in_range = false;
+  fp16_range range = fp16_range::any;
   bool equals(const GeneratorRecord& other) const override {
     const auto& generator = static_cast<const copy_generator&>(other);
-    return copies == generator.copies && stays_in_range == generator.stays_in_range;
+    return copies == generator.copies && range == generator.range;
   }
   uint64_t hash() const override {
     return copies.empty() ? 0 : copies[0].nest.run * 31 + static_cast<uint64_t>(copies[0].from);
@@ -106,15 +106,15 @@ struct copy_generator final : GeneratorRecord {
 };
 
 // What fp16 has no number for takes the nearest one: masks of -1e9 would become infinite, and their products with 0 no
-// numbers. Nor does a single number become 0: most of them keep logarithms and quotients from it.
-void stay_in_range(const ConstantDescriptor& output, const ConstantDescriptor& input) {
+// numbers. Nor does a single number become 0 that isn't a factor: most of them keep logarithms and quotients from it.
+void stay_in_range(const ConstantDescriptor& output, const ConstantDescriptor& input, fp16_range range) {
   constexpr uint16_t infinity = 0x7c00, sign = 0x8000;
   const auto* wide = reinterpret_cast<const float*>(input.data);
   auto* narrow = reinterpret_cast<uint16_t*>(output.data);
   const size_t count = tensor_storage_byte_size(output) / sizeof *narrow;
   for (size_t i = 0; i < count; ++i)
     if ((narrow[i] & ~sign) == infinity && std::isfinite(wide[i])) --narrow[i];
-  if (count == 1 && (narrow[0] & ~sign) == 0 && wide[0] != 0) ++narrow[0];
+  if (range == fp16_range::finite_and_not_0 && count == 1 && (narrow[0] & ~sign) == 0 && wide[0] != 0) ++narrow[0];
 }
 
 bool generate_copies(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
@@ -127,15 +127,16 @@ bool generate_copies(const ConstantDescriptor& output, std::span<const ConstantD
     if (run_copy(nest, false, at(output, to), output.data_type, at(inputs[i], from), inputs[i].data_type) != 0)
       return false;
   }
-  if (static_cast<const copy_generator*>(record)->stays_in_range) stay_in_range(output, inputs[0]);
+  const fp16_range range = static_cast<const copy_generator*>(record)->range;
+  if (range != fp16_range::any) stay_in_range(output, inputs[0], range);
   return true;
 }
 
 }  // namespace
 
-void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies, bool stays_in_range) {
+void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies, fp16_range range) {
   auto record = std::make_shared<copy_generator>();
-  record->stays_in_range = stays_in_range;
+  record->range = range;
   std::vector<ConstantSource::pointer> sources;
   for (const constant_copy& copy : copies) {
     record->copies.push_back({copy.nest, copy.to, copy.from});

@@ -37,9 +37,7 @@ class normalization : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
   bool knows_bf16() const override { return false; }
   // Variances leave the range of fp16 long before their deviations do.
-  bool stays_fp32(std::string_view operand, VELTDataType narrower) const override {
-    return operand == "variance" || Operation::stays_fp32(operand, narrower);
-  }
+  bool prefers_fp32(std::string_view operand) const override { return operand == "variance"; }
 
  protected:
   virtual std::string print_axes() const { return {}; }

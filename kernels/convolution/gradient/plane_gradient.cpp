@@ -32,7 +32,10 @@ class plane_gradient {
     std::vector<float> sums(length(tiles) * together * plane_sums);
     std::vector<tile> all;
     size_t blocks = 0;
-    for (size_t i = tiles.begin; i < tiles.end; ++i) all.push_back(tile_at(i)), blocks = std::max(blocks, length(all.back().rows) / 8);
+    for (size_t i = tiles.begin; i < tiles.end; ++i) {
+      all.push_back(tile_at(i));
+      blocks = std::max(blocks, length(all.back().rows) / 8);
+    }
     for (size_t image = 0; image < shape_.images; ++image) {
       std::ranges::fill(sums, 0.0f);
       for (size_t block = 0; block < blocks; ++block)
@@ -92,7 +95,8 @@ class plane_gradient {
       for (size_t column = 0; column < left; column += 8)
         for (size_t k = 0; k < 8; ++k) below[k] += product(row, column + k);
 
-    float& result = result_[((t.group * shape_.outputs + t.output + output) * shape_.inputs + t.input) * shape_.taps() + t.tap];
+    const size_t channel = t.group * shape_.outputs + t.output + output;
+    float& result = result_[(channel * shape_.inputs + t.input) * shape_.taps() + t.tap];
     float waiting[most_waiting + 1] = {result};
     size_t top = image > 0;
     for (size_t chain = 0; chain < chains_of(gradient_order::large); ++chain) {
@@ -101,7 +105,9 @@ class plane_gradient {
           for (size_t column = left; column < columns; ++column) waiting[top - 1] += product(row, column);
         continue;
       }
-      float sum = chain < 64 ? blocks[place_of_[chain]] : chain < corner ? last[chain - 64] : below[column_of_[chain - 73]];
+      float sum = chain < 64       ? blocks[place_of_[chain]]
+                  : chain < corner ? last[chain - 64]
+                                   : below[column_of_[chain - 73]];
       const size_t joined = joined_with(gradient_order::large, chain) + (image > 0 && chain == 80);
       for (size_t i = 0; i < joined; ++i) sum = waiting[--top] + sum;
       waiting[top++] = sum;

@@ -4,6 +4,7 @@
 #include "kernels/activation/channelwise.h"
 #include "kernels/random/gumbel.h"
 #include "ops/activation/classic/activation_filter.h"
+#include "ops/activation/classic/activation_tensor.h"
 #include "ops/activation/classic/looked_up_tensor.h"
 #include "ops/activation/classic/softmax_sets.h"
 #include "ops/activation/run_activation.h"
@@ -11,7 +12,6 @@
 #include "ops/arithmetic/run_kernel.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 namespace velt {
@@ -302,30 +302,11 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
   }
 }
 
-// Outputs that a function has bounded hold its bounds as their type has them.
-void store_bounds(VELTActivation& activation, const VELTNDArrayDescriptor& output) {
-  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
-  const auto store = [&](float& bound) {
-    alignas(8) std::byte element[8];
-    convert_descriptor_elements(element, output, &bound, fp32, 1);
-    convert_descriptor_elements(&bound, fp32, element, output, 1);
-  };
-  switch (activation.function) {
-    case VELTActivationFunctionClamp:
-      if (!std::isnan(activation.alpha)) store(activation.alpha);
-      [[fallthrough]];
-    case VELTActivationFunctionClampedReLU:
-    case VELTActivationFunctionThresholdedReLU:
-      if (!std::isnan(activation.beta)) store(activation.beta);
-      break;
-    default: break;
-  }
-}
-
 // Every slope gets its sum from one thread, in order, so that no number of threads changes it.
 int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
-  VELTActivation activation = filter.layer.activation;
-  if (!g.forward_is_input) store_bounds(activation, filter.layer.output_desc);
+  const VELTActivation activation = g.forward_is_input
+                                        ? filter.layer.activation
+                                        : with_stored_bounds(filter.layer.activation, filter.layer.output_desc);
   if (is_softmax(activation.function))
     return apply_softmax_backward(activation, softmax_axes(filter.layer, g.operands[0].rank),
                                   {g.operands, g.forward_is_input, g.accumulate}, filter.parameters, filter.threads());

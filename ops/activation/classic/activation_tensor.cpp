@@ -1,10 +1,13 @@
 #include "ops/activation/classic/activation_tensor.h"
 
 #include "foundation/layout.h"
+#include "kernels/conversion/descriptor_conversion.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/softmax_sets.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/plan.h"
+
+#include <cmath>
 
 namespace velt {
 namespace {
@@ -72,6 +75,23 @@ int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, c
   return 0;
 }
 
+VELTActivation with_stored_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
+  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
+  const auto store = [&](float& bound) {
+    if (std::isnan(bound)) return;                     // there is none
+    alignas(8) std::byte element[8];
+    convert_descriptor_elements(element, output, &bound, fp32, 1);
+    convert_descriptor_elements(&bound, fp32, element, output, 1);
+  };
+  switch (activation.function) {
+    case VELTActivationFunctionClamp: store(activation.alpha); [[fallthrough]];
+    case VELTActivationFunctionClampedReLU:
+    case VELTActivationFunctionThresholdedReLU: store(activation.beta); break;
+    default: break;
+  }
+  return activation;
+}
+
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters) {
   const size_t threads = thread_count_of(parameters);
@@ -80,6 +100,7 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
                                   {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,
                                   threads);
   const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
+  const VELTActivation stored = with_stored_bounds(activation, elements_of_type(output.data_type));
   run_elements(
       plan_runs<1>(output, activation, threads),
       [&](const auto& first, size_t n) {
@@ -89,7 +110,7 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
         operands.out = static_cast<const std::byte*>(output.data) + offset;
         operands.out_delta = static_cast<const std::byte*>(out_delta) + offset;
         operands.in_delta = static_cast<std::byte*>(in_delta) + offset;
-        apply_activation_backward(activation, operands, n);
+        apply_activation_backward(stored, operands, n);
       },
       threads);
   return 0;

@@ -19,6 +19,9 @@ bool is_elementwise_activation(const VELTActivation& activation);
 int apply_fused_activation(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                            const filter_parameters& parameters);
 
+// The function for the gradient at stored outputs: those that it has bounded hold its bounds as their type has them.
+VELTActivation with_stored_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output);
+
 // in_delta = the derivative at the layer's output, times out_delta; all three have the strides of `output`. Only for
 // functions whose gradient does not need their input (see activation_backward_needs_input).
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,

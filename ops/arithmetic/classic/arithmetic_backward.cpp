@@ -96,21 +96,25 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
          make(*deltas.out, output.type, deltas.out_stride, deltas.out->data, o.out_delta);
 }
 
-// Whether no element shares its memory with another, which would get the last part of its sum only.
-bool are_elements_apart(const view& tensor) {
-  const auto extent = [&](size_t k) { return (tensor.size[k] - 1) * static_cast<size_t>(tensor.stride[k]); };
-  const auto lies_behind = [&](size_t k, size_t reach) {
-    return tensor.size[k] == 1 || static_cast<size_t>(tensor.stride[k]) > reach;
-  };
-  size_t in_order = 0;    // dimensions: all of them, mostly
-  for (size_t reach = 0; in_order < tensor.rank && lies_behind(in_order, reach); ++in_order) reach += extent(in_order);
-  for (size_t k = 0; k < tensor.rank && in_order < tensor.rank; ++k) {
-    size_t reach = 0;     // of those whose neighbours lie as close or closer
-    for (size_t j = 0; j < tensor.rank; ++j)
-      if (j != k && tensor.stride[j] <= tensor.stride[k]) reach += extent(j);
-    if (!lies_behind(k, reach)) return false;
+// Whether no element shares its memory with another, which would get the last part of its sum only: whether no steps
+// but those of 0 lead back to where they began.
+bool are_elements_apart(view tensor) {
+  for (size_t n = tensor.rank; n > 1; --n) {     // the longest steps last
+    const ptrdiff_t* const longest = std::max_element(tensor.stride, tensor.stride + n);
+    tensor = turned(tensor, static_cast<size_t>(longest - tensor.stride), n - 1);
   }
-  return true;
+  const auto leads_back = [&](auto&& again, size_t n, ptrdiff_t offset, bool has_moved) -> bool {
+    if (n-- == 0) return has_moved && offset == 0;
+    const ptrdiff_t step = tensor.stride[n], most = static_cast<ptrdiff_t>(tensor.size[n]) - 1;
+    if (most == 0) return again(again, n, offset, has_moved);
+    if (step == 0) return true;
+    ptrdiff_t reach = 0;                         // of the others, which have to undo the rest
+    for (size_t k = 0; k < n; ++k) reach += static_cast<ptrdiff_t>(tensor.size[k] - 1) * tensor.stride[k];
+    for (ptrdiff_t i = std::max(-most, (-reach - offset) / step); i <= std::min(most, (reach - offset) / step); ++i)
+      if (again(again, n, offset + i * step, has_moved || i != 0)) return true;
+    return false;
+  };
+  return !leads_back(leads_back, tensor.rank, 0, false);
 }
 
 // Each gradient is there exactly where it is wanted, and looks like its tensor. Messages count from the first input

@@ -3,6 +3,8 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/attention/classic/attention_pass.h"
+#include "ops/data_movement/arrange.h"
+#include "ops/data_movement/copy_plan.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -10,7 +12,6 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -83,8 +84,7 @@ class forward_pass {
 
   int run() {
     if (!data_) return -1;
-    for (const auto& [slot, p] : {std::pair{projected_queries, &f_.query}, {projected_keys, &f_.key}, {projected_values, &f_.value}})
-      order_weights(*p, slot);
+    for (const attention_slot slot : projections) order_weights(slot);
     for (first_ = 0; first_ < call_.batch_size; first_ += items_) {
       count_ = std::min(items_, call_.batch_size - first_);
       if (const int status = compute_items(); status != 0) return status;
@@ -95,28 +95,7 @@ class forward_pass {
   }
 
  private:
-  // Weights whose heads are neighbours are brought into the order of their product once, not for every item.
-  void order_weights(const head_projection& p, size_t slot) {
-    view& w = weights_[slot] = p.weights;
-    if (w.stride[0] == 1 || w.stride[1] == 1 || f_.heads == 1) return;
-    const size_t bytes = element_bytes(w.data_type), n = w.size[0] * w.size[1] * w.size[2];
-    ordered_[slot].resize(n * bytes);
-    const auto copy = [&]<class T>(T* to) {
-      const T* const from = static_cast<const T*>(p.weights.data);
-      for (size_t c = 0; c < w.size[1]; ++c)
-        for (size_t r = 0; r < w.size[0]; ++r)
-          for (size_t h = 0; h < w.size[2]; ++h)
-            to[(h * w.size[1] + c) * w.size[0] + r] =
-                from[static_cast<ptrdiff_t>(r) * p.weights.stride[0] + static_cast<ptrdiff_t>(c) * p.weights.stride[1] +
-                     static_cast<ptrdiff_t>(h) * p.weights.stride[2]];
-    };
-    if (bytes == 4) copy(reinterpret_cast<uint32_t*>(ordered_[slot].data()));
-    else copy(reinterpret_cast<uint16_t*>(ordered_[slot].data()));
-    w.data = ordered_[slot].data();
-    w.stride[0] = 1, w.stride[1] = static_cast<ptrdiff_t>(w.size[0]), w.stride[2] = static_cast<ptrdiff_t>(w.size[0] * w.size[1]);
-  }
-  std::array<view, attention_slots> weights_;
-  std::array<std::vector<std::byte>, attention_slots> ordered_;
+  static constexpr attention_slot projections[] = {projected_queries, projected_keys, projected_values};
 
   size_t pieces() const { return (f_.target_length - 1) / height_ + 1; }  // of a head's queries
 
@@ -127,7 +106,27 @@ class forward_pass {
       own_[slot] = size;
       if (!cache_.place[slot]) size += align_up(items_ * f_.slot_bytes(slot), size_t{64});
     }
+    for (const attention_slot slot : projections) {
+      view& weights = weights_[slot] = projection_of(slot).weights;
+      if (weights.stride[0] == 1 || weights.stride[1] == 1 || f_.heads == 1) continue;
+      for (size_t k = 0, stride = 1; k < weights.rank; stride *= weights.size[k++])
+        weights.stride[k] = static_cast<ptrdiff_t>(stride);
+      ordered_[slot] = size;
+      size += align_up(element_count(weights) * element_bytes(weights.data_type), size_t{64});
+    }
     return size;
+  }
+
+  const head_projection& projection_of(attention_slot slot) const {
+    return slot == projected_queries ? f_.query : slot == projected_keys ? f_.key : f_.value;
+  }
+  // Weights whose heads are neighbours are brought into the order of their product once, not for every item.
+  void order_weights(attention_slot slot) {
+    if (ordered_[slot] == 0) return;
+    view& to = weights_[slot];
+    const view& from = projection_of(slot).weights;
+    to.data = data_ + ordered_[slot];
+    run_copy(*plan_copy(to, from), threads_ == 1, to.data, to.data_type, from.data, from.data_type);
   }
 
   // An item's part of a slot; `item` counts from the first one at hand.
@@ -180,7 +179,8 @@ class forward_pass {
     batch.add(count_, {item_stride(slot), static_cast<ptrdiff_t>(in.stride), 0});
     if (!p.all_heads)
       batch.add(f_.heads, {static_cast<ptrdiff_t>(positions * p.columns()), 0, weights_[slot].stride[2]});
-    return multiply(from, p.all_heads ? all_matrices_of(weights_[slot]) : matrix_of(weights_[slot], 0), to, 1, has_bias, batch,
+    const view& weights = weights_[slot];
+    return multiply(from, p.all_heads ? all_matrices_of(weights) : matrix_of(weights, 0), to, 1, has_bias, batch,
                     threads_);
   }
 
@@ -340,7 +340,8 @@ class forward_pass {
   const size_t threads_;
   const size_t height_, items_;              // queries of one piece, and items that are computed at a time
   const size_t scores_bytes_;
-  std::array<size_t, attention_slots> own_{};
+  std::array<size_t, attention_slots> own_{}, ordered_{};      // 0: weights that are read where they are
+  std::array<view, attention_slots> weights_{};                // of each projection
   const size_t bytes_;
   const bool has_room_;                      // in the caller's workspace
   const call_memory memory_;

@@ -4,6 +4,7 @@
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
+#include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
@@ -31,9 +32,8 @@ class gradients_of {
       activation_backward_operands operands;
       operands.out = results.data + i * positions_;
       operands.out_delta = slopes_.data + i * positions_;
-      operands.stored_type = layer_.o_desc.data_type;
       operands.in_delta = slopes_.copy.get() + i * positions_;
-      apply_activation_backward(layer_.activation, operands, positions_);
+      apply_activation_backward(with_stored_bounds(layer_.activation, layer_.o_desc), operands, positions_);
     });
     slopes_.data = slopes_.copy.get();
   }

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <new>
 #include <utility>
-#include <vector>
 
 namespace velt {
 
@@ -114,28 +113,41 @@ int backward(const filter_record& record, const filter_call& call, const filter_
 
   if (!accumulates(g.weights_delta)) canonical_zero_fill(weights, weights.data);
   if (weights.data_type == VELTDataTypeFloat16 || weights.data_type == VELTDataTypeBFloat16) {
-    // Sums of many would stop growing in so few bits: they are formed in floats, item by item.
-    std::vector<std::pair<int64_t, ptrdiff_t>> items;
-    for_each_item([&](int64_t, int64_t place, ptrdiff_t at) { items.emplace_back(place, at); });
-    std::ranges::stable_sort(items, {}, &std::pair<int64_t, ptrdiff_t>::first);
+    // Sums of many would stop growing in so few bits: they are formed in floats, item by item. The gradients of an item
+    // are a ring, and its last one is known.
+    struct part { ptrdiff_t at; size_t next; };
     view sum = weights;
     sum.data_type = VELTDataTypeFloat32;
-    ptrdiff_t floats = 1;
-    for (size_t k = 0; k < filter.item_rank(); ++k)
-      sum.stride[k] = std::exchange(floats, floats * static_cast<ptrdiff_t>(sum.size[k]));
-    const call_memory row(filter.parameters, static_cast<size_t>(floats), sizeof(float));
-    if (!row.data) return -1;
+    size_t floats = 1;
+    for (size_t k = 0; k < filter.item_rank(); floats *= sum.size[k++]) sum.stride[k] = static_cast<ptrdiff_t>(floats);
+    const size_t positions = call.batch_size * element_count(filter.indices);
+    const call_memory row(filter.parameters, floats, sizeof(float)),
+        rings(filter.parameters, filter.item_count(), sizeof(size_t)),
+        gradients(filter.parameters, positions + 1, sizeof(part));
+    if (!row.data || !rings.data || !gradients.data) return -1;
+    auto* const last = static_cast<size_t*>(rings.data);
+    auto* const parts = static_cast<part*>(gradients.data);
+    std::fill_n(last, filter.item_count(), 0);
+    size_t count = 0;
+    for_each_item([&](int64_t, int64_t place, ptrdiff_t at) {
+      const size_t before = std::exchange(last[place], ++count);
+      parts[count] = {at, before ? std::exchange(parts[before].next, count) : count};
+    });
     const item_copy take(sum, weights, filter, terms_of(weights)), add(sum, delta, filter, terms_of(delta, true)),
         give(weights, sum, filter, terms_of(sum));
-    for (auto next = items.begin(); next != items.end();) {
-      const auto end =
-          std::ranges::find_if(next, items.end(), [&](const auto& item) { return item.first != next->first; });
-      void* const to = offset(weights.data, next->first * weights.stride[filter.item_rank()], weights.data_type);
-      const float factor = counts ? 1 / static_cast<float>(end - next) : 1;
+    for_each_item([&](int64_t, int64_t place, ptrdiff_t) {
+      const size_t end = std::exchange(last[place], 0);
+      if (end == 0) return;
+      void* const to = offset(weights.data, place * weights.stride[filter.item_rank()], weights.data_type);
       take(row.data, to);
-      for (; next != end; ++next) add(row.data, offset(delta.data, next->second, delta.data_type), factor);
+      for (size_t i = 0; i != end;) {
+        i = parts[i ? i : end].next;
+        const void* const from = offset(delta.data, parts[i].at, delta.data_type);
+        if (counts && counters[place] > 1) add(row.data, from, 1 / static_cast<float>(counters[place]));
+        else add(row.data, from);
+      }
       give(to, row.data);
-    }
+    });
     return 0;
   }
   const item_copy add(weights, delta, filter, terms_of(delta, true));

@@ -6,6 +6,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/operand.h"
+#include "ops/activation/classic/activation_tensor.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 
 #include <algorithm>
@@ -58,7 +59,6 @@ bool apply_derivative(const VELTActivation& activation, const view& y, const vie
     activation_backward_operands operands;
     operands.out = row.data();
     operands.out_delta = row.data() + n;
-    operands.stored_type = y.data_type;
     operands.in_delta_type = result.data_type;
     operands.in_delta = static_cast<char*>(result.data) + r * n * element_bytes(result.data_type);
     apply_activation_backward(activation, operands, n);
@@ -202,7 +202,7 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
     if (!derived->data && batch_count > 0)
       return refuse("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
     const view result = packed_like(dy, derived->data);
-    if (!y || !apply_derivative(layer.activation,
+    if (!y || !apply_derivative(with_stored_bounds(layer.activation, layer.o_desc),
                                 vector_rows(layer.o_desc, y, batch_count, line(y_stride, layer.o_desc)), dy, result))
       return refuse<1>("VELT Fully Connected Backward: apply activation backward failed");
     dy = result;

@@ -2,6 +2,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/normalization/float_tensor.h"
 #include "kernels/normalization/groups.h"
+#include "ops/activation/classic/activation_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"
 
 namespace velt {
@@ -62,9 +63,8 @@ class backward_pass {
       float_tensor::buffer given, out, before;
       const float* gradient = d_.out.read(at[at_out_delta], some, given);
       if (filter_.layer.activation.function != 0) {
-        apply_activation_backward(filter_.layer.activation,
-                                  {.out = out_.read(at[at_out], some, out), .out_delta = gradient, .in_delta = before,
-                                   .stored_type = filter_.layer.o_desc.data_type},
+        apply_activation_backward(activation_,
+                                  {.out = out_.read(at[at_out], some, out), .out_delta = gradient, .in_delta = before},
                                   some);
         gradient = before;
       }
@@ -153,6 +153,7 @@ class backward_pass {
   }
 
   const normalization_filter& filter_;
+  const VELTActivation activation_ = with_stored_bounds(filter_.layer.activation, filter_.layer.o_desc);
   const deltas& d_;
   const float_tensor out_, gamma_;
   const gradient_kernels& kernels_;

@@ -5,6 +5,7 @@
 #include "kernels/gemm/matrix.h"
 #include "kernels/pooling/pooling.h"
 #include "kernels/pooling/window_shares.h"
+#include "ops/activation/classic/activation_tensor.h"
 #include "ops/pooling/classic/plane_workers.h"
 #include "ops/pooling/classic/pooling_filter.h"
 
@@ -220,6 +221,7 @@ class backward_pass {
 int undo_activation(const pooling_filter& filter, const filter_call& call, const image_batch& given, float* packed) {
   const VELTNDArrayDescriptor& shape = filter.layer.o_desc;
   const image_batch out{shape, shape.data_type, call.out, call.out_stride};
+  const VELTActivation activation = with_stored_bounds(filter.layer.activation, shape);
   const size_t n = shape.size[0];
   const call_memory memory(filter.parameters, 2 * n, sizeof(float));
   if (!memory.data) return -1;
@@ -232,8 +234,8 @@ int undo_activation(const pooling_filter& filter, const filter_call& call, const
           g[x] = load(given.type, given.data, given.start(item, channel) + given.place(int64_t(row), int64_t(x)));
         }
         activation_backward_operands operands;
-        operands.out = y, operands.out_delta = g, operands.in_delta = packed, operands.stored_type = out.type;
-        apply_activation_backward(filter.layer.activation, operands, n);
+        operands.out = y, operands.out_delta = g, operands.in_delta = packed;
+        apply_activation_backward(activation, operands, n);
       }
   return 0;
 }
@@ -299,14 +301,15 @@ int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* 
   return 0;
 }
 
-// How a gradient lies: as it says; or as the layer's tensor, if it gives no sizes or both are packed.
+// How a gradient lies: as it says, and dimensions behind the third are items; or as the layer's tensor, if it gives no
+// sizes or both are packed.
 bool describe_delta(const VELTNDArrayDescriptor& given, const VELTNDArrayDescriptor& tensor,
                     VELTNDArrayDescriptor& delta) {
   delta = tensor;
   view own;
   if (given.size[0] == 0) return true;
   if (validate_ndarray_descriptor(given) == 0 && ndarray_to_last_major(given, own) == 0) {
-    if (own.rank == 3 && std::equal(own.size, own.size + 3, tensor.size)) {
+    if (own.rank >= 3 && std::equal(own.size, own.size + 3, tensor.size)) {
       std::copy_n(own.stride, 3, delta.stride);
       return true;
     }

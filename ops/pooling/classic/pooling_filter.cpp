@@ -6,7 +6,6 @@
 #include "foundation/layout.h"
 #include "foundation/legacy.h"
 #include "kernels/activation/activation.h"
-#include "kernels/conversion/descriptor_conversion.h"
 
 #include <algorithm>
 #include <cstring>
@@ -219,11 +218,7 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, con
   for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.bias}) ndarray_fill_default_strides(*d);
   if (has_bias) {
     made.bias = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + sizeof(pooling_filter));
-    VELTNDArrayDescriptor plain{};
-    plain.layout = VELTDataLayoutVector, plain.data_type = VELTDataTypeFloat32;
-    if (const size_t step = layer.bias.stride[0]; step > 1)
-      for (size_t c = 0; c < channels; ++c) made.bias[c] = ndarray_get_float(layer.bias, c * step);
-    else convert_descriptor_elements(made.bias, plain, layer.bias.data, layer.bias, channels);
+    for (size_t c = 0; c < channels; ++c) made.bias[c] = ndarray_get_float(layer.bias, c * layer.bias.stride[0]);
     layer.bias.data_type = VELTDataTypeFloat32, layer.bias.stride[0] = 1;
   }
   layer.bias.data = made.bias;

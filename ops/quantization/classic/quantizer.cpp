@@ -190,7 +190,8 @@ void quantize_all(const quantization_layer_parameters& layer, const view& out, c
     return static_cast<std::byte*>(of.data) + i * static_cast<ptrdiff_t>(element_bytes(of.data_type));
   };
   const auto row = static_cast<ptrdiff_t>(nest.run);
-  if (!stands_still[1] && nest.rank > 0 && nest.run <= chunk / 4 && nest.stride[0][0] == row && nest.stride[1][0] == row)
+  const bool are_neighbours = nest.rank > 0 && nest.stride[0][0] == row && nest.stride[1][0] == row;
+  if (!stands_still[1] && are_neighbours && nest.run <= chunk / 4)
     return for_each_line(nest, all_rows(nest), [&](const auto& offset, size_t rows) {
       convert.run_rows(element(out, offset[0]), element(in, offset[1]), rows, nest.run, static_cast<size_t>(offset[2]),
                        !stands_still[2], nest.stride[2][0] != 0);

@@ -156,7 +156,9 @@ int lstm_init(lstm_layer_parameters& layer) {
       return refuse_tensor(names[g], "hidden_size/batch_size/num_directions/num_layers");
     if (!is_layer_activation(gate.activation.function)) return refuse("VELT LSTM init: %s has no activation", names[g]);
   }
-  return is_layer_activation(layer.hidden_activation.function) ? 0 : refuse("VELT LSTM init: hidden_activation is no activation");
+  return is_layer_activation(layer.hidden_activation.function)
+             ? 0
+             : refuse("VELT LSTM init: hidden_activation is no activation");
 }
 
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {

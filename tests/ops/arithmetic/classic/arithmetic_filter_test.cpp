@@ -586,7 +586,7 @@ TEST(ArithmeticFilter, RefusesCallsBeforeAnythingIsWritten) {
       {[&] { return VELTArithmeticFilterApplyBatch(add, 2, 2, in, nullptr, y, 3); }, "batch_size>1 and in_stride is 0"},
       {[&] { return VELTArithmeticFilterApplyBatch(add, 1, 1, in, stride, y, 3); }, "number_of_inputs=1, expecting 2"},
       {[&] { return VELTArithmeticFilterApplyBatch(add, 1, 2, missing, stride, y, 3); }, "in[1] is NULL"},
-      {[&] { return VELTArithmeticFilterApplyBatch(add, 2, 2, in, none, y, 3); }, "in_stride[1] is 0"},
+      {[&] { return VELTArithmeticFilterApplyBatch(mul, 2, 2, in, none, y, 3); }, "in_stride[1] is 0"},
       {[&] { return VELTArithmeticFilterApplyBatch(add, 2, 2, in, wild, y, 3); }, "invalid batch size"},
       {[&] { return VELTArithmeticFilterApplyBatch(add, ~size_t{0}, 2, in, stride, y, 3); }, "invalid batch size"},
       {[&] { return VELTArithmeticFilterApplyBatch(add, 1, 2, in, stride, nullptr, 3); }, "output pointer is NULL"},
