@@ -26,6 +26,7 @@ inline size_t run_joined_operations(const OpCall& call, std::span<const IR::Seri
     case 0x502: case 0x506: case 0x509: return run_joined_convolution(call, operations.subspan(1));
     case 0x200: return run_joined_copies(call, operations.subspan(1));
     case 0x600: return run_joined_expansion(call, operations.subspan(1));
+    case 0x2100: case 0x2101: case 0x2102: case 0x2103: case 0x2104: case 0x2105:
     case 0x1e84: case 0x1ea4: case 0x1ec4: case 0x1ee4: case 0x1fa8: case 0x1fd8: case 0x2204: case 0x2214: case 0x2300:
       return run_joined_dequantization(call, operations.subspan(1));
     default: return 0;

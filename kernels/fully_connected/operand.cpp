@@ -1,6 +1,9 @@
 #include "kernels/fully_connected/operand.h"
 
 #include "foundation/element_access.h"
+#include "kernels/quantization/quantization_kernels.h"
+
+#include <algorithm>
 
 namespace velt {
 namespace {
@@ -8,6 +11,7 @@ namespace {
 // n elements, `step` apart, from element `first` on.
 void read_line(const operand& from, ptrdiff_t first, ptrdiff_t step, size_t n, float* out) {
   if (from.codes) {
+    if (step == 1) return from.codes->read(from.data, static_cast<size_t>(first), n, out);
     for (size_t i = 0; i < n; ++i)
       out[i] = from.codes->at(from.data, static_cast<size_t>(first + static_cast<ptrdiff_t>(i) * step));
     return;
@@ -51,6 +55,17 @@ element_codes::element_codes(const view& of, bool as_stored) {
     one.data_scale = of.data_scale;
     one.data_bias = of.data_bias;
     values[code] = as_stored ? static_cast<float>(ndarray_get_int(one, 0)) : ndarray_get_float(one, 0);
+  }
+}
+
+void element_codes::read(const char* data, size_t first, size_t n, float* out) const {
+  const code_kernels& kernels = for_this_processor(code_table);
+  uint8_t numbers[1024];
+  for (size_t i = 0, count; i < n; i += count) {
+    count = std::min(std::size(numbers), n - i);
+    const uint8_t* bytes = reinterpret_cast<const uint8_t*>(data) + first + i;
+    if (bits < 8) kernels.unpack(bits, data, first + i, count, numbers), bytes = numbers;
+    kernels.look_up[2](out + i, bytes, count, values, size_t{1} << bits);
   }
 }
 

@@ -21,6 +21,8 @@ struct element_codes {
     const unsigned byte = static_cast<uint8_t>(data[index * bits / 8]);
     return values[byte >> (index * bits % 8) & ((1u << bits) - 1)];
   }
+  // The values of n neighbours.
+  void read(const char* data, size_t first, size_t n, float* out) const;
 };
 
 struct operand : matrix {

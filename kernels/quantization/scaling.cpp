@@ -136,12 +136,44 @@ std::optional<walk> plan(const scaled_operands& of) {
   return result;
 }
 
+// Short rows that follow each other and share their factors, such as the colours of pixels: many of them are one run.
+bool have_common_factors(const walk& rows) {
+  if (rows.rank < 2) return false;
+  const walk::dimension &row = rows.dimensions[rows.rank - 1], &outer = rows.dimensions[rows.rank - 2];
+  const auto length = static_cast<ptrdiff_t>(row.size);
+  return row.size <= chunk / 4 && row.element == std::array<ptrdiff_t, 2>{1, 1} && outer.blocks() == 1 &&
+         outer.element == std::array{length, length};
+}
+
+template <class F> void for_each_group_of_rows(walk rows, factors& scales, factors& zeros, F&& run) {
+  const walk::dimension row = rows.dimensions[--rows.rank];
+  const size_t most = std::min(chunk / row.size, rows.dimensions[rows.rank - 1].size);
+  alignas(64) float repeated[2][chunk];
+  std::optional<std::array<ptrdiff_t, 2>> known;
+  rows.for_each_row([&](const auto& element, const auto& entry, const walk::dimension& outer) {
+    if (known != entry) {
+      factors* const both[] = {&scales, &zeros};
+      for (size_t k = 0; k < 2; ++k) {
+        const float* const once = both[k]->read(entry[k], row.blocks(), row.block, row.block);
+        for (size_t i = 0; i < most; ++i) std::copy_n(once, row.size, repeated[k] + i * row.size);
+      }
+      known = entry;
+    }
+    for (size_t i = 0, n; i < outer.size; i += n) {
+      n = std::min(most, outer.size - i);
+      const auto at = static_cast<ptrdiff_t>(i * row.size);
+      run(element[0] + at, element[1] + at, n * row.size, block_factors{1, repeated[0], repeated[1]});
+    }
+  });
+}
+
 // Calls run(out, in, n, factors) for runs of at most a chunk of elements or of blocks, which begin at these elements.
 template <class F> int for_each_scaled_run(const scaled_operands& of, bool inverts, F&& run) {
   const auto rows = plan(of);
   if (!rows) return -1;
   const walk::dimension& last = rows->dimensions[rows->rank - 1];
   factors scales(of.scale, last.entry[0], inverts), zeros(of.zero, last.entry[1]);
+  if (have_common_factors(*rows)) return for_each_group_of_rows(*rows, scales, zeros, run), 0;
   const bool is_long = last.block >= least_block;
   rows->for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {

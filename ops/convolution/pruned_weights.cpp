@@ -7,8 +7,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
 
 namespace velt::graph_compiler::op {
+
+// Beyond an eighth of their weights, layers are faster with all of them; small graphs keep the block nevertheless.
+constexpr size_t most_dense_part = 8;
 
 // As the kernel for sparse weights sees it, with the pads of the model.
 static conv_layer_parameters describe_pruned_layer(const conv& op) {
@@ -36,10 +40,11 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   const sparsify_request request{
       .out = &out, .options = &has_open_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
+  const std::unique_ptr<void, decltype(&std::free)> memory(out.data, std::free);
+  const size_t most = static_cast<size_t>(weights->num_elements()) / most_dense_part;
+  if (out.stride[1] > most && op.owner->options()->optimization_preference != 1) return {};
   const auto* const block = static_cast<const std::byte*>(out.data);
-  const std::vector<std::byte> result(block, block + out.stride[0]);
-  std::free(out.data);
-  return result;
+  return {block, block + out.stride[0]};
 }
 
 conv_sparse_params make_pruned_record(const conv& op) {

@@ -96,9 +96,6 @@ int block_depalettize::check_blocks() {
                                           ")");
   if (vector_axis == -1 && vector != 1)
     return invalid(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
-  for (size_t k = 0; k < rank; ++k)
-    if (indices.shape[k] > int64_t(block_sizes[k]) && bits * block_sizes[k] * uint64_t(indices.strides[k]) % 8 != 0)
-      return invalid(*this, unsupported, "start of each input block must be byte-aligned");
   for (size_t k = 0; k < rank; ++k) {
     const int64_t expected = indices.shape[k] * (int64_t(k) == vector_axis ? vector : 1);
     if (out.shape[k] != expected && indices.shape[k] >= 0)

@@ -5,10 +5,13 @@
 #include "foundation/config.h"
 #include "graph/runtime/joined_operations.h"
 #include "kernels/activation/activation.h"
+#include "kernels/quantization/expand.h"
 #include "ops/data_movement/arrange.h"
+#include "ops/data_movement/indexed/records.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/layer.h"
 #include "ops/quantization/read_dequantizer.h"
+#include "ops/quantization/records.h"
 #include "platform/parallel.h"
 
 #include <atomic>
@@ -82,6 +85,47 @@ bool multiply_matrices(const dequantizer& work, const OpCall& product) {
   });
 }
 
+// Of a table whose rows are looked up, only those that the indices name: restore(row) writes one where the gather
+// finds it.
+template <class F> bool restore_named_rows(const view& table, const OpCall& gather, F&& restore) {
+  const auto& record = op_params<velt_graph_gather_params>(gather);
+  if (record.form() != index_form::slices || record.axis != 0 || record.shared_dimensions() != 0 ||
+      record.has_inline_indices())
+    return false;
+  const view indices = make_tensor_view(gather.context, gather.input(1));
+  const size_t count = element_count(indices);
+  if (indices.data_type != VELTDataTypeInt32 || !indices.data || !is_packed(indices) || count > table.size[0] / 4)
+    return false;
+  const auto rows = static_cast<int64_t>(table.size[0]);
+  for (const int64_t index : std::span(static_cast<const int32_t*>(indices.data), count)) {
+    const bool is_inside = index >= 0 && index < rows;
+    if (!restore(static_cast<size_t>(is_inside ? index : 0))) return false;      // what lies outside may mean place 0
+    if (index < 0 && index >= -rows && !restore(static_cast<size_t>(index + rows))) return false;
+  }
+  return true;
+}
+
+// One row of a tensor that has rows of whole bytes.
+view row_of(view tensor, size_t row) {
+  const size_t bits = element_bits(tensor.data_type);
+  tensor.data = static_cast<std::byte*>(tensor.data) + row * static_cast<size_t>(tensor.stride[0]) * bits / 8;
+  tensor.size[0] = 1;
+  return tensor;
+}
+
+bool restore_by_palette(const OpCall& call, const OpCall& gather) {
+  const view out = make_tensor_view(call.context, call.output()), codes = make_tensor_view(call.context, call.input()),
+             table = make_tensor_view(call.context, call.input(1));
+  const size_t row_bits = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type);
+  if (!out.data || !codes.data || !table.data || !is_packed(out) || !is_packed(codes) || codes.rank != out.rank ||
+      codes.size[0] != out.size[0] || table.rank != codes.rank + 2 || table.size[0] == 0 ||
+      codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
+    return false;
+  return restore_named_rows(out, gather, [&](size_t row) {
+    return depalettize(row_of(out, row), row_of(codes, row), row_of(table, row / (codes.size[0] / table.size[0]))) == 0;
+  });
+}
+
 }  // namespace
 
 size_t run_joined_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
@@ -92,8 +136,16 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   const OpCall product{call.context, behind[0], call.runner, call.scratch, call.workspace};
   const bool is_layer = product.input(1).id == weights.id;
   if (product.input(!is_layer).id == weights.id || is_used_elsewhere(call.context, weights, call.op, 2)) return 0;
+  const bool is_table = behind[0].kernel_id == KERNEL_GATHER;
+  if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
+      call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC)
+    return is_table && !is_layer && restore_by_palette(call, product) ? 1 : 0;
   const dequantizer work = read_dequantizer(call);
   if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out)) return 0;
+  if (is_table)
+    return !is_layer && restore_named_rows(work.out, product, [&](size_t row) {
+             return dequantize_rows(work, {row, row + 1}, row_of(work.out, row).data) == 0;
+           }) ? 1 : 0;
   // Results may lie where the codes are, since these are not wanted any more.
   const view results = make_tensor_view(call.context, product.output());
   for (view operand : {work.codes, work.scale, work.zero, work.table}) {

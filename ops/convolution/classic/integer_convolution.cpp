@@ -5,6 +5,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <memory>
 #include <new>
 #include <vector>
 
@@ -43,13 +44,24 @@ template <class F> void for_each_part(const convolution& of, F&& f) {
       }
 }
 
-// Integers wrap around.
-int32_t finish(const VELTActivation& activation, uint32_t sum) {
-  if (activation.function != VELTActivationFunctionIntegerLinearSaturate) return static_cast<int32_t>(sum);
-  const int32_t* const integer = activation.integer_parameters;
-  return static_cast<int32_t>(sum * static_cast<uint32_t>(integer[0]) + static_cast<uint32_t>(integer[1])) >>
-         (integer[2] & 31);
-}
+// Makes a byte of a sum. Integers wrap around.
+struct byte_of_sum {
+  uint32_t factor = 1, offset = 0;
+  int32_t shift = 0, lowest = 0, highest = UINT8_MAX;
+
+  byte_of_sum(const VELTActivation& activation, bool is_signed) {
+    if (activation.function == VELTActivationFunctionIntegerLinearSaturate) {
+      factor = static_cast<uint32_t>(activation.integer_parameters[0]);
+      offset = static_cast<uint32_t>(activation.integer_parameters[1]);
+      shift = activation.integer_parameters[2] & 31;
+    }
+    if (is_signed) lowest = INT8_MIN, highest = INT8_MAX;
+  }
+
+  uint8_t operator()(uint32_t sum) const {
+    return static_cast<uint8_t>(std::clamp(static_cast<int32_t>(sum * factor + offset) >> shift, lowest, highest));
+  }
+};
 
 }  // namespace
 
@@ -57,33 +69,45 @@ void convolve_integers(const convolution_filter& filter, const filter_call& call
   conv_layer_parameters layer = filter.layer;
   turn_column(layer);
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
-  const size_t width = out.size[0], plane = width * out.size[1], each = out.size[2] * plane,
-               together = std::clamp<size_t>(most_results / each, 1, call.batch_size);
-  const bool is_signed = out.data_type == VELTDataTypeInt8;
-  const int32_t lowest = is_signed ? INT8_MIN : 0, highest = is_signed ? INT8_MAX : UINT8_MAX;
-  const platform::call_floats results = platform::allocate_floats(together * each);
-  std::vector<uint32_t> sums(together * each);
+  const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], row = outputs * width,
+               rows = std::clamp<size_t>(most_results / row, 1, height),
+               together = std::clamp<size_t>(most_results / (row * height), 1, call.batch_size);
+  const byte_of_sum finish(layer.activation, out.data_type == VELTDataTypeInt8);
+  const platform::call_floats results = platform::allocate_floats(together * row * rows);
+  const auto sums = std::make_unique_for_overwrite<uint32_t[]>(together * row * rows);
   convolution of = convolution_of(filter, together);
   of.weights = weights;
-  of.output = packed_planes(results.get(), out.size[2], of.rows.out, of.columns.out);
+  const window_axis all_rows = of.rows;
+  const image_planes from = planes_of(in, call.in, call.in_stride), to = planes_of(out, call.out, call.out_stride);
   for (size_t first = 0; first < call.batch_size; first += together) {
     of.images = std::min(together, call.batch_size - first);
-    const image_planes from = planes_of(in, call.in, call.in_stride), to = planes_of(out, call.out, call.out_stride);
     const packed_data images = pack_images(in, from.at(first, 0, 0, 0), call.in_stride, of.images, of.threads);
     of.input = packed_planes(images.data, in.size[2], of.rows.in, of.columns.in);
-    std::ranges::fill(sums, 0);
-    for_each_part(of, [&](const convolution& part) {
-      if (convolve(part)) throw std::bad_alloc();
-      parallel_apply(of.images * out.size[2], of.threads, [&](size_t i, size_t) {
-        for (size_t k = i * plane; k < (i + 1) * plane; ++k)
-          sums[k] += static_cast<uint32_t>(static_cast<int32_t>(results[k]));
+    for (size_t top = 0; top < height; top += rows) {
+      const size_t here = std::min(rows, height - top), plane = here * width;
+      of.rows = all_rows;
+      of.rows.out = static_cast<int64_t>(here), of.rows.before -= static_cast<int64_t>(top) * of.rows.step;
+      of.output = packed_planes(results.get(), outputs, of.rows.out, of.columns.out);
+      bool is_first = true;
+      for_each_part(of, [&](const convolution& part) {
+        if (convolve(part)) throw std::bad_alloc();
+        parallel_apply(of.images * outputs, of.threads, [&](size_t i, size_t) {
+          const float* const results_here = results.get() + i * plane;
+          uint32_t* const sums_here = sums.get() + i * plane;
+          for (size_t k = 0; k < plane; ++k)
+            sums_here[k] = (is_first ? 0 : sums_here[k]) + static_cast<uint32_t>(static_cast<int32_t>(results_here[k]));
+        });
+        is_first = false;
       });
-    });
-    parallel_apply(of.images * out.size[2], of.threads, [&](size_t i, size_t) {
-      for (size_t k = 0; k < plane; ++k)             // two's complement, of either sign
-        *static_cast<uint8_t*>(to.at(first + i / out.size[2], i % out.size[2], k / width, k % width)) =
-            static_cast<uint8_t>(std::clamp(finish(layer.activation, sums[i * plane + k]), lowest, highest));
-    });
+      parallel_apply(of.images * outputs, of.threads, [&](size_t i, size_t) {
+        for (size_t y = 0; y < here; ++y) {
+          auto* const bytes = static_cast<uint8_t*>(to.at(first + i / outputs, i % outputs, top + y, 0));
+          const uint32_t* const line = sums.get() + i * plane + y * width;
+          if (to.column == 1) std::transform(line, line + width, bytes, finish);
+          else for (size_t x = 0; x < width; ++x) bytes[static_cast<ptrdiff_t>(x) * to.column] = finish(line[x]);
+        }
+      });
+    }
   }
 }
 
