@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -152,7 +153,9 @@ class piece {
     bool accumulate = of_.terms.accumulate;
     for_each_run(of_.repeated, all_rows(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
       std::fill_n(panels_.sums, place_.width() * panels::column, 0.0f);
+      summed_ = 0;
       sum(at[1] + again[0], at[2] + again[1]);
+      if (has_totals_) take_back();
       store(out, accumulate);
       accumulate = true;
     });
@@ -171,9 +174,14 @@ class piece {
     if (!of_.is_product && !of_.terms.half_sums && (is_short || place_.height() < few_rows)) {
       const auto first = static_cast<ptrdiff_t>(place_.rows.begin);
       return for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
-        kernels_.of[a_.type][b_.type].add_in_order(
-            panels_.sums, place_.height(), {element(a_, a + at[0] + first * rows.a), rows.a, a_step},
-            {element(b_, b + at[1] + first * rows.b), rows.b, b_step}, length);
+        for (size_t done = 0, n; done < length; done += n) {
+          n = std::min(length - done, long_sum);
+          const auto p = static_cast<ptrdiff_t>(done);
+          kernels_.of[a_.type][b_.type].add_in_order(
+              panels_.sums, place_.height(), {element(a_, a + at[0] + first * rows.a + p * a_step), rows.a, a_step},
+              {element(b_, b + at[1] + first * rows.b + p * b_step), rows.b, b_step}, n);
+          set_aside(n);
+        }
       });
     }
     size_t depth = 0;
@@ -219,9 +227,11 @@ class piece {
         const auto next = static_cast<ptrdiff_t>(first);
         const matrix x = copy(a_, 0, a + at[0] + next * all.stride[0][across], n, panels_.a);
         const matrix y = copy(b_, 1, b + at[1] + next * all.stride[1][across], n, panels_.b);
-        for (size_t j = 0; j < n; ++j)
+        for (size_t j = 0; j < n; ++j) {
           kernels_.of[x.type][y.type].add_in_order(panels_.sums, 1, {x.at(0, j), 0, x.stride[0]},
                                                    {y.at(0, j), 0, y.stride[0]}, before);
+          set_aside(before);
+        }
       }
     });
   }
@@ -281,6 +291,22 @@ class piece {
     }
     const auto add_products = of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products;
     add_products(panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
+    set_aside(depth);
+  }
+
+  // Each addition to a long sum rounds more, until it stops growing: parts of so many positions are added up apart.
+  static constexpr size_t long_sum = 1 << 16;
+  void set_aside(size_t positions) {
+    summed_ += positions;
+    if (of_.terms.half_sums || summed_ < long_sum) return;
+    for (size_t i = 0; i < place_.height(); ++i)
+      totals_[i] = (has_totals_ ? totals_[i] : 0) + std::exchange(panels_.sums[i], 0.0f);
+    summed_ = 0;
+    has_totals_ = true;
+  }
+  void take_back() {
+    for (size_t i = 0; i < place_.height(); ++i) panels_.sums[i] += totals_[i];
+    has_totals_ = false;
   }
 
   void store(const matrix& out, bool accumulate) {
@@ -302,6 +328,9 @@ class piece {
   const plan& of_;
   const matrix out_, a_, b_;
   const area place_;
+  size_t summed_ = 0;
+  bool has_totals_ = false;
+  float totals_[most_rows];
 };
 
 // Each position that is summed beside the inner one, or adds to the same results, is a product of its own.

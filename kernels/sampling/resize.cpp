@@ -14,22 +14,68 @@
 namespace velt {
 namespace {
 
-float quotient(int64_t a, int64_t b) { return static_cast<float>(static_cast<double>(a) / static_cast<double>(b)); }
+// Places along an axis are computed in fp32, which tells those between two elements of a long line, such as a sound,
+// apart too coarsely.
+constexpr int64_t longest_in_floats = 1 << 14;
 
-template <class Position> axis_taps make_taps(int64_t in, int64_t out, bool weighted, Position&& position) {
+template <class Find> axis_taps find_taps(int64_t in, int64_t out, Find&& find) {
+  return std::max(in, out) > longest_in_floats ? find(double{}) : find(float{});
+}
+
+template <class Real> Real quotient(int64_t a, int64_t b) {
+  return static_cast<Real>(static_cast<double>(a) / static_cast<double>(b));
+}
+
+template <class Real, class Position>
+axis_taps make_taps(int64_t in, int64_t out, bool weighted, Position&& position) {
   axis_taps taps;
   taps.in = in, taps.out = static_cast<size_t>(out);
   const size_t room = resize_room(taps.out);
   taps.places.reserve(room), taps.weights.reserve(room);
   for (int64_t i = 0; i < out; ++i) {
-    const float at = position(static_cast<float>(i));
-    const auto place = static_cast<int32_t>(std::clamp<float>(at, 0, static_cast<float>(in - 1)));
+    const Real at = position(static_cast<Real>(i));
+    const auto place = static_cast<int32_t>(std::clamp<Real>(at, 0, static_cast<Real>(in - 1)));
     taps.places.push_back(std::min(place, static_cast<int32_t>(in - 1)));
-    taps.weights.push_back(weighted ? std::clamp<float>(at - static_cast<float>(taps.places.back()), 0, 1) : 0);
+    const Real weight = std::clamp<Real>(at - static_cast<Real>(taps.places.back()), 0, 1);
+    taps.weights.push_back(weighted ? static_cast<float>(weight) : 0);
   }
   taps.places.resize(room, taps.places.back());
   taps.weights.resize(room, 0);
   return taps;
+}
+
+template <class Real> axis_taps taps_from(int64_t in, int64_t out, Real ratio, bool between_centres, bool nearest) {
+  constexpr Real half = 0.5f;
+  const Real offset = between_centres ? half * ratio - half : 0;
+  return make_taps<Real>(in, out, !nearest, [=](Real i) { return std::max<Real>(i * ratio + offset, 0); });
+}
+
+template <class Real> axis_taps linear_taps_as(corners mode, int64_t in, int64_t out, bool stepwise) {
+  constexpr Real half = 0.5f;
+  const Real ratio = quotient<Real>(in, out), last = static_cast<Real>(in - 1);
+  const Real between = out > 1 ? quotient<Real>(in - 1, out - 1) : 1,
+             shifted = quotient<Real>(std::max<int64_t>(in - 1, 1), out);
+  const auto inside = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
+  const auto make = [&](auto&& position) { return make_taps<Real>(in, out, true, position); };
+  switch (mode) {
+    case corners::unaligned:
+      if (stepwise) return taps_from<Real>(in, out, ratio, true, false);
+      return make([=](Real i) { return inside((i + half) * ratio - half); });
+    case corners::strictly_aligned:
+      if (out == 1) return make([=](Real) { return static_cast<Real>((in - 1) / 2); });
+      [[fallthrough]];
+    case corners::aligned: return make([=](Real i) { return i * between; });
+    case corners::offset: return make([=](Real i) { return inside(i * shifted + half * shifted); });
+    default: return make([=](Real i) { return inside(i * ratio); });
+  }
+}
+
+template <class Real> axis_taps nearest_taps_as(corners mode, int64_t in, int64_t out) {
+  constexpr Real half = 0.5f;
+  const Real ratio = quotient<Real>(in, out), last = static_cast<Real>(in - 1);
+  const auto inside = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
+  if (mode != corners::unaligned) return make_taps<Real>(in, out, false, [=](Real i) { return inside(i * ratio); });
+  return make_taps<Real>(in, out, false, [=](Real i) { return std::round(inside((i + half) * ratio - half)); });
 }
 
 constexpr size_t cache_line = 64, most_together = 16;
@@ -40,33 +86,18 @@ size_t kernel_index(VELTDataType type) {
 
 }  // namespace
 
-axis_taps taps_at(int64_t in, int64_t out, float ratio, float offset, bool nearest) {
-  return make_taps(in, out, !nearest, [=](float i) { return std::max(i * ratio + offset, 0.0f); });
+axis_taps taps_at(int64_t in, int64_t out, double ratio, bool between_centres, bool nearest) {
+  return find_taps(in, out, [&]<class Real>(Real) {
+    return taps_from(in, out, static_cast<Real>(ratio), between_centres, nearest);
+  });
 }
 
 axis_taps linear_taps(corners mode, int64_t in, int64_t out, bool stepwise) {
-  const float ratio = quotient(in, out), last = static_cast<float>(in - 1);
-  const float between = out > 1 ? quotient(in - 1, out - 1) : 1, shifted = quotient(std::max<int64_t>(in - 1, 1), out);
-  const auto inside = [=](float x) { return std::min(std::max(x, 0.0f), last); };
-  switch (mode) {
-    case corners::unaligned:
-      if (stepwise) return taps_at(in, out, ratio, 0.5f * ratio - 0.5f, false);
-      return make_taps(in, out, true, [=](float i) { return inside((i + 0.5f) * ratio - 0.5f); });
-    case corners::strictly_aligned:
-      if (out == 1) return make_taps(in, out, true, [=](float) { return static_cast<float>((in - 1) / 2); });
-      [[fallthrough]];
-    case corners::aligned: return make_taps(in, out, true, [=](float i) { return i * between; });
-    case corners::offset:
-      return make_taps(in, out, true, [=](float i) { return inside(i * shifted + 0.5f * shifted); });
-    default: return make_taps(in, out, true, [=](float i) { return inside(i * ratio); });
-  }
+  return find_taps(in, out, [&]<class Real>(Real) { return linear_taps_as<Real>(mode, in, out, stepwise); });
 }
 
 axis_taps nearest_taps(corners mode, int64_t in, int64_t out) {
-  const float ratio = quotient(in, out), last = static_cast<float>(in - 1);
-  const auto inside = [=](float x) { return std::min(std::max(x, 0.0f), last); };
-  if (mode != corners::unaligned) return make_taps(in, out, false, [=](float i) { return inside(i * ratio); });
-  return make_taps(in, out, false, [=](float i) { return std::round(inside((i + 0.5f) * ratio - 0.5f)); });
+  return find_taps(in, out, [&]<class Real>(Real) { return nearest_taps_as<Real>(mode, in, out); });
 }
 
 image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)

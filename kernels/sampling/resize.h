@@ -31,8 +31,8 @@ struct axis_taps {
 // ratio, which shows in last bits.
 axis_taps linear_taps(corners mode, int64_t in, int64_t out, bool stepwise = false);
 axis_taps nearest_taps(corners mode, int64_t in, int64_t out);
-// i * ratio + offset, at least 0; nearest takes the element below.
-axis_taps taps_at(int64_t in, int64_t out, float ratio, float offset, bool nearest);
+// i * ratio from the first element on, or from centre to centre, at least 0; nearest takes the element below.
+axis_taps taps_at(int64_t in, int64_t out, double ratio, bool between_centres, bool nearest);
 
 struct plane_strides { ptrdiff_t row = 0, column = 1; };
 

@@ -47,10 +47,12 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
 bool verify(const velt_graph_softmax_params& record, const Operands& operands);
 bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands);
 
-// Whether a softmax takes its sets as rows: they are the innermost dimension. Rows and columns are rounded in different
-// places.
+// Whether a softmax takes its sets as rows: they are the innermost dimension, but for some of size 1. Rows and columns
+// are rounded in different places.
 inline bool takes_rows(const view& output, const view& input, size_t axis) {
-  return axis + 1 == output.rank && output.stride[axis] == 1 && input.stride[axis] == 1;
+  const bool is_innermost =
+      std::all_of(output.size + axis + 1, output.size + output.rank, [](size_t size) { return size == 1; });
+  return is_innermost && output.stride[axis] == 1 && input.stride[axis] == 1;
 }
 
 // The record of a softmax along `axis`; nothing when the other dimensions don't merge into what it can say.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <concepts>
+#include <cstring>
 #include <utility>
 
 namespace velt {
@@ -193,6 +194,16 @@ int copy_turned_head(view to, view from, size_t axis, size_t length) {
   return 0;
 }
 
+// The same for steps of so many bytes, whose starts are `stride` bytes apart.
+void copy_turned_steps(std::byte* to, const std::byte* from, size_t stride, size_t bytes, size_t length, size_t steps) {
+  const auto copy = [&](auto size) {
+    for (size_t i = 0; i < steps; ++i)
+      std::memcpy(to + i * stride, from + (i < length ? length - 1 - i : i) * stride, size);
+  };
+  if (bytes == sizeof(float)) copy(std::integral_constant<size_t, sizeof(float)>());
+  else copy(bytes);
+}
+
 }  // namespace
 
 int execute_reverse_sequence_op(const OpCall& call) {
@@ -205,17 +216,31 @@ int execute_reverse_sequence_op(const OpCall& call) {
   if (!to.data || !from.data || !lengths.data || lengths.size[0] != from.size[batch_axis] ||
       !std::equal(to.size, to.size + to.rank, from.size))
     return -1;
+  // There may be many short sequences: planning a copy for each would take longer than the copies.
+  constexpr size_t short_sequence = 256;
+  const size_t steps = from.size[seq_axis], both = steps * from.size[batch_axis],
+               bytes_each = element_bytes(to.data_type);
+  size_t outer = 1;
+  for (size_t k = 0; k <= std::max(seq_axis, batch_axis); ++k) outer *= from.size[k];
+  const bool is_short = steps <= short_sequence && outer == both && is_packed(to) && is_packed(from);
+  const size_t step_bytes = element_count(from) / both * bytes_each;
   int result = 1;                                // no type of lengths yet
   const auto turn = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       result = 0;
       for (size_t b = 0; b < from.size[batch_axis] && result == 0; ++b) {
-        const T length = static_cast<const T*>(lengths.data)[static_cast<ptrdiff_t>(b) * lengths.stride[0]];
+        const T given = static_cast<const T*>(lengths.data)[static_cast<ptrdiff_t>(b) * lengths.stride[0]];
+        const size_t length = std::min(static_cast<size_t>(std::max<T>(given, 0)), steps);
+        if (is_short) {
+          const size_t first = b * static_cast<size_t>(from.stride[batch_axis]) * bytes_each;
+          copy_turned_steps(static_cast<std::byte*>(to.data) + first, static_cast<const std::byte*>(from.data) + first,
+                            static_cast<size_t>(from.stride[seq_axis]) * bytes_each, step_bytes, length, steps);
+          continue;
+        }
         view part = to, source = from;
         advance(part, take_member(part, batch_axis, b));
         advance(source, take_member(source, batch_axis, b));
-        result = copy_turned_head(part, source, seq_axis - (seq_axis > batch_axis),
-                                  std::min(static_cast<size_t>(std::max<T>(length, 0)), from.size[seq_axis]));
+        result = copy_turned_head(part, source, seq_axis - (seq_axis > batch_axis), length);
       }
     }
   };

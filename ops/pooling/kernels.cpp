@@ -53,9 +53,17 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
                .order = N == 3 ? pool_order::columns : pool_order::lines};
   window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
   for (size_t i = 0; i < spatial; ++i) *axes[i] = axis_of(record, spatial - 1 - i, out, in);
-  const auto strides_of = [](const view& v) {
-    return pool_strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1],
-                        v.stride[1]};
+  const auto is_one = [](const window_axis& axis) { return axis.in * axis.out * axis.window == 1 && axis.before == 0; };
+  const bool is_column = spatial == 2 && is_one(pool.columns) && !is_one(pool.rows);
+  if (is_column) {                                       // which is a line as well
+    std::swap(pool.rows, pool.columns);
+    pool.rows.step = 1;
+  }
+  const auto strides_of = [&](const view& v) {
+    pool_strides strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1],
+                         v.stride[1]};
+    if (is_column) std::swap(strides.line, strides.column);
+    return strides;
   };
   const pool_planes planes(pool, in.data_type, out.data_type, strides_of(in), strides_of(out));
 

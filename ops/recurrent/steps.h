@@ -53,19 +53,20 @@ struct layer_sizes {
 
 // Work is cut for threads in one of two ways, for as many as its products are worth. Many short rows are shared out,
 // each with all steps, and directions run side by side: nobody waits. Otherwise the units of every step are, unless an
-// activation needs them all.
+// activation needs them all. Large batches take all steps with some rows after others, whose sums stay in the caches.
 struct walk_cutting {
+  static constexpr size_t most_rows = 1024;
   const layer_sizes& of;
   size_t rows_at_once, units_at_once;
   size_t threads = 1, walks_at_once;             // for the units of a step, and for rows and directions
 
   walk_cutting(const layer_sizes& of, size_t gates, bool needs_all_units)
-      : of(of), rows_at_once(of.batch), units_at_once(of.units) {
+      : of(of), rows_at_once(std::min(of.batch, most_rows)), units_at_once(of.units) {
     constexpr size_t short_row = 128;
     const size_t of_step = (of.batch + 3) * of.units * gates;  // a weight is read in the time of three products
     const auto worth = [&](size_t products) { return std::clamp<size_t>(products >> 18, 1, of.threads); };
     if (of.threads > 1 && std::max(of.units, of.inputs) <= short_row && of.batch >= 4 * of.threads)
-      rows_at_once = (of.batch - 1) / of.threads + 1;
+      rows_at_once = std::min(rows_at_once, (of.batch - 1) / of.threads + 1);
     else if (!needs_all_units)
       threads = worth(of_step * of.units);
     if (threads > 1) units_at_once = cut_run(of.units, threads);

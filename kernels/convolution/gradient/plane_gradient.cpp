@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t together = 2;           // outputs
 constexpr size_t few_weights = 32;       // between the channels of a group: lanes of channels would be idle
+constexpr int64_t long_signal = 1 << 10;
 constexpr size_t most_arranged = size_t{1} << 21;      // floats
 constexpr size_t most_open = 256;        // tiles of sums, which stay in the second cache
 
@@ -126,7 +127,11 @@ class plane_gradient {
 }  // namespace
 
 bool reads_planes(const convolution_shape& shape) {
-  if (plan_gradient(shape).front().order != gradient_order::large) return false;
+  const window_axis &rows = shape.rows, &columns = shape.columns;
+  // A long signal is a single row, which would be arranged whole, 32 floats for each pixel.
+  const bool is_signal = rows.out == 1 && rows.window == 1 && columns.step == 1 && columns.out >= long_signal &&
+                         shape.inputs * shape.outputs <= few_weights / 4;
+  if (!is_signal && plan_gradient(shape).front().order != gradient_order::large) return false;
   return shape.inputs * shape.outputs <= few_weights &&
          (shape.groups < panel_width / 2 || shape.out_plane() * panel_width > most_arranged);
 }

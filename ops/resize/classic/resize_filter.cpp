@@ -66,14 +66,13 @@ struct resize_plan {
 };
 
 axis_taps taps_along(const resize_filter& f, size_t k) {
-  if (k == f.input.rank) return taps_at(1, 1, 1, 0, f.method == 0);
+  if (k == f.input.rank) return taps_at(1, 1, 1, false, f.method == 0);
   const auto in = static_cast<int64_t>(f.input.size[k]), out = static_cast<int64_t>(f.output.size[k]);
   const bool aligned = f.align_corners && f.method == 1;
   const double ratio = !aligned   ? static_cast<double>(in) / static_cast<double>(out)
                        : out == 1 ? 0
                                   : static_cast<double>(in - 1) / static_cast<double>(out - 1);
-  const float scale = static_cast<float>(ratio);
-  return taps_at(in, out, scale, aligned || f.method == 0 ? 0 : 0.5f * scale - 0.5f, f.method == 0);
+  return taps_at(in, out, ratio, !aligned && f.method != 0, f.method == 0);
 }
 
 // With the strides of `out` and `in`, which have the filter's sizes.
