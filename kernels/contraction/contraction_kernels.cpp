@@ -27,7 +27,8 @@ template <class X, class Y> void add_in_order(float* sums, size_t n, lying_facto
   const auto* x_row = static_cast<const typename X::type*>(a.data);
   const auto* y_row = static_cast<const typename Y::type*>(b.data);
   for (size_t i = 0; i < n; ++i, x_row += a.row, y_row += b.row) {
-    const auto *x = x_row, *y = y_row;
+    const auto* x = x_row;
+    const auto* y = y_row;
     float sum = sums[i];
     for (size_t p = 0; p < depth; ++p, x += a.step, y += b.step) sum += to_float(*x) * to_float(*y);
     sums[i] = sum;

@@ -19,7 +19,8 @@ template <size_t n, class Fold> void reduce_rows(float* results, const short_row
 }
 
 template <class Step> void reduce(float* results, const short_rows& r) {
-  with_length(r.length, [&](auto n) {
+  with_length(r.length, [&](auto length) {
+    constexpr size_t n = length;
     reduce_rows<n>(results, r, [](sixteen_rows state, const sixteen_rows (&x)[n]) {
       for (const sixteen_rows& each : x) state = Step::join(state, Step::of(each, 0));
       return state;
@@ -27,7 +28,8 @@ template <class Step> void reduce(float* results, const short_rows& r) {
   });
 }
 void add(float* results, const short_rows& r) {
-  with_length(r.length, [&](auto n) {
+  with_length(r.length, [&](auto length) {
+    constexpr size_t n = length;
     reduce_rows<n>(results, r, [](sixteen_rows state, const sixteen_rows (&x)[n]) { return add_rows_to(state, x); });
   });
 }

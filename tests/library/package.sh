@@ -20,6 +20,6 @@ int main(void) { return VELTGraphGetPackageVersion() == NULL; }'
 export PKG_CONFIG_PATH=$(dirname "$(find "$place/installed" -name velt.pc)")
 flags=$(pkg-config --cflags --libs velt)
 for compile in "gcc -std=c11 $place/user.c" "g++ -std=c++20 $place/user.cpp"; do
-  $compile -Wall -Wextra -Wpedantic -Werror $flags -o "$place/user"
+  $compile -Wall -Wextra -Wpedantic -Wconversion -Wshadow -Werror $flags -o "$place/user"
   LD_LIBRARY_PATH=$(pkg-config --variable=libdir velt) "$place/user"
 done

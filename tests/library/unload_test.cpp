@@ -1,4 +1,6 @@
 // The shared library as other programs load it.
+#include "platform/cores.h"
+
 #include <velt/velt.h>
 
 #include <gtest/gtest.h>
@@ -13,6 +15,7 @@
 namespace {
 
 TEST(Library, MayBeClosedWhileItsThreadsSleep) {
+  if (velt::platform::physical_core_count() == 1) GTEST_SKIP() << "one core, no threads";
   void* library = dlopen(VELT_LIBRARY, RTLD_NOW | RTLD_LOCAL);
   ASSERT_NE(library, nullptr) << dlerror();
   const auto compile =

@@ -1,4 +1,5 @@
 // Every allocation of a call fails in turn, alone or with all that follow: no exception may leave a C function.
+#include "platform/cores.h"
 #include "tests/support/descriptors.h"
 #include "tests/support/files.h"
 
@@ -73,7 +74,8 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
              crops = tensor(VELTDataLayout5DFirstMajor, {1, 1, 2, 4, 4});
   const crop_resize_parameters crop = {0, 1, 0, 0, 0, 1};
   const reduction_layer_parameters total = {line, sum, {}, VELTReductionSum, 0};
-  check("the first use of threads", [&] { VELTRandomFillNormalFloat(numbers, &line, 0, 1); });
+  if (platform::physical_core_count() > 1)
+    check("the first use of threads", [&] { VELTRandomFillNormalFloat(numbers, &line, 0, 1); });
   check("crop", [&] { VELTCropResize(&crop, &image, &boxes, &crops); });
   check("crop backwards", [&] { VELTCropResizeBackward(&crop, &image, &boxes, &crops); });
   check("sum", [&] { VELTDirectApplyReduction(&total, nullptr); });

@@ -22,17 +22,16 @@ class ProgramBuilder {
  public:
   // What an operation takes: what a name stands for, or a constant written in place.
   struct Operand {
-    Operand(const char* name) : name(name) {}
-    Operand(const std::string& name) : name(name) {}
-    Operand(std::string_view name) : name(name) {}
-    Operand(const IRValue& value) : value(&value) {}
+    Operand(const char* known) : name(known) {}
+    Operand(const std::string& known) : name(known) {}
+    Operand(std::string_view known) : name(known) {}
+    Operand(const IRValue& constant) : value(&constant) {}
     std::string_view name;
     const IRValue* value = nullptr;
   };
   struct Argument {
-    Argument(std::string_view parameter, Operand operand) : parameter(parameter), operands{operand} {}
-    Argument(std::string_view parameter, std::vector<Operand> operands)
-        : parameter(parameter), operands(std::move(operands)) {}
+    Argument(std::string_view of, Operand operand) : parameter(of), operands{operand} {}
+    Argument(std::string_view of, std::vector<Operand> list) : parameter(of), operands(std::move(list)) {}
     std::string_view parameter;
     std::vector<Operand> operands;
   };
@@ -40,9 +39,9 @@ class ProgramBuilder {
   struct Attribute { std::string_view name; const IRValue& value; };
   // Most operators tell the type of their results; the others need it.
   struct Result {
-    Result(const char* name) : name(name) {}
-    Result(const std::string& name) : name(name) {}
-    Result(std::string_view name, const IRValueType* type = nullptr) : name(name), type(type) {}
+    Result(const char* fresh) : name(fresh) {}
+    Result(const std::string& fresh) : name(fresh) {}
+    Result(std::string_view fresh, const IRValueType* its_type = nullptr) : name(fresh), type(its_type) {}
     std::string_view name;
     const IRValueType* type = nullptr;
   };
