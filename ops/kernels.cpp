@@ -8,7 +8,7 @@
 
 namespace velt {
 
-// A family per line, here and in `tables` below.
+// A family per line, here and in `kernel_tables` below.
 extern const std::span<const kernel_row>
     absent_hardware_kernels,
     absent_kernel_names,
@@ -40,40 +40,43 @@ extern const std::span<const kernel_row>
     sparse_convolution_kernels,
     volume_convolution_kernels;
 
-namespace {
+// Made at first use: nothing runs when the library is loaded.
+std::span<const std::span<const kernel_row>> kernel_tables() {
+  static const std::span<const kernel_row> tables[] = {
+      absent_hardware_kernels,
+      absent_kernel_names,
+      activation_kernels,
+      affine_matmul_kernels,
+      arithmetic_kernels,
+      attention_kernel_rows,
+      control_kernels,
+      convolution_kernels,
+      data_movement_kernels,
+      device_convolution_kernels,
+      einsum_kernels,
+      feed_forward_kernels,
+      fill_kernels,
+      grouped_matmul_kernels,
+      indexed_kernels,
+      matmul_kernels,
+      matvec_kernels,
+      normalization_kernels,
+      pad_kernels,
+      pooling_kernels,
+      pose_kernels,
+      quantization_kernels,
+      random_kernel_rows,
+      recurrent_kernels,
+      reduction_kernels,
+      resize_kernels,
+      sorting_kernels,
+      sparse_convolution_kernels,
+      volume_convolution_kernels,
+  };
+  return tables;
+}
 
-// The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
-const std::span<const kernel_row> tables[] = {
-    absent_hardware_kernels,
-    absent_kernel_names,
-    activation_kernels,
-    affine_matmul_kernels,
-    arithmetic_kernels,
-    attention_kernel_rows,
-    control_kernels,
-    convolution_kernels,
-    data_movement_kernels,
-    device_convolution_kernels,
-    einsum_kernels,
-    feed_forward_kernels,
-    fill_kernels,
-    grouped_matmul_kernels,
-    indexed_kernels,
-    matmul_kernels,
-    matvec_kernels,
-    normalization_kernels,
-    pad_kernels,
-    pooling_kernels,
-    pose_kernels,
-    quantization_kernels,
-    random_kernel_rows,
-    recurrent_kernels,
-    reduction_kernels,
-    resize_kernels,
-    sorting_kernels,
-    sparse_convolution_kernels,
-    volume_convolution_kernels,
-};
+namespace {
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.
 constexpr uint32_t direct_ids = 0x3100;
@@ -84,7 +87,7 @@ struct kernel_index {
 
   // Out of line: every operation that runs comes through `find_kernel`, only the first one through here.
   [[gnu::noinline]] kernel_index() {
-    for (const std::span<const kernel_row> table : tables)
+    for (const std::span<const kernel_row> table : kernel_tables())
       for (const kernel_row& row : table) {
         if (row.id < direct_ids) direct[row.id] = &row;
         else others.push_back(&row);
@@ -109,7 +112,5 @@ const char* get_kernel_name(uint32_t id) {
   const kernel_row* row = find_kernel(id);
   return row && row->name ? row->name : "UNKNOWN";
 }
-
-std::span<const std::span<const kernel_row>> kernel_tables() { return tables; }
 
 }  // namespace velt

@@ -116,7 +116,6 @@ class network {
     with_context(context_, "networks", [&](GraphInternal& held) {
       const IR::SerializedFunction& main = *find_function(held, "main");
       if (const int result = set_args(held, arguments_, main)) return result;
-      task_runner runner(held.runner_kind);
       std::span<std::byte> scratch;
       find_scratch(held, main, scratch);
       const auto [begin, end] = held.subgraphs[main.top_subgraph].operations();
@@ -124,11 +123,11 @@ class network {
       for (size_t i = begin, done = 1; i < end; i += done)
         for (int time = 0; time < times; ++time) {
           if (times > 1) forget_weights(held, held.operations[i]);
-          const OpCall call{held, held.operations[i], runner, scratch, get_workspace_binding(held, main).address};
+          const OpCall call{held, held.operations[i], scratch, get_workspace_binding(held, main).address};
           double& best = least[i - begin];
           best = std::min(best, seconds([&] {
             done = run_joined_operations(call, held.operations.subspan(i, end - i));
-            if (done == 0) done = 1, execute_op(held, call.op, runner, scratch, call.workspace);
+            if (done == 0) done = 1, execute_op(held, call.op, scratch, call.workspace);
           }));
           for (size_t k = 1; k < done; ++k) least[i - begin + k] = 0;
         }

@@ -8,22 +8,19 @@
 namespace velt::graph_compiler {
 namespace {
 
-struct pool_traits { const char *function, *pad_type; size_t largest_rank; };
-constexpr pool_traits traits_of(const op::avg_pool&) { return {"avg", "Unsupported avg_pool pad type '", 5}; }
-constexpr pool_traits traits_of(const op::max_pool&) { return {"max", "Unsupported pad type '", 5}; }
-constexpr pool_traits traits_of(const op::l2_pool&) { return {"l2", "Unsupported pad type '", 4}; }
+using PoolReading = Reading<op::pool>;
 
-template <size_t N, class Op> void take(Reading<Op>& reading, const char* parameter, uint64_t (&values)[N]) {
+template <size_t N> void take(PoolReading& reading, const char* parameter, uint64_t (&values)[N]) {
   const std::vector<int64_t> given = reading.ints(parameter);
   std::copy_n(given.begin(), std::min(N, given.size()), values);
 }
 
-template <class Op> void read_pads(Reading<Op>& reading, const pool_traits& traits) {
-  const std::string type = reading.template constant<std::string>("pad_type", "");
+void read_pads(PoolReading& reading) {
+  const std::string type = reading.constant<std::string>("pad_type", "");
   if (type == "custom") return take(reading, "pad", reading->pads);
   if (type == "same") reading->pad_mode = pads_same;
   else if (type == "same_lower") reading->pad_mode = pads_same_lower;
-  else if (type != "valid") reading.fail(traits.pad_type + type + "'");
+  else if (type != "valid") reading.fail(reading->traits.pad_complaint + type + "'");
   const size_list& sizes = reading->input("input")->shape;
   for (size_t i = 0; reading->pad_mode && i + 2 < sizes.size(); ++i) {
     if (sizes[i + 2] < 0) continue;
@@ -33,7 +30,7 @@ template <class Op> void read_pads(Reading<Op>& reading, const pool_traits& trai
   }
 }
 
-template <class Op> void fit_pads(Reading<Op>& reading) {
+void fit_pads(PoolReading& reading) {
   const size_list &sizes = reading->input("input")->shape, &wanted = reading->output("output")->shape;
   for (size_t i = 0; i + 2 < sizes.size() && i + 2 < wanted.size(); ++i) {
     uint64_t& after = reading->pads[2 * i + 1];
@@ -49,31 +46,28 @@ template <class Op> void fit_pads(Reading<Op>& reading) {
   }
 }
 
-template <class Op> OpReader pool_reader() {
-  return reads<Op>([](Reading<Op>& reading) {
-    const pool_traits traits = traits_of(*reading.op);
-    const size_t rank = reading.input("input", "x").rank();
-    if (rank < 3 || rank > traits.largest_rank)
-      reading.fail(std::string("only 1d") + (traits.largest_rank == 5 ? ", 2d and 3d " : " and 2d ") + traits.function +
-                   " pooling are supported");
-    if (reading.ints("kernel_sizes").size() != rank - 2) reading.fail("kernel_sizes needs a number for each dimension");
-    take(reading, "kernel_sizes", reading->kernel_sizes);
-    take(reading, "strides", reading->strides);
-    read_pads(reading, traits);
-    if constexpr (std::is_same_v<Op, op::avg_pool>)
-      reading->include_padding = !reading.constant("exclude_padding_from_average", false);
-    reading->ceil_mode = reading.constant("ceil_mode", false);
-    reading.output("output");
-    fit_pads(reading);
-  });
+void read_pool(PoolReading& reading) {
+  const op::pool_traits& traits = reading->traits;
+  const size_t rank = reading.input("input", "x").rank();
+  if (rank < 3 || rank > traits.largest_rank)
+    reading.fail(std::string("only 1d") + (traits.largest_rank == 5 ? ", 2d and 3d " : " and 2d ") + traits.function +
+                 " pooling are supported");
+  if (reading.ints("kernel_sizes").size() != rank - 2) reading.fail("kernel_sizes needs a number for each dimension");
+  take(reading, "kernel_sizes", reading->kernel_sizes);
+  take(reading, "strides", reading->strides);
+  read_pads(reading);
+  reading->include_padding = traits.is_average && !reading.constant("exclude_padding_from_average", false);
+  reading->ceil_mode = reading.constant("ceil_mode", false);
+  reading.output("output");
+  fit_pads(reading);
 }
 
 }  // namespace
 
 ReaderRows pooling_readers() {
-  return {{"avg_pool", pool_reader<op::avg_pool>()},
-          {"max_pool", pool_reader<op::max_pool>()},
-          {"l2_pool", pool_reader<op::l2_pool>()}};
+  ReaderRows rows;
+  add_rows(rows, {"avg_pool", "max_pool", "l2_pool"}, reads<op::pool>(read_pool));
+  return rows;
 }
 
 }  // namespace velt::graph_compiler

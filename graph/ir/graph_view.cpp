@@ -114,8 +114,8 @@ void read_function_attributes(GraphInternal& view) {
         case IR::FunctionAttribute::vxa1:
         case IR::FunctionAttribute::vxa2:
         case IR::FunctionAttribute::vxa3: view.hardware_supported = 0; break;
-        case IR::FunctionAttribute::task_runner_p_clusters: view.runner_kind = 4; break;
-        case IR::FunctionAttribute::task_runner_p_cores: view.runner_kind = 2; break;
+        case IR::FunctionAttribute::task_runner_p_clusters:
+        case IR::FunctionAttribute::task_runner_p_cores: break;
         case IR::FunctionAttribute::streaming: view.streaming = 1; break;
         case IR::FunctionAttribute::shape_bounding: view.shape_bounding = 1; break;
         case IR::FunctionAttribute::experimental_inout_support: break;

@@ -96,7 +96,7 @@ struct GraphInternal {
   std::span<const std::byte> declared_shape_area;
 
   std::span<uint64_t> function_workspace_sizes;   // ~0: not known yet
-  int32_t runner_kind;
+  int32_t reserved;
   uint32_t block_pages;                           // mapped for the context; 0: its block is the caller's
   // A context has settings of its own; a graph that the compiler runs on constants takes the compile options.
   std::variant<ContextSettings, const GraphOptionsInternal*> settings;

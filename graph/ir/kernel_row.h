@@ -29,6 +29,7 @@ struct Operands {
   size_t inputs() const { return op.input_count; }
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(graph, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(graph, op, op.output_count + i); }
+  VELTDataType type_of(const IR::SerializedTensor& tensor) const { return get_tensor_data_type(graph, tensor); }
   bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
   // Bytes that a tensor of known shape owns: an access must end there. 0 while a size is unknown.
   uint64_t extent_bytes(const IR::SerializedTensor& tensor) const {
@@ -65,9 +66,16 @@ struct kernel_row {
   // Every element of the output follows from the element at the same place of the first input, whose memory the output
   // may be.
   bool works_in_place = false;
+  // Runs the operation and some of those behind it as one, where that is faster, with the same results: all sizes are
+  // final. Answers how many; 0: none, each is to be executed on its own.
+  size_t (*join)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
 };
 constexpr kernel_row in_place(kernel_row row) {
   row.works_in_place = true;
+  return row;
+}
+constexpr kernel_row joined(decltype(kernel_row::join) join, kernel_row row) {
+  row.join = join;
   return row;
 }
 

@@ -215,12 +215,12 @@ class Tracing {
 
 }  // namespace
 
-int GraphExecuteDebug(GraphInternal& context, task_runner& runner, uint32_t subgraph, std::string_view name) {
+int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   if (context.debug_operations.empty())
     return refuse(context, "these checks need a graph that was compiled with debug information");
   Tracing tracing(context, name);
   if (!tracing.print_inputs(get_subgraph_function(context, subgraph))) return -1;
-  return run_operations(context, runner, subgraph, tracing);
+  return run_operations(context, subgraph, tracing);
 }
 
 NotFinite nan_inf_scan(const view& tensor) {

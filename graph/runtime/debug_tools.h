@@ -12,7 +12,7 @@
 namespace velt {
 
 // The loop for contexts with expected values or NaN checks. Refuses a graph without debug information.
-int GraphExecuteDebug(GraphInternal& context, task_runner& runner, uint32_t subgraph, std::string_view name);
+int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_view name);
 
 // The first element, in index order, that is no finite number. Only floating-point tensors can have one.
 struct NotFinite { enum { none, nan, infinity } kind = none; uint64_t index = 0; };

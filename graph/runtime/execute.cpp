@@ -81,24 +81,24 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
   return true;
 }
 
-int GraphExecute(GraphInternal& context, task_runner& runner, uint32_t subgraph, std::string_view name) {
+int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory)
     return refuse(context, "VELT Graph Execute: missing persistent memory, please allocate memory based on "
                            "VELTGraphGetExecutionContextSize");
   const ContextSettings& settings = own_settings(context);
   if (settings.debug_intermediates || settings.nan_inf_checks)
-    return GraphExecuteDebug(context, runner, subgraph, name);
+    return GraphExecuteDebug(context, subgraph, name);
   if (settings.signposts) warn_without_marks(context, subgraph);
   if (settings.signposts || !context.performance_data.empty())
-    return run_operations(context, runner, subgraph, Measuring(context, settings.signposts));
-  return run_operations(context, runner, subgraph, NoHooks());
+    return run_operations(context, subgraph, Measuring(context, settings.signposts));
+  return run_operations(context, subgraph, NoHooks());
 }
 
-int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner,
+int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op,
                std::span<std::byte> scratch, std::byte* workspace) {
   if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute)
-    return row->execute({context, op, runner, scratch, workspace});
+    return row->execute({context, op, scratch, workspace});
   log_graph_message(context, 8, text<256>("VELT Graph Execute: Unrecognized kernel id %u", op.kernel_id).c_str(), &op);
   return -1;
 }

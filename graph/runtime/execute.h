@@ -9,12 +9,12 @@ namespace velt {
 
 // 0, or the result of the operation that failed; later ones do not run. Debug settings of the context choose the
 // loop that also prints and checks what the operations compute; `name` tells nested runs apart in what it prints.
-int GraphExecute(GraphInternal& context, task_runner& runner, uint32_t subgraph, std::string_view name = {});
+int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name = {});
 
 // Executors only read the context they run in; those of control flow also change it.
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
-int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner,
+int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op,
                std::span<std::byte> scratch, std::byte* workspace = nullptr);
 
 }  // namespace velt

@@ -42,8 +42,7 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
                   "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
                   "VELTGraphContextSetStreamingAdvanceCount.");
 
-  task_runner runner(context.runner_kind);
-  const int result = GraphExecute(context, runner, function->top_subgraph);
+  const int result = GraphExecute(context, function->top_subgraph);
   if (result == 0)
     if (const int written = write_back_outputs(context, *function)) return written;
   if (is_streaming) advance_streaming_states(context);
@@ -65,8 +64,7 @@ int run(GraphInternal& view, const IR::SerializedFunction& function, std::span<v
       return refuse(view, "VELT: no memory for a workspace of %zu bytes", workspace_size);
   }
   if (const int result = bind_workspace(view, workspace_size, workspace, function)) return result;
-  task_runner runner(view.runner_kind);
-  return GraphExecute(view, runner, function.top_subgraph);
+  return GraphExecute(view, function.top_subgraph);
 }
 
 // Why a function cannot run without a context; null when it can.

@@ -4,7 +4,7 @@
 
 #include "graph/ir/access.h"
 #include "graph/runtime/context_memory.h"
-#include "graph/runtime/task_runner.h"
+#include "platform/parallel.h"
 
 #include <cstddef>
 #include <memory>
@@ -17,7 +17,6 @@ namespace velt {
 struct OpCall {
   const GraphInternal& context;
   const IR::SerializedOperationV3& op;
-  task_runner& runner;
   std::span<std::byte> scratch;
   std::byte* workspace = nullptr;      // where the function's tensors lie, when their places are final; or null
 

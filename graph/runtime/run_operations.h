@@ -16,7 +16,7 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
 // `hooks` has begin(op), run(op), skip(op), end(op): `run` and `skip` tell what happens between `begin` and `end`.
 // Unless it wants every operation, some may run as one.
 template <class Hooks>
-int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgraph, Hooks&& hooks) {
+int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   std::span<std::byte> scratch;
   if (!find_scratch(context, function, scratch)) return -1;
@@ -33,7 +33,7 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     if (!hooks.wants_every_operation && !deduce)
-      if (const size_t done = run_joined_operations({context, op, runner, scratch, workspace},
+      if (const size_t done = run_joined_operations({context, op, scratch, workspace},
                                                     context.operations.subspan(i, end - i))) {
         i += done - 1;
         continue;
@@ -51,7 +51,7 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
       hooks.skip(op);
     } else {
       hooks.run(op);
-      if (const int result = execute_op(context, op, runner, scratch, workspace))
+      if (const int result = execute_op(context, op, scratch, workspace))
         return fail_operation(context, op, result, sent);
     }
     hooks.end(op);

@@ -228,7 +228,6 @@ int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool exe
 }
 
 int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure) const {
-  task_runner runner;
   int result = 0;
   const auto fail = [&](uint64_t operation, bool running, int code) {
     if (failure) *failure = {operation, running};
@@ -241,7 +240,7 @@ int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operatio
     if (count_shape_operations || !op.shape_pass) result = std::max(result, deduced);
     if (!op.shape_pass) continue;
     if (!outputs_fit(context, op)) return fail(i, true, -1);
-    if (const int run = execute_op(context, op, runner, {}); run < 0) return fail(i, true, run);
+    if (const int run = execute_op(context, op, {}); run < 0) return fail(i, true, run);
   }
   return result;
 }

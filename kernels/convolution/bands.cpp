@@ -2,10 +2,10 @@
 
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

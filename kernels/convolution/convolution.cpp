@@ -3,6 +3,7 @@
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
@@ -10,7 +11,6 @@
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
 

@@ -1,12 +1,12 @@
 // Small windows over single channels: lines of the input are read where they lie, if these are floats.
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

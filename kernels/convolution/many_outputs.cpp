@@ -1,11 +1,11 @@
 // Output channels in the lanes: 32 of them times a few positions are summed at once. The input is staged channels last.
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/inside_sums.h"
 #include "kernels/convolution/places.h"
 #include "kernels/convolution/weights.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

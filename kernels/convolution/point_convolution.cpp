@@ -1,13 +1,13 @@
 // Kernels of one element: products of two matrices, which are read where they lie. Output channels are in the lanes, or
 // positions, whichever leaves less of them empty.
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/point_kernels.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

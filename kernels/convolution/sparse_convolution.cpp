@@ -1,11 +1,11 @@
 // Kernels that are mostly zero: positions in the lanes, and for each output channel a list of the weights that are
 // there. Sums run on from one row to the next across the padding, whose results are dropped.
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "kernels/sparse_weights/sparse_kernels.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"

@@ -1,7 +1,7 @@
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/spread_convolution.h"
-#include "kernels/gemm/matrix.h"
 #include "kernels/vector/vector.h"
 #include "platform/parallel.h"
 

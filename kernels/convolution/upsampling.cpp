@@ -1,11 +1,11 @@
 // Windows over single channels whose elements lie apart, as in layers that upsample. Neighbouring results meet
 // different parts of the kernel: each part is summed on its own, and their sums are joined in registers.
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "kernels/convolution/weights.h"
 
+#include "foundation/thread_memory.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 // 3 x 3 kernels in tiles of 6 x 6 results: input, weights and results are transformed, and what lies between are 64
 // products of matrices, each summed over the channels in order.
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/convolution/winograd_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -3,9 +3,7 @@
 #include "foundation/config.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
-#include <new>
 
 namespace velt {
 namespace {
@@ -29,25 +27,6 @@ void write_column(const matrix& to, size_t row, size_t column, size_t n, const f
     narrow(rounded, values + done, count);
     for (size_t i = 0; i < count; ++i) std::memcpy(to.at(row + done + i, column), rounded + i * to.bytes, to.bytes);
   }
-}
-
-void* thread_memory(size_t bytes) {
-  struct memory {
-    void* data = nullptr;
-    size_t size = 0;
-    ~memory() { std::free(data); }
-  };
-  thread_local memory own;
-  if (own.size < bytes) {
-    std::free(own.data);
-    own.size = round_up(bytes, 4096);
-    own.data = std::aligned_alloc(4096, own.size);
-    if (!own.data) {
-      own.size = 0;
-      throw std::bad_alloc();
-    }
-  }
-  return own.data;
 }
 
 }  // namespace velt

@@ -1,17 +1,15 @@
-// Operands of products: where their elements are, and memory to work in.
+// Operands of products: where their elements are.
 #pragma once
 
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
+#include "foundation/thread_memory.h"
 #include "foundation/view.h"
 #include "kernels/gemm/gemm_kernels.h"
 
 #include <algorithm>
 
 namespace velt {
-
-constexpr size_t round_up(size_t x, size_t unit) { return (x + unit - 1) / unit * unit; }
-constexpr size_t pieces_of(size_t n, size_t piece) { return n <= piece ? 1 : (n + piece - 1) / piece; }   // n > 0
 
 constexpr size_t gemm_strip = 512;                   // packed rows that the second cache keeps for all columns
 
@@ -58,11 +56,5 @@ struct area {
 // n values of a column from `row` on, as fp32 (values are written up to the next multiple of 8), and back, rounded.
 void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values);
 void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values);
-
-// The calling thread's memory for a T, made at first use and kept; what it held may be lost when the thread asks
-// for another type. Nothing that uses it may start a parallel loop, whose other work could need it. Throws
-// std::bad_alloc.
-void* thread_memory(size_t bytes);
-template <class T> T& thread_memory() { return *static_cast<T*>(thread_memory(sizeof(T))); }
 
 }  // namespace velt

@@ -1,7 +1,7 @@
 #include "kernels/pooling/pooling.h"
 
 #include "foundation/element.h"
-#include "kernels/gemm/matrix.h"
+#include "foundation/thread_memory.h"
 
 #include <algorithm>
 #include <cmath>

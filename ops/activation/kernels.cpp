@@ -7,20 +7,16 @@
 namespace velt {
 namespace {
 
-VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return get_tensor_data_type(operands.graph, tensor);
-}
-
 bool same_floating_types(const Operands& operands) {
-  const VELTDataType type = type_of(operands, operands.output());
-  return operands.outputs() == 1 && is_floating(type) && type == type_of(operands, operands.input());
+  const VELTDataType type = operands.type_of(operands.output());
+  return operands.outputs() == 1 && is_floating(type) && type == operands.type_of(operands.input());
 }
 
 // Parameter tensors hold at least `count` elements of a floating type.
 bool has_parameters(const Operands& operands, uint64_t count) {
   for (size_t i = 1; i < operands.inputs(); ++i) {
     const IR::SerializedTensor& tensor = operands.input(i);
-    const VELTDataType type = type_of(operands, tensor);
+    const VELTDataType type = operands.type_of(tensor);
     if (!is_floating(type) || !operands.is_static(tensor) ||
         operands.extent_bytes(tensor) / element_bytes(type) < count)
       return false;
@@ -40,7 +36,7 @@ bool has_known_sizes(uint32_t kernel_id) {
 }  // namespace
 
 bool verify(const velt_graph_activation_params& record, const Operands& operands) {
-  if (!same_floating_types(operands) || type_of(operands, operands.output()) != record.data_type) return false;
+  if (!same_floating_types(operands) || operands.type_of(operands.output()) != record.data_type) return false;
   const bool channelwise = is_channelwise(record, operands.op.kernel_id),
              dynamic = !has_known_sizes(operands.op.kernel_id);
   const bool softplus = record.function == VELTActivationFunctionSoftplus;
@@ -49,9 +45,9 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
                       operands.inputs() < (softplus ? 3u : 2u)))
     return false;
   if (channelwise && operands.inputs() > 2 &&
-      type_of(operands, operands.input(1)) != type_of(operands, operands.input(2)))
+      operands.type_of(operands.input(1)) != operands.type_of(operands.input(2)))
     return false;
-  if (dynamic && channelwise) return is_floating(type_of(operands, operands.input(1)));
+  if (dynamic && channelwise) return is_floating(operands.type_of(operands.input(1)));
   if (dynamic) return has_parameters(operands, 1);
   if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
   const uint64_t size = element_bytes(record.data_type);
@@ -76,7 +72,7 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
 bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
   if (!same_floating_types(operands) || !operands.is_static(operands.output()) || !operands.is_static(operands.input()))
     return false;
-  const auto bits = static_cast<unsigned>(8 * element_bytes(type_of(operands, operands.output())));
+  const auto bits = static_cast<unsigned>(8 * element_bytes(operands.type_of(operands.output())));
   loop_nest<2> nest;
   nest.run = record.inner_size;
   const auto add = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {

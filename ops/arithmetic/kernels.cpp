@@ -8,7 +8,7 @@ namespace velt {
 namespace {
 
 VELTDataType type_of(const Operands& operands, size_t i) {
-  return get_tensor_data_type(operands.graph, get_op_tensor(operands.graph, operands.op, i));
+  return operands.type_of(get_op_tensor(operands.graph, operands.op, i));
 }
 
 bool has_kernels(VELTDataType type) {

@@ -7,10 +7,10 @@
 // products, and nothing else of it is touched. What lies as they want it is read and written where it lies.
 #include "foundation/config.h"
 #include "foundation/message.h"
-#include "graph/runtime/joined_operations.h"
 #include "kernels/attention/score_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/attention_steps.h"
+#include "ops/joined.h"
 #include "ops/matmul/product.h"
 #include "platform/parallel.h"
 
@@ -339,10 +339,11 @@ class joined_run {
 
 }  // namespace
 
-size_t run_joined_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
+size_t run_joined_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+  const std::span operations(&call.op, behind.size() + 1);
   if (!may_be_attention(operations)) return 0;
   attention_steps steps;
-  if (!read_steps(context, operations, steps)) return 0;
+  if (!read_steps(call.context, operations, steps)) return 0;
   std::vector<attention_head> heads = list_heads(steps);
   if (heads.empty()) return 0;
   joined_run run(steps, std::move(heads));

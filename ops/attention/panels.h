@@ -1,8 +1,8 @@
 // Products of panels, the form in which half-precision attention computes 64 rows at a time (see panel_kernels.h).
 #pragma once
 
-#include "kernels/attention/panel_kernels.h"
 #include "kernels/gemm/matrix.h"
+#include "kernels/attention/panel_kernels.h"
 
 namespace velt {
 

@@ -47,7 +47,7 @@ class SavedBindings {
 }  // namespace
 
 int execute_subgraph_in_order_op(const OpCall& call) {
-  return GraphExecute(writable_context(call), call.runner, op_params<subgraph_params>(call).subgraph);
+  return GraphExecute(writable_context(call), op_params<subgraph_params>(call).subgraph);
 }
 
 // The branches read the conditional's inputs and write its outputs themselves.
@@ -56,7 +56,7 @@ int execute_subgraph_cond_op(const OpCall& call) {
   const void* predicate = get_tensor_data(call.context, call.input());
   if (!predicate || get_tensor_byte_size(call.context, call.input()) < 1) return -1;
   const bool holds = *static_cast<const uint8_t*>(predicate) == 1;
-  return GraphExecute(writable_context(call), call.runner, holds ? record.then_branch : record.else_branch);
+  return GraphExecute(writable_context(call), holds ? record.then_branch : record.else_branch);
 }
 
 int execute_subgraph_dynamic_planning_op(const OpCall& call) {
@@ -100,7 +100,7 @@ int run_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_ar
     return refuse(*callee.context, "Dynamic input shapes were not set before calling %s",
                   get_function_name(*callee.context, *callee.function));
   if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
-  return GraphExecute(*callee.context, call.runner, callee.function->top_subgraph);
+  return GraphExecute(*callee.context, callee.function->top_subgraph);
 }
 
 }  // namespace

@@ -34,7 +34,7 @@ bool is_block(const Operands& operands, uint32_t subgraph) {
 
 // Where the blocks of an operation are planned: bytes that are placed with the other tensors of a subgraph.
 bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
-  return get_tensor_data_type(operands.graph, tensor) == 1 && tensor.id.storage() == IR::Storage::workspace &&
+  return operands.type_of(tensor) == 1 && tensor.id.storage() == IR::Storage::workspace &&
          tensor.rank == 1 && tensor.layout == IR::Layout::plain && tensor.subgraph == subgraph;
 }
 

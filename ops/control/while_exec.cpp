@@ -84,8 +84,8 @@ class Loop {
   const IR::SerializedTensor& operand(uint32_t i) const { return get_op_tensor(context_, call_.op, i); }
 
   int run_block(uint32_t block, const char* kind, uint64_t iteration) {
-    if (!name_) return GraphExecute(context_, call_.runner, block);
-    return GraphExecute(context_, call_.runner, block, "__wl_" + *name_ + kind + std::to_string(iteration) + "__");
+    if (!name_) return GraphExecute(context_, block);
+    return GraphExecute(context_, block, "__wl_" + *name_ + kind + std::to_string(iteration) + "__");
   }
 
   template <class Source> int set_variables(Source&& source) {

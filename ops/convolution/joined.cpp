@@ -1,10 +1,10 @@
 // Convolutions with a batch normalization behind them, and perhaps an activation: each thread normalizes the results
 // that it has just computed. The planner has put the results of all three into the same place, which tells that nobody
 // else wants to see those in between.
-#include "graph/runtime/joined_operations.h"
 #include "ops/activation/records.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/data_movement/arrange.h"
+#include "ops/joined.h"
 #include "ops/matmul/product.h"
 #include "ops/normalization/normalization_exec.h"
 
@@ -29,7 +29,7 @@ VELTActivation read_activation(const OpCall& call) {
 
 size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const auto follow = [&](size_t i) {
-    return OpCall{call.context, behind[i], call.runner, call.scratch, call.workspace};
+    return OpCall{call.context, behind[i], call.scratch, call.workspace};
   };
   if (behind.empty() || !is_batch_norm(behind[0].kernel_id)) return 0;
   const OpCall normalization = follow(0);
@@ -52,7 +52,7 @@ size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOp
   if (behind.empty() || (behind[0].kernel_id != KERNEL_CONV_VERSION_2 &&
                          behind[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))
     return 0;
-  const OpCall layer{call.context, behind[0], call.runner, call.scratch, call.workspace};
+  const OpCall layer{call.context, behind[0], call.scratch, call.workspace};
   if (layer.input().id != spread.id || spread.id.storage() != IR::Storage::workspace ||
       is_used_elsewhere(call.context, spread, call.op, 2))
     return 0;

@@ -7,6 +7,7 @@
 #include "ops/convolution/choice.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/devices/records.h"
+#include "ops/joined.h"
 
 #include <algorithm>
 
@@ -15,15 +16,11 @@ namespace {
 
 constexpr uint64_t most = uint64_t{1} << 31;
 
-VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return get_tensor_data_type(operands.graph, tensor);
-}
-
 // Images on both sides, and weights and bias that fill what the layer says.
 bool has_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights, uint64_t outputs,
                   uint64_t groups, VELTDataType bias_type) {
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
-    return (tensor.rank == 3 || tensor.rank == 4) && is_floating(type_of(operands, tensor));
+    return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
   const size_t results = operands.outputs();             // graphs from elsewhere may bring scratch memory
   if (results < 1 || results > 2 || operands.inputs() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
@@ -37,7 +34,7 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   const uint64_t lanes = are_panels ? (outputs + 31) / 32 * 32 : outputs;
   const auto bytes = each ? checked_mul(*each, lanes * element_bytes(weights.data_type)) : std::nullopt;
   const auto holds = [&](const IR::SerializedTensor& tensor, uint64_t needed, VELTDataType type) {
-    return type_of(operands, tensor) == type &&
+    return operands.type_of(tensor) == type &&
            (!operands.is_static(tensor) || operands.extent_bytes(tensor) == needed);      // else the run compares
   };
   return bytes && is_floating(weights.data_type) && holds(operands.input(1), *bytes, weights.data_type) &&
@@ -124,10 +121,10 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
     return false;
   const uint32_t rank = operands.input().rank;
   for (size_t i = 0; i < 3; ++i)
-    if (operands.input(i).rank != rank || type_of(operands, operands.input(i)) != VELTDataTypeFloat32) return false;
+    if (operands.input(i).rank != rank || operands.type_of(operands.input(i)) != VELTDataTypeFloat32) return false;
   for (size_t i = 0; i < results; ++i)
     if (operands.output(i).rank != (record.has_bias_grad && i == results - 1 ? 1 : rank) ||
-        type_of(operands, operands.output(i)) != VELTDataTypeFloat32)
+        operands.type_of(operands.output(i)) != VELTDataTypeFloat32)
       return false;
   return rank == 3 || rank == 4;
 }
@@ -136,7 +133,7 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
 bool verify(const conv_transpose_vector_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t wanted) {
-    return tensor.rank == wanted && is_floating(type_of(operands, tensor));
+    return tensor.rank == wanted && is_floating(operands.type_of(tensor));
   };
   return (rank == 3 || rank == 4) && record.has_bias <= 1 && operands.inputs() == size_t{2} + record.has_bias &&
          fits(operands.input(), rank) && fits(operands.output(), rank) && fits(operands.input(1), rank) &&
@@ -147,8 +144,8 @@ bool verify(const conv_transpose_vector_params& record, const Operands& operands
 namespace {
 
 bool verify_expansion(std::span<const uint64_t> factors, const Operands& operands) {
-  const VELTDataType type = type_of(operands, operands.input());
-  return operands.output().rank == operands.input().rank && type == type_of(operands, operands.output()) &&
+  const VELTDataType type = operands.type_of(operands.input());
+  return operands.output().rank == operands.input().rank && type == operands.type_of(operands.output()) &&
          is_floating(type) && operands.input().rank == factors.size() + 2 &&
          std::ranges::all_of(factors, [](uint64_t factor) { return factor - 1 < most; });
 }
@@ -190,21 +187,25 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
 }
 
 constexpr kernel_row rows[] = {
-    kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2, execute_convolution_op,
-                                  deduce_leading_dimension),
-    kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_convolution_op,
-                                       deduce_leading_dimension),
+    joined(run_joined_convolution,
+           kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2, execute_convolution_op,
+                                  deduce_leading_dimension)),
+    joined(run_joined_convolution,
+           kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_convolution_op,
+                                       deduce_leading_dimension)),
     kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_convolution_op,
                                        deduce_leading_dimension),
-    kernel<conv_dynamic_params>(KERNEL_CONV_VERSION_2_DYNAMIC, "KERNEL_CONV_VERSION_2_DYNAMIC", 1, 2,
-                                execute_convolution_op, deduce_conv_dynamic_shape),
+    joined(run_joined_convolution,
+           kernel<conv_dynamic_params>(KERNEL_CONV_VERSION_2_DYNAMIC, "KERNEL_CONV_VERSION_2_DYNAMIC", 1, 2,
+                                execute_convolution_op, deduce_conv_dynamic_shape)),
     kernel<conv_gradient_params>(KERNEL_CONV_CREATE_APPLY_BACKWARD, "KERNEL_CONV_CREATE_APPLY_BACKWARD", 1, 3,
                                  execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(KERNEL_CONV_TRANS_VECTOR, "KERNEL_CONV_TRANS_VECTOR", 1, 2,
                                          execute_conv_trans_vector_op, deduce_leading_dimension),
-    kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
+    joined(run_joined_expansion,
+           kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
                                          execute_conv_manipulate_input_op,
-                                         deduce_conv_manipulate_input_shape<conv_transpose_expand_params>),
+                                         deduce_conv_manipulate_input_shape<conv_transpose_expand_params>)),
     kernel<conv_transpose_3d_expand_params>(KERNEL_CONV_TRANS_3D_EXPAND_INPUT, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT", 1,
                                             1, execute_conv_manipulate_input_3d_op,
                                             deduce_conv_manipulate_input_shape<conv_transpose_3d_expand_params>),

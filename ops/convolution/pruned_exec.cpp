@@ -14,7 +14,7 @@ namespace velt {
 
 bool verify(const conv_sparse_params& record, const Operands& operands) {
   constexpr uint64_t most = uint64_t{1} << 24;             // sizes whose products can be counted
-  const auto type_of = [&](const IR::SerializedTensor& tensor) { return get_tensor_data_type(operands.graph, tensor); };
+  const auto type_of = [&](const IR::SerializedTensor& tensor) { return operands.type_of(tensor); };
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(type_of(tensor));
   };

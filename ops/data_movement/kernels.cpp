@@ -6,6 +6,7 @@
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
 #include "ops/data_movement/slice/slice_exec.h"
+#include "ops/joined.h"
 
 #include <algorithm>
 
@@ -62,9 +63,9 @@ bool verify(const velt_graph_reverse_sequence_params& record, const Operands& op
 
 bool verify(const velt_graph_concat_and_slice_params& record, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
-  const VELTDataType type = get_tensor_data_type(operands.graph, operands.output());
+  const VELTDataType type = operands.type_of(operands.output());
   const auto fits = [&](const IR::SerializedTensor& tensor) {
-    return tensor.rank == rank && get_tensor_data_type(operands.graph, tensor) == type;
+    return tensor.rank == rank && operands.type_of(tensor) == type;
   };
   const uint64_t longest = uint64_t{1} << 62;      // sums stay numbers
   return rank != 0 && rank <= max_rank && element_bytes(type) != 0 && fits(operands.output(1)) &&
@@ -97,7 +98,7 @@ bool verify(const velt_graph_interleave_params& record, const Operands& operands
     axes += to != 1 || from != 1;
   }
   return axes <= loop_nest<2>::capacity &&
-         (operands.inputs() < 2 || get_tensor_data_type(operands.graph, operands.input(1)) == VELTDataTypeInt64);
+         (operands.inputs() < 2 || operands.type_of(operands.input(1)) == VELTDataTypeInt64);
 }
 
 bool verify(const concat_dynamic_params& record, const Operands& operands) {
@@ -153,7 +154,7 @@ constexpr kernel_row dynamic_transpose_of_absent_hardware(uint32_t id, const cha
 }
 
 constexpr kernel_row rows[] = {
-    copy_record(KERNEL_COPY_GENERIC, "KERNEL_COPY_GENERIC"),
+    joined(run_joined_copies, copy_record(KERNEL_COPY_GENERIC, "KERNEL_COPY_GENERIC")),
     copy_record(KERNEL_COPY_SME2_0, "KERNEL_COPY_SME2_0"),
     copy_record(KERNEL_CAST_GENERIC, "KERNEL_CAST_GENERIC"),
     copy_record(KERNEL_CAST_SME2_0, "KERNEL_CAST_SME2_0"),

@@ -1,10 +1,10 @@
 // Two copies that put a matrix together, and a product with few rows that alone reads it: such as the keys or values of
 // all positions before, and those of the latest one. The product takes the first part from where it lies, which is then
 // not copied but for its last rows. Sums follow the same order, so that results are the same bits.
-#include "graph/runtime/joined_operations.h"
 #include "kernels/gemm/gemm_kernels.h"
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/records.h"
+#include "ops/joined.h"
 #include "ops/matmul/product.h"
 
 #include <algorithm>
@@ -113,7 +113,7 @@ class parted_product {
 size_t run_joined_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   if (behind.size() < 2 || behind[0].kernel_id != KERNEL_COPY_GENERIC || behind[1].kernel_id != 0xb02) return 0;
   const auto follow = [&](size_t i) {
-    return OpCall{call.context, behind[i], call.runner, call.scratch, call.workspace};
+    return OpCall{call.context, behind[i], call.scratch, call.workspace};
   };
   const OpCall second = follow(0), product = follow(1);
   parted_product parted(call, second, product);

@@ -2,6 +2,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "ops/absent_hardware/absent.h"
+#include "ops/joined.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/back_ends.h"
@@ -304,7 +305,7 @@ bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
     return make_tensor_shape_view(operands.graph, tensor).size[tensor.rank - 1];
   };
   const auto room = [&](const IR::SerializedTensor& tensor) {
-    return operands.reachable_bytes(tensor) / element_bytes(get_tensor_data_type(operands.graph, tensor));
+    return operands.reachable_bytes(tensor) / element_bytes(operands.type_of(tensor));
   };
   // What the record reaches of an operand, in batches of lines.
   const auto fits = [&](const IR::SerializedTensor& tensor, uint64_t lines, uint64_t length, uint64_t stride,
@@ -361,16 +362,18 @@ constexpr kernel_row absent_strided(uint32_t id, const char* name) {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op<multiply_matrices>,
-                                     deduce_matmul_shape),
-    kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2,
-                                  execute_matmul_dynamic_op<multiply_matrices>, deduce_matmul_dynamic_shape),
+    joined(run_joined_attention,
+           kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op<multiply_matrices>,
+                                     deduce_matmul_shape)),
+    joined(run_joined_attention, kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2,
+                                  execute_matmul_dynamic_op<multiply_matrices>, deduce_matmul_dynamic_shape)),
     kernel<velt_graph_matmul_params>(0xb0d, "KERNEL_MATMUL_LARGE_N_REPACK", 1, 2, execute_matmul_op<multiply_groups>,
                                      deduce_matmul_large_n_repack_shape),
     kernel<matmul_dynamic_params>(0xb0e, "KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC", 1, 2,
                                   execute_matmul_dynamic_op<multiply_groups>, deduce_matmul_large_n_repack_shape),
-    kernel<velt_graph_strided_matmul_params>(0xb12, "KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC", 1, 2,
-                                             execute_strided_matmul_op, deduce_strided_matmul_shape),
+    joined(run_joined_attention,
+           kernel<velt_graph_strided_matmul_params>(0xb12, "KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC", 1, 2,
+                                             execute_strided_matmul_op, deduce_strided_matmul_shape)),
 
     absent(0xb03, "KERNEL_MATMUL_NEON"),
     absent(0xb04, "KERNEL_MATMUL_VXA1"),

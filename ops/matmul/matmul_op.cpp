@@ -1,9 +1,9 @@
 #include "ops/matmul/matmul_op.h"
 
+#include "foundation/config.h"
 #include "foundation/target.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
-#include "graph/runtime/task_runner.h"
 #include "ops/data_movement/static_copy.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/rewrites/rewrites.h"
@@ -93,7 +93,9 @@ SupportedUnits matmul::supported_target_units() const {
 
 uint64_t matmul::get_scratch_size(TargetUnit) const {
   if (preset_kernel_id != grouped_int4_vxa3) return 0;
-  return task_runner_thread_count(is_single_threaded(*this) ? 1 : 4) * 0x1a000;
+  const uint64_t clusters = get_global_config().processor.performance_clusters,
+                 threads = is_single_threaded(*this) ? 1 : std::max<uint64_t>(clusters, 2);
+  return threads * 0x1a000;
 }
 
 three_bit_matrix matmul::three_bit_weights() const {

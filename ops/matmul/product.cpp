@@ -75,7 +75,7 @@ int run_product(velt_graph_matmul_params r, const view& out, const view& right, 
 
 bool all_floating(const Operands& operands, size_t most_bias_rank) {
   const auto fits = [&](const IR::SerializedTensor& tensor) {
-    return is_floating(get_tensor_data_type(operands.graph, tensor));
+    return is_floating(operands.type_of(tensor));
   };
   if (!fits(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)

@@ -7,10 +7,6 @@
 namespace velt {
 namespace {
 
-VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return get_tensor_data_type(operands.graph, tensor);
-}
-
 bool is_applicable(const fused_activation& activation) {
   return activation.function == VELTActivationFunctionIdentity || is_graph_activation(activation.function);
 }
@@ -18,7 +14,7 @@ bool is_applicable(const fused_activation& activation) {
 // Whether operands behind the fixed ones are those of a normalization, all of one type but epsilon.
 bool fits(const Operands& operands, const fused_activation& activation, float epsilon, size_t fixed) {
   const IR::SerializedTensor &out = operands.output(), &in = operands.input();
-  const VELTDataType type = type_of(operands, out);
+  const VELTDataType type = operands.type_of(out);
   const bool has_epsilon = epsilon < 0;
   if (operands.outputs() != 1 || operands.inputs() < fixed + has_epsilon || operands.inputs() > fixed + has_epsilon + 3)
     return false;
@@ -27,7 +23,7 @@ bool fits(const Operands& operands, const fused_activation& activation, float ep
     return false;
   const norm_inputs inputs = find_norm_inputs(operands.inputs(), fixed, has_epsilon);
   for (size_t i = 0; i < operands.inputs(); ++i) {
-    const VELTDataType given = type_of(operands, operands.input(i));
+    const VELTDataType given = operands.type_of(operands.input(i));
     const bool is_epsilon = has_epsilon && i == inputs.epsilon;
     if (operands.input(i).rank > max_rank || (is_epsilon ? !is_floating(given) : given != type)) return false;
   }
@@ -54,9 +50,9 @@ bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operan
 
 // Output and input alike, of one floating type, and then so many numbers or a scale.
 static bool fits_by_squares(const Operands& operands, size_t inputs) {
-  const VELTDataType type = type_of(operands, operands.output());
+  const VELTDataType type = operands.type_of(operands.output());
   return operands.outputs() == 1 && operands.inputs() == inputs && is_floating(type) &&
-         type_of(operands, operands.input()) == type && operands.output().rank == operands.input().rank &&
+         operands.type_of(operands.input()) == type && operands.output().rank == operands.input().rank &&
          operands.output().rank <= max_rank;
 }
 
@@ -67,7 +63,7 @@ bool verify(const velt_graph_spatial_norm_params& record, const Operands& operan
     return fits_by_squares(operands, record.epsilon < 0 ? 2 : 1) && rank >= 3 && record.axis == rank - 3;
   return record.mode == spatial_norm_mode::rms_norm && record.epsilon >= 0 && fits_by_squares(operands, 2) &&
          rank >= 1 && record.axis == rank - 1 && operands.input(1).rank <= max_rank &&
-         type_of(operands, operands.input(1)) == type_of(operands, operands.output());
+         operands.type_of(operands.input(1)) == operands.type_of(operands.output());
 }
 
 bool verify(const velt_graph_local_response_norm_params& record, const Operands& operands) {

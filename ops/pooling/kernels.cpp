@@ -14,11 +14,11 @@ template <size_t N> bool is_sound(const pool_params<N>& record, const Operands& 
   constexpr uint64_t limit = uint64_t{1} << 31;
   const auto fits = [](uint64_t x) { return x < limit; };
   const auto moves = [](uint64_t x) { return x >= 1 && x < limit; };
-  const VELTDataType type = get_tensor_data_type(operands.graph, operands.output());
+  const VELTDataType type = operands.type_of(operands.output());
   const uint32_t rank = operands.input().rank;
   return std::ranges::all_of(record.window, moves) && std::ranges::all_of(record.step, moves) &&
          std::ranges::all_of(record.pads, fits) && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
-         type == get_tensor_data_type(operands.graph, operands.input()) && rank == operands.output().rank &&
+         type == operands.type_of(operands.input()) && rank == operands.output().rank &&
          (N == 3 ? rank == 5 : rank == 3 || rank == 4) && operands.outputs() <= 2 &&
          (operands.outputs() < 2 || operands.output(1).rank == 1);
 }

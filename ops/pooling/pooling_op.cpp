@@ -16,28 +16,23 @@ template <size_t N> std::string list(const uint64_t (&values)[N], size_t count) 
   return text + "]";
 }
 
+constexpr pool_traits operators[] = {
+    {"max_pool", "max", "Unsupported pad type '", KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL, 5, false, true},
+    {"avg_pool", "avg", "Unsupported avg_pool pad type '", KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL, 5, true, false},
+    {"l2_pool", "l2", "Unsupported pad type '", KERNEL_L2POOL, KERNEL_L2POOL, 4, false, false},
+};
+
 }  // namespace
 
-max_pool::max_pool() : base_pool([]() -> const traits& {
-  static constexpr traits row{"max_pool", KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL};
-  return row;
-}()) {}
-avg_pool::avg_pool() : base_pool([]() -> const traits& {
-  static constexpr traits row{"avg_pool", KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL};
-  return row;
-}()) {}
-l2_pool::l2_pool() : base_pool([]() -> const traits& {
-  static constexpr traits row{"l2_pool", KERNEL_L2POOL, KERNEL_L2POOL};
-  return row;
-}()) {}
+pool::pool(const std::string& name) : traits(*std::ranges::find(operators, name, &pool_traits::name)) {}
 
-std::string base_pool::to_string() const {
-  return output("output")->name() + " = " + traits_.name + "(" + input("input")->name() +
+std::string pool::to_string() const {
+  return output("output")->name() + " = " + traits.name + "(" + input("input")->name() +
          ", kernel_size=" + list(kernel_sizes, 2) + ", kernel_stride=" + list(strides, 2) + ", pad=" + list(pads, 4) +
          ")";
 }
 
-int base_pool::validate() {
+int pool::validate() {
   const Tensor *from = input("input"), *to = output("output");
   const VELTDataType type = to->data_type;
   if (from->data_type != type || (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32))
@@ -52,12 +47,7 @@ int base_pool::validate() {
   return check_shape(*this, verdict, result, *to);
 }
 
-bool base_pool::keeps_pad_mode() const {
-  const size_list& sizes = input("input")->shape;
-  return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
-}
-
-int base_pool::finalize_kernel(TargetUnit) {
+int pool::finalize_kernel(TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
   if (from->rank() != 4) return 0;
   const bool is_open = from->has_dynamic_shape() || to->has_dynamic_shape();
@@ -69,23 +59,25 @@ int base_pool::finalize_kernel(TargetUnit) {
 }
 
 template <size_t N>
-int base_pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel) const {
+int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel) const {
   pool_params<N> record{};
   std::copy_n(kernel_sizes, N, record.window);
   std::copy_n(strides, N, record.step);
   std::copy_n(pads, 2 * N, record.pads);
   record.ceil_mode = ceil_mode;
-  record.include_padding = include_padding_flag();
-  record.pad_mode = keeps_pad_mode() ? pad_mode : 0;
+  record.include_padding = include_padding;
+  const size_list& sizes = input("input")->shape;
+  const bool has_open_sizes = std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
+  record.pad_mode = traits.keeps_pad_mode || has_open_sizes ? pad_mode : 0;
   record.single_thread = is_single_threaded(*this);
   record.minimum_compute_type = compute_type;
   if (find_output("scratch")) return emit(builder, *this, tensors, kernel, record, {"output", "scratch"}, {"input"});
   return emit(builder, *this, tensors, kernel, record, {"output"}, {"input"});
 }
 
-int base_pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  if (input("input")->rank() > 4) return emit_pool<3>(builder, tensors, traits_.kernel_3d);
-  return emit_pool<2>(builder, tensors, traits_.kernel);
+int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  if (input("input")->rank() > 4) return emit_pool<3>(builder, tensors, traits.kernel_3d);
+  return emit_pool<2>(builder, tensors, traits.kernel);
 }
 
 }  // namespace velt::graph_compiler::op

@@ -3,11 +3,11 @@
 // thread takes a part of it, and nothing else is touched. Elements and the order of sums are the same, so that results
 // are the same bits.
 #include "foundation/config.h"
-#include "graph/runtime/joined_operations.h"
 #include "kernels/activation/activation.h"
 #include "kernels/quantization/expand.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/records.h"
+#include "ops/joined.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/layer.h"
 #include "ops/quantization/read_dequantizer.h"
@@ -133,7 +133,7 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   if (behind.empty() || behind[0].input_count < 2 || weights.rank != 2 ||
       weights.id.storage() != IR::Storage::workspace)
     return 0;
-  const OpCall product{call.context, behind[0], call.runner, call.scratch, call.workspace};
+  const OpCall product{call.context, behind[0], call.scratch, call.workspace};
   const bool is_layer = product.input(1).id == weights.id;
   if (product.input(!is_layer).id == weights.id || is_used_elsewhere(call.context, weights, call.op, 2)) return 0;
   const bool is_table = behind[0].kernel_id == KERNEL_GATHER;

@@ -4,6 +4,7 @@
 #include "kernels/quantization/block_quantizer.h"
 #include "kernels/quantization/expand.h"
 #include "kernels/quantization/scaling.h"
+#include "ops/joined.h"
 #include "ops/one_thread.h"
 #include "ops/quantization/read_dequantizer.h"
 #include "ops/quantization/records.h"
@@ -92,8 +93,9 @@ int deduce_shape_of_codes(const ShapeCall& call) {
 }
 
 template <class Record> constexpr kernel_row decodes(uint32_t id, const char* name, uint8_t inputs) {
-  return kernel<Record>(id, name, 1, inputs, dequantize_op<Record>,
-                        decoding_of(id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape);
+  return joined(run_joined_dequantization,
+                kernel<Record>(id, name, 1, inputs, dequantize_op<Record>,
+                               decoding_of(id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape));
 }
 
 // --- To codes --------------------------------------------------------------------------------------------------------
@@ -213,7 +215,8 @@ int deduce_dense_shape(const ShapeCall& call) {
 }
 
 constexpr kernel_row depalettizes(uint32_t id, const char* name) {
-  return kernel<block_depalettize_params>(id, name, 1, 2, depalettize_op, deduce_dense_shape);
+  return joined(run_joined_dequantization,
+                kernel<block_depalettize_params>(id, name, 1, 2, depalettize_op, deduce_dense_shape));
 }
 template <class Record> constexpr kernel_row restores(uint32_t id, const char* name, int (*execute)(const OpCall&)) {
   return kernel<Record>(id, name, 1, 3, execute);

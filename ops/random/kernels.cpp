@@ -81,7 +81,7 @@ int deduce_random_shape(const ShapeCall& call) {
 static bool verify(const random_op_params& record, const Operands& operands) {
   const auto kind = static_cast<random_distribution>(record.distribution);
   const auto is = [&](const IR::SerializedTensor& tensor, VELTDataType type) {
-    return get_tensor_data_type(operands.graph, tensor) == type;
+    return operands.type_of(tensor) == type;
   };
   if (kind > random_distribution::bernoulli || record.is_shaped_like > 1 || record.has_seed_input > 1) return false;
   const bool is_categorical = kind == random_distribution::categorical;
@@ -91,7 +91,7 @@ static bool verify(const random_op_params& record, const Operands& operands) {
   if (record.has_seed_input && !is(operands.input(inputs - 1), VELTDataTypeInt32)) return false;
   return !is_categorical || (operands.output().rank > 0 && record.size > 0 &&
                              operands.input().rank == operands.output().rank &&
-                             is(operands.input(), get_tensor_data_type(operands.graph, operands.output())));
+                             is(operands.input(), operands.type_of(operands.output())));
 }
 
 // --- Choices with Gumbel noise -------------------------------------------------------------------------------------

@@ -6,16 +6,9 @@
 #include "ops/reduction/reduction_exec.h"
 
 namespace velt {
-namespace {
-
-VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return get_tensor_data_type(operands.graph, tensor);
-}
-
-}  // namespace
 
 bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
-  const VELTDataType from = type_of(operands, operands.input()), to = type_of(operands, operands.output());
+  const VELTDataType from = operands.type_of(operands.input()), to = operands.type_of(operands.output());
   const size_t rank = operands.input().rank;
   if (rank > max_rank || record.axes >> rank != 0 || !has_reduction(record.function, from, to)) return false;
   const auto reduced = static_cast<size_t>(std::popcount(record.axes));
@@ -29,7 +22,7 @@ bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
 bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands) {
   const size_t rank = operands.input().rank;
   return operands.outputs() == 1 && rank <= max_rank && operands.output().rank == rank && record.axis < rank &&
-         type_of(operands, operands.input()) == type_of(operands, operands.output());
+         operands.type_of(operands.input()) == operands.type_of(operands.output());
 }
 
 namespace {

@@ -9,16 +9,18 @@
 #include <velt/functions.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace velt::graph_compiler::op {
 namespace {
 
-const std::vector<int64_t> channels_last{0, 2, 3, 1}, channels_second{0, 3, 1, 2};
+using image_axes = std::array<int64_t, 4>;
+constexpr image_axes channels_last{0, 2, 3, 1}, channels_second{0, 3, 1, 2};
 
-const permute* as_permute(const Operation* op, const std::vector<int64_t>& order) {
+const permute* as_permute(const Operation* op, const image_axes& order) {
   const auto* found = dynamic_cast<const permute*>(op);
-  return found && found->perm == order ? found : nullptr;
+  return found && std::ranges::equal(found->perm, order) ? found : nullptr;
 }
 
 // The operation that alone reads the output of another one, if it is this function of two tensors.

@@ -13,13 +13,10 @@ namespace {
 
 namespace rules = QEF::shape_rules;
 
-VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return get_tensor_data_type(operands.graph, tensor);
-}
 // "output" and "input" of one type.
 bool has_one_type(const Operands& operands, std::initializer_list<VELTDataType> types) {
-  const VELTDataType type = type_of(operands, operands.output());
-  return type == type_of(operands, operands.input()) && is_one_of(type, types);
+  const VELTDataType type = operands.type_of(operands.output());
+  return type == operands.type_of(operands.input()) && is_one_of(type, types);
 }
 bool have_rank(uint32_t rank, std::initializer_list<const IR::SerializedTensor*> tensors) {
   return std::ranges::all_of(tensors, [=](const auto* tensor) { return tensor->rank == rank; });
@@ -44,7 +41,7 @@ bool verify(const velt_graph_resize_params& record, const Operands& operands) {
 }
 
 bool verify(const velt_graph_resample_params& record, const Operands& operands) {
-  const VELTDataType places = type_of(operands, operands.input(1));
+  const VELTDataType places = operands.type_of(operands.input(1));
   return is_sound(record.rules) && has_one_type(operands, floating) &&
          (is_floating(places) || is_one_of(places, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32,
                                                     VELTDataTypeUInt8, VELTDataTypeUInt16})) &&
@@ -55,19 +52,19 @@ bool verify(const velt_graph_resample_params& record, const Operands& operands) 
 bool verify(const velt_graph_affine_params& record, const Operands& operands) {
   return is_sound(record.rules) && record.output_height >= 0 && record.output_width >= 0 &&
          has_one_type(operands, floating) &&
-         is_floating(type_of(operands, operands.input(1))) &&
+         is_floating(operands.type_of(operands.input(1))) &&
          have_rank(4, {&operands.output(), &operands.input()}) && operands.input(1).rank == 2 &&
          operands.output(1).rank == 1;
 }
 
 bool verify(const velt_graph_crop_resize_params& record, const Operands& operands) {
-  const VELTDataType boxes = type_of(operands, operands.input(1));
+  const VELTDataType boxes = operands.type_of(operands.input(1));
   const uint32_t rank = operands.input(1).rank;
   const bool whole_pixels = boxes == VELTDataTypeUInt16 && rank == 2;
   return record.crop.box_coordinate_mode < 4 && record.crop.sampling_mode < 5 && has_one_type(operands, with_half) &&
          operands.input().rank == 4 && (rank == 2 || rank == 5) && operands.output().rank == (rank == 2 ? 4 : 5) &&
          (is_one_of(boxes, with_half) || whole_pixels) &&
-         (operands.inputs() < 3 || (operands.input(2).rank == 1 && is_one_of(type_of(operands, operands.input(2)),
+         (operands.inputs() < 3 || (operands.input(2).rank == 1 && is_one_of(operands.type_of(operands.input(2)),
                                                                              {VELTDataTypeInt32, VELTDataTypeUInt16})));
 }
 

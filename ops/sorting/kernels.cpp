@@ -11,11 +11,8 @@
 namespace velt {
 namespace {
 
-VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return get_tensor_data_type(operands.graph, tensor);
-}
 bool holds_indices(const Operands& operands, const IR::SerializedTensor& tensor) {
-  const VELTDataType type = type_of(operands, tensor);
+  const VELTDataType type = operands.type_of(tensor);
   return type == VELTDataTypeInt32 || type == VELTDataTypeUInt16;
 }
 
@@ -23,8 +20,8 @@ bool holds_indices(const Operands& operands, const IR::SerializedTensor& tensor)
 
 bool verify(const velt_graph_topk_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
-  const VELTDataType type = type_of(operands, operands.input());
-  if (operands.outputs() > 2 || !has_top_k(type) || type != type_of(operands, operands.output())) return false;
+  const VELTDataType type = operands.type_of(operands.input());
+  if (operands.outputs() > 2 || !has_top_k(type) || type != operands.type_of(operands.output())) return false;
   if (operands.outputs() == 2 && (!holds_indices(operands, operands.output(1)) || operands.output(1).rank != rank))
     return false;
   return record.k >= 1 && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && rank <= max_rank &&
@@ -33,8 +30,8 @@ bool verify(const velt_graph_topk_params& record, const Operands& operands) {
 
 bool verify(const velt_graph_argsort_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
-  return can_sort_indices(type_of(operands, operands.input())) &&
-         type_of(operands, operands.output()) == VELTDataTypeInt32 && operands.output().rank == rank &&
+  return can_sort_indices(operands.type_of(operands.input())) &&
+         operands.type_of(operands.output()) == VELTDataTypeInt32 && operands.output().rank == rank &&
          rank <= max_rank && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank;
 }
 
@@ -44,9 +41,9 @@ bool verify(const velt_graph_nms_params& record, const Operands& operands) {
   if (record.has_score_threshold > 1 || record.has_n_selected != record.has_score_threshold ||
       operands.outputs() != first_working + 2 || operands.inputs() < 2)
     return false;
-  const VELTDataType type = type_of(operands, operands.input());
+  const VELTDataType type = operands.type_of(operands.input());
   const auto is = [&](const IR::SerializedTensor& tensor, uint32_t rank, VELTDataType wanted) {
-    return tensor.rank == rank && type_of(operands, tensor) == wanted;
+    return tensor.rank == rank && operands.type_of(tensor) == wanted;
   };
   return is_floating(type) && is(operands.input(0), 3, type) && is(operands.input(1), 3, type) &&
          is(operands.output(0), 3, type) && is(operands.output(1), 3, type) && operands.output(2).rank == 2 &&

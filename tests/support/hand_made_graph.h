@@ -152,12 +152,11 @@ class HandMadeGraph {
     std::vector<std::max_align_t> workspace(blocks(view.functions[0].workspace_size)),
         scratch(blocks(view.functions[0].scratch_size));
     view.single_workspace = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
-    task_runner runner;
     for (const IR::SerializedOperationV3& op : view.operations) {
       const kernel_row* row = find_kernel(op.kernel_id);
       if (!row || !row->execute) return -1;
       const std::span memory{reinterpret_cast<std::byte*>(scratch.data()), op.scratch_size};
-      if (const int result = row->execute({view, op, runner, memory})) return result;
+      if (const int result = row->execute({view, op, memory})) return result;
     }
     return 0;
   }

@@ -1,9 +1,9 @@
 // One channel in each group: a row of slopes adds to the sums of all rows of the window while it is in the first cache.
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/convolution/gradient/group_gradient.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

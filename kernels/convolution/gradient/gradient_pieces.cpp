@@ -1,8 +1,8 @@
 #include "kernels/convolution/gradient/gradient_pieces.h"
 
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "kernels/convolution/gradient/arranged_pixels.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 

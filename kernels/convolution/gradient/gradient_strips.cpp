@@ -1,6 +1,6 @@
 #include "kernels/convolution/gradient/gradient_strips.h"
+#include "foundation/thread_memory.h"
 
-#include "kernels/gemm/matrix.h"
 
 #include <algorithm>
 

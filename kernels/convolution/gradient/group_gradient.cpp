@@ -1,9 +1,9 @@
 #include "kernels/convolution/gradient/group_gradient.h"
 
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

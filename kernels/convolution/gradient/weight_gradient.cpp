@@ -1,7 +1,7 @@
 // One side of the layer is in the lanes: 32 of its channels times a few of the other's, over the pixels of a chain.
+#include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/gemm/matrix.h"
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/convolution/gradient/group_gradient.h"

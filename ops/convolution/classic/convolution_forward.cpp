@@ -1,11 +1,11 @@
 // Forward calls of the classic convolution layers.
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/spread_convolution.h"
 #include "kernels/fully_connected/fully_connected.h"
-#include "kernels/gemm/matrix.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "platform/parallel.h"

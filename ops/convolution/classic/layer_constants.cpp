@@ -2,10 +2,10 @@
 #include "foundation/element.h"
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
+#include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"
-#include "kernels/gemm/matrix.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "platform/parallel.h"
 

@@ -15,7 +15,7 @@ namespace velt {
 
 bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
   constexpr uint64_t most = uint64_t{1} << 31;
-  const auto type_of = [&](const IR::SerializedTensor& tensor) { return get_tensor_data_type(operands.graph, tensor); };
+  const auto type_of = [&](const IR::SerializedTensor& tensor) { return operands.type_of(tensor); };
   const auto is_small = [](uint64_t x) { return x < most; };
   const auto is_step = [](uint64_t x) { return x - 1 < most - 1; };
   return operands.input(0).rank == 5 && operands.input(1).rank == 5 && operands.output().rank == 5 &&

@@ -6,11 +6,8 @@
 namespace velt {
 namespace {
 
-VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return get_tensor_data_type(operands.graph, tensor);
-}
 bool is_int32(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return type_of(operands, tensor) == VELTDataTypeInt32;
+  return operands.type_of(tensor) == VELTDataTypeInt32;
 }
 // What a word of a record holds.
 bool fits_word(VELTDataType type) { return element_bytes(type) != 0 && element_bytes(type) <= sizeof(uint32_t); }
@@ -38,12 +35,12 @@ static bool verify(const velt_graph_fill_concat_params& record, const Operands& 
 static bool verify(const velt_graph_one_hot_params& record, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
   return record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && operands.input().rank + 1 == rank &&
-         operands.inputs() > size_t{record.size_from_input != 0} && fits_word(type_of(operands, operands.output()));
+         operands.inputs() > size_t{record.size_from_input != 0} && fits_word(operands.type_of(operands.output()));
 }
 
 static bool verify(const velt_graph_range_1d_params& record, const Operands& operands) {
   const uint32_t kernel = operands.op.kernel_id;
-  if (operands.output().rank != 1 || type_of(operands, operands.output()) != record.type) return false;
+  if (operands.output().rank != 1 || operands.type_of(operands.output()) != record.type) return false;
   if (kernel == KERNEL_RANGE_1D_GATHER_SHAPE)
     return record.type == VELTDataTypeInt32 && operands.inputs() == 2 && is_int32(operands, operands.input(1));
   if (kernel == KERNEL_RANGE_1D_N_ELEMENTS) return record.type == VELTDataTypeInt32 && operands.inputs() == 1;
@@ -53,7 +50,7 @@ static bool verify(const velt_graph_range_1d_params& record, const Operands& ope
                         (record.step_from_input != 0);
   if (operands.inputs() != bounds) return false;
   for (size_t i = 0; i < bounds; ++i)
-    if (type_of(operands, operands.input(i)) != record.type) return false;
+    if (operands.type_of(operands.input(i)) != record.type) return false;
   return true;
 }
 

@@ -1,10 +1,10 @@
 // The forward pass. A plane is pooled into rows of floats, which take factors, bias and activation and are rounded
 // once.
 #include "foundation/element.h"
+#include "foundation/thread_memory.h"
 #include "foundation/view.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/gemm/matrix.h"
 #include "kernels/pooling/pooling.h"
 #include "ops/pooling/classic/plane_workers.h"
 #include "ops/pooling/classic/pooling_filter.h"

@@ -1,8 +1,8 @@
 // Gradients. Those of the input are summed in place, where bf16 rounds every sum; layers may ask for sums in floats.
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
-#include "kernels/gemm/matrix.h"
 #include "kernels/pooling/pooling.h"
 #include "kernels/pooling/window_shares.h"
 #include "ops/activation/classic/activation_tensor.h"

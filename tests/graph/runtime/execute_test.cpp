@@ -477,17 +477,6 @@ TEST(Concurrency, ContextsOfOneGraphRunAtTheSameTime) {
   for (std::thread& thread : threads) thread.join();
 }
 
-TEST(Concurrency, ParallelLoopsRunEveryItemOnce) {
-  HandMadeGraph graph;
-  auto* count = graph.output("count", VELTDataTypeInt32, {1});
-  graph.call(PARALLEL_COUNT, {count}, {});
-  graph.builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_cores);
-  Context context(graph);
-  std::vector<int32_t> counted(1);
-  ASSERT_EQ(context.run({bytes_of(counted)}), 0);
-  EXPECT_EQ(counted[0], 1000);
-}
-
 // --- Memory ------------------------------------------------------------------------------------------------
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

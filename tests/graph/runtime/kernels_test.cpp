@@ -53,18 +53,6 @@ int scratch_sum(const OpCall& call) {
   return 0;
 }
 
-int parallel_count(const OpCall& call) {
-  std::atomic<int32_t> count = 0;
-  const int result = call.runner.parallel_for(1000, [&](uint64_t, uint64_t worker) {
-    ++count;
-    return worker < call.runner.workers() ? 0 : -1;
-  });
-  const auto output = data<int32_t>(call, call.output());
-  if (output.empty()) return -1;
-  output[0] = count;
-  return result;
-}
-
 int count_runs(const OpCall& call) {
   auto* count = reinterpret_cast<int32_t*>(get_op_persistent_memory(call.context, call.op));
   const auto output = data<int32_t>(call, call.output());
@@ -138,7 +126,6 @@ constexpr kernel_row rows[] = {
     plain_kernel(FAIL, "FAIL", 0, 0, fail),
     plain_kernel(EXHAUST, "EXHAUST", 0, 0, exhaust),
     plain_kernel(SCRATCH_SUM, "SCRATCH_SUM", 1, 1, scratch_sum),
-    plain_kernel(PARALLEL_COUNT, "PARALLEL_COUNT", 1, 0, parallel_count),
     count_runs_kernel(),
     plain_kernel(VALUE_LENGTH, "VALUE_LENGTH", 1, 1, value_length, value_length_shape),
     plain_kernel(LESS, "LESS", 1, 2, less),

@@ -15,7 +15,6 @@ enum TestKernel : uint32_t {
   FAIL,                    // a message and -7
   EXHAUST,                 // finds no memory
   SCRATCH_SUM,             // fp32: the sum of the input, by way of scratch memory
-  PARALLEL_COUNT,          // int32: how many items a parallel loop ran
   VALUE_LENGTH,            // an output as long as its int32 input says, filled with that number
   LESS,                    // bool: the last element of input 0 < that of input 1, both fp32
   COUNT_RUNS,              // int32: how often it has run, from 100 on; kept in persistent memory

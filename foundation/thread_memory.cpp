@@ -1,0 +1,27 @@
+#include "foundation/thread_memory.h"
+
+#include <cstdlib>
+#include <new>
+
+namespace velt {
+
+void* thread_memory(size_t bytes) {
+  struct memory {
+    void* data = nullptr;
+    size_t size = 0;
+    ~memory() { std::free(data); }
+  };
+  thread_local memory own;
+  if (own.size < bytes) {
+    std::free(own.data);
+    own.size = round_up(bytes, 4096);
+    own.data = std::aligned_alloc(4096, own.size);
+    if (!own.data) {
+      own.size = 0;
+      throw std::bad_alloc();
+    }
+  }
+  return own.data;
+}
+
+}  // namespace velt
