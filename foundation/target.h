@@ -9,7 +9,7 @@ struct target_hardware {
   enum feature : uint64_t { half_conversion = 0x1, full_record = 0x10 };
 
   bool device = true, host = false;
-  int32_t matrix_unit_generation = 0;            // 0 (none) to 4
+  int32_t vxa_generation = 0;                    // the VXA multiplies matrices beside the processor; 0 (none) to 4
   int32_t has_matrix_extension = 0;
   uint32_t matrix_extension = 0;                 // 0x20000000 where it can be compiled for
   uint64_t first_cache_size = 0x800000, second_cache_size = 0x400000;

@@ -287,7 +287,7 @@ int transform_precision(Function& function) {
   // Without its conversion instructions a processor is faster in fp32.
   if (up == 0 && hardware.host && !(hardware.features & target_hardware::half_conversion)) up = VELTDataTypeFloat32;
   if (down == 0 && up == 0) return 0;
-  if ((down & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.matrix_unit_generation < 3) return 0;
+  if ((down & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.vxa_generation < 3) return 0;
   if (down == 0 && (hardware.features & target_hardware::full_record)) {
     function.report_message(error, "func " + function.name,
                             "Upconversion to fp32 is only allowed when targeting devices without fp16 support",

@@ -19,7 +19,7 @@ accelerator choose_accelerator(const target_hardware& hardware, const std::vecto
     any_sme |= (supported.mask & SupportedUnits::SME) != 0;
   }
   const bool use_sme =
-      hardware.matrix_extension != 0 && ((any_sme && !only_vxa) || hardware.matrix_unit_generation == 0);
+      hardware.matrix_extension != 0 && ((any_sme && !only_vxa) || hardware.vxa_generation == 0);
   return use_sme ? accelerator{TargetUnit::SME, SupportedUnits::SME}
                  : accelerator{TargetUnit::VXA, SupportedUnits::VXA};
 }

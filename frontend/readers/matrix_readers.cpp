@@ -39,7 +39,7 @@ row_counts count_rows(const Tensor& x) {
 // Fewer rows of one batch item than matrix hardware is worth waking for, or than a matrix product pays for.
 bool are_few(const row_counts& count, const ParserSubgraphContext& context) {
   const target_hardware hardware = get_target_hardware(context.get_options().target);
-  const int64_t limit = hardware.matrix_extension || hardware.matrix_unit_generation ? 4 : 16;
+  const int64_t limit = hardware.matrix_extension || hardware.vxa_generation ? 4 : 16;
   return count.rows != unknown && count.rows < limit && count.batches == 1;
 }
 

@@ -27,7 +27,7 @@ class pose_reader {
     // Layers lie in rows of 64 values, and the scratch memory is made for the gates of a cell.
     if (sizes_.w == 0 || sizes_.w % 64 != 0 || sizes_.w > 4 * sizes_.h)
       return decline(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
-    const bool is_marked = get_target_hardware(context_.subgraph().target()).matrix_unit_generation >= 3;
+    const bool is_marked = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
     op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), is_marked)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
     scratch->data_type = VELTDataTypeFloat32;

@@ -23,8 +23,8 @@ template <uint32_t... wanted> bool only_for(const Function& function) {
   return ((function.options()->get_predefined_optimizations() == wanted) || ...);
 }
 template <uint32_t... unwanted> bool not_for(const Function& function) { return !only_for<unwanted...>(function); }
-template <int generation> bool on_matrix_units(const Function& function) {
-  return get_target_hardware(function.target()).matrix_unit_generation >= generation;
+template <int generation> bool on_vxa(const Function& function) {
+  return get_target_hardware(function.target()).vxa_generation >= generation;
 }
 
 // The new operation, which has all its operands, takes the place of the one that produces the root. Its kind is given

@@ -40,7 +40,7 @@ class DataSource {
 struct Tensor : in_block_memory {
   TensorId id{};                               // given when the image is written
   Storage storage = Storage::no_data;
-  bool placement = false;                      // constants repacked for the matrix unit lie in an area of their own
+  bool placement = false;                      // constants repacked for the VXA lie in an area of their own
   bool sd_available = false;
   bool dynamic_layout = false;
   VELTDataType data_type = 0;

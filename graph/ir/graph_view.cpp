@@ -105,7 +105,7 @@ bool open_sections(GraphInternal& view, const std::byte* graph) {
   return true;
 }
 
-// What the functions ask of whoever runs them. This library's processors have no matrix unit and are no Arm ones.
+// What the functions ask of whoever runs them. This library's processors have no VXA and are no Arm ones.
 void read_function_attributes(GraphInternal& view) {
   for (const IR::SerializedFunction& function : view.functions)
     for (const uint32_t code : get_function_attributes(view, function))

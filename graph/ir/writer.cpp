@@ -59,7 +59,7 @@ uint32_t rank_of(const Tensor& tensor) {
 
 using Constants = std::vector<Tensor*>;                // in record order
 
-// Constants repacked for the matrix unit lie behind the others, in an area with a start of its own.
+// Constants repacked for the VXA lie behind the others, in an area with a start of its own.
 template <class F> bool for_each_constant(const Constants& constants, bool placement, F&& f) {
   return std::ranges::all_of(constants, [&](Tensor* tensor) { return tensor->placement != placement || f(*tensor); });
 }

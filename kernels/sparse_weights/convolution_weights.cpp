@@ -209,7 +209,7 @@ bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, 
                         const encode_target& target) {
   return std::ranges::any_of(convolution_encodings, [&](const convolution_encoding& as) {
     const bool suits_one_size = as.encode == encode_steps;
-    return !as.needs_matrix_unit && (narrow_sums || !as.has_narrow_sums) && !(has_open_sizes && suits_one_size) &&
+    return !as.needs_vxa && (narrow_sums || !as.has_narrow_sums) && !(has_open_sizes && suits_one_size) &&
            as.accepts(layer) && as.encode(as, layer, weights, target);
   });
 }

@@ -252,9 +252,9 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
     const std::unique_ptr<weights_reader> reader = read_weights(block, k, outputs);
     if (!reader) return -1;
     const sparse_encoding& encoding = *find_sparse_encoding(block.id());
-    const size_t rows = y.size[1] == 0 && encoding.matrix_unit == 0 ? 1 : y.size[1];
+    const size_t rows = y.size[1] == 0 && encoding.vxa_generation == 0 ? 1 : y.size[1];
     if (outputs == 0 || rows == 0) return 0;
-    if (rows >= 5 && encoding.matrix_unit == 0 && get_global_config().parameter_dumps)
+    if (rows >= 5 && encoding.vxa_generation == 0 && get_global_config().parameter_dumps)
       platform::log(text<200>("VELT Fully Connected Sparse: using batch single compute for batch_size %zu, will be "
                               "probably better to use batch_multi code path", rows).c_str());
     const bool has_halves = encoding.order == sum_order::halves || encoding.order == sum_order::halves_with_bias;

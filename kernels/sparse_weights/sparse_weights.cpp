@@ -57,7 +57,7 @@ bool encode(const dense_weights& w, const encode_request& request) {
       request.parameters && keeps_narrow_sums(*request.parameters) && w.w.data_type == VELTDataTypeFloat16;
   if (!wants_halves) return float_windows.encode(w, request);
   return std::ranges::any_of(matrix_encodings, [&](const sparse_encoding* encoding) {
-    return encoding != &float_windows && encoding->matrix_unit == 0 && encoding->encode(w, request);
+    return encoding != &float_windows && encoding->vxa_generation == 0 && encoding->encode(w, request);
   });
 }
 

@@ -66,7 +66,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> binary_arithmetic::con
 
 SupportedUnits binary_arithmetic::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  if (!hardware.matrix_extension && !hardware.matrix_unit_generation) return {};
+  if (!hardware.matrix_extension && !hardware.vxa_generation) return {};
   const Tensor& result = *output("output");
   if (input("input0")->has_dynamic_shape() || input("input1")->has_dynamic_shape() || result.has_dynamic_shape())
     return {SupportedUnits::Default, true};
@@ -74,7 +74,7 @@ SupportedUnits binary_arithmetic::supported_target_units() const {
   uint32_t mask = SupportedUnits::Default;
   if (hardware.matrix_extension && (type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16))
     mask |= SupportedUnits::SME;
-  if (hardware.matrix_unit_generation >= 2 && type != VELTDataTypeInt32) mask |= SupportedUnits::VXA;
+  if (hardware.vxa_generation >= 2 && type != VELTDataTypeInt32) mask |= SupportedUnits::VXA;
   if (mask != SupportedUnits::Default && result.data_size_in_bytes() >= 2048)
     mask &= ~uint32_t{SupportedUnits::Default};
   return {mask, true};
@@ -86,9 +86,9 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
   const bool single_thread = is_single_threaded(*this);
   IR::gen::Operation call = elementwise_call(tensors, 0, {"input0", "input1"});
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = dynamic_kernel_id(unit, hardware.matrix_unit_generation, hardware.extension_class());
+    call.kernel_id = dynamic_kernel_id(unit, hardware.vxa_generation, hardware.extension_class());
     call.set_parameters(velt_graph_arithmetic_binary_dynamic_params{
-        type, function, single_thread, static_cast<uint8_t>(hardware.matrix_unit_generation),
+        type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation),
         hardware.extension_class(), 0});
   } else {
     const run_plan<3> plan = plan_elementwise<3>(
@@ -99,7 +99,7 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
     else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
     else
       call.kernel_id =
-          arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, hardware.extension_class(), function,
+          arithmetic_binary_device_kernel_id(hardware.vxa_generation, hardware.extension_class(), function,
                                              plan.nest.run, scalar0, scalar1, type, static_cast<uint32_t>(unit));
     call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
   }

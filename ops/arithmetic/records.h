@@ -168,9 +168,9 @@ bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Op
 bool verify(const velt_graph_relational_params& record, const Operands& operands);
 bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands);
 
-// The kernel of a binary operation that was given to another processor's matrix unit (2) or matrix extension (3): the
+// The kernel of a binary operation that was given to another processor's VXA (2) or matrix extension (3): the
 // general one when the unit has none for it. With run-time shapes the choice is made when the operation runs. Any
-// operation (1) of a system with a matrix unit then counts as given to it.
+// operation (1) of a system with a VXA then counts as given to it.
 uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
                                             bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
                                             uint32_t unit);

@@ -258,8 +258,8 @@ bool rewrite_block(const PatternMatchResult& match) {
 }  // namespace
 
 Fusions attention_block_fusions() {
-  return {{make_block_pattern(false), rewrite_block, on_matrix_units<2>},
-          {make_block_pattern(true), rewrite_block, on_matrix_units<2>}};
+  return {{make_block_pattern(false), rewrite_block, on_vxa<2>},
+          {make_block_pattern(true), rewrite_block, on_vxa<2>}};
 }
 
 }  // namespace velt::graph_compiler

@@ -15,7 +15,7 @@ struct combo_row {
   std::string_view name;
   uint32_t kernel = 0;                       // 0: there is none
   std::string_view operands = {};
-  uint32_t bf16_kernel = 0;                  // for an output in bf16, from the third generation of matrix units on
+  uint32_t bf16_kernel = 0;                  // for an output in bf16, from the third generation of the VXA on
 };
 
 constexpr std::string_view
@@ -90,7 +90,7 @@ const combo_row& row_of(combo_kind which) {
 
 uint32_t kernel_for(const combo& op) {
   const combo_row& row = row_of(op.which);
-  const bool in_bf16 = row.bf16_kernel && get_target_hardware(target_of(op)).matrix_unit_generation >= 3 &&
+  const bool in_bf16 = row.bf16_kernel && get_target_hardware(target_of(op)).vxa_generation >= 3 &&
                        op.output("output")->data_type == VELTDataTypeBFloat16;
   return in_bf16 ? row.bf16_kernel : row.kernel;
 }

@@ -230,9 +230,9 @@ bool rewrite_attention(const PatternMatchResult& match) {
 
 Fusions attention_fusions() {
   Fusions fusions{{make_rotation_pattern(), rewrite_rotation},
-                  {make_feed_forward_pattern(), rewrite_feed_forward, on_matrix_units<2>}};
+                  {make_feed_forward_pattern(), rewrite_feed_forward, on_vxa<2>}};
   for (const Scores form : {Scores::plain, Scores::scaled, Scores::masked})
-    fusions.push_back({make_attention_pattern(form), rewrite_attention, on_matrix_units<2>});
+    fusions.push_back({make_attention_pattern(form), rewrite_attention, on_vxa<2>});
   return fusions;
 }
 

@@ -51,7 +51,7 @@ int sdpa::validate() {
 bool sdpa::has_kernel() const {
   const Tensor* query = input("query");
   return output("output")->data_type == VELTDataTypeFloat16 && query->shape[query->rank() - 2] <= 1 &&
-         get_target_hardware(target_of(*this)).matrix_unit_generation >= 3;
+         get_target_hardware(target_of(*this)).vxa_generation >= 3;
 }
 
 bool sdpa::apply_fusion() {

@@ -7,7 +7,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/operation.h"
 #include "ops/convolution/devices/matrix_extension.h"
-#include "ops/convolution/devices/matrix_unit.h"
+#include "ops/convolution/devices/vxa.h"
 #include "ops/convolution/devices/network_kernels.h"
 #include "ops/convolution/devices/records.h"
 
@@ -79,12 +79,12 @@ bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
 
 namespace {
 
-// The engines of matrix units and of the matrix extension, for sizes known now or when the layer runs; 0: neither.
+// The engines of the VXA and of the matrix extension, for sizes known now or when the layer runs; 0: neither.
 uint32_t choose_accelerated(const conv_layer_parameters& layer, const conv_choice& choice,
                             const filter_parameters& parameters, bool is_open) {
   using graph_compiler::SupportedUnits;
   const bool has_unit = choice.units & SupportedUnits::VXA &&
-                        get_target_hardware(choice.target).matrix_unit_generation > 0 &&
+                        get_target_hardware(choice.target).vxa_generation > 0 &&
                         convolution_a1_check(choice.target, layer, parameters);
   const bool has_extension =
       choice.units & SupportedUnits::SME && conv_sme2_applicable(choice.target, layer, parameters);
@@ -129,7 +129,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
   const conv_sums sums = choose_sums(choice.target, layer, given.groups, verdict);
   if (sums != conv_sums::dedicated) {
     if (given.groups < 2 && !weights_pack_width(&layer.w_desc) &&
-        conv_special_kernel_applies(layer, parameters, get_target_hardware(choice.target).matrix_unit_generation))
+        conv_special_kernel_applies(layer, parameters, get_target_hardware(choice.target).vxa_generation))
       return KERNEL_CONV_VXA_SPECIAL;
     if (const uint32_t id = choose_accelerated(layer, choice, parameters, false)) return id;
   }
@@ -164,7 +164,7 @@ bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, co
          w.size[1] <= 1 && pads[0] < w.size[0] && pads[2] == 0 && layer.x_dilation < 2;
 }
 
-// Matrix units of devices multiply first and put the results together afterwards, which pays where steps are wide.
+// The VXA of devices multiplies first and puts the results together afterwards, which pays where steps are wide.
 bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, const conv_choice& given) {
   const uint64_t *window = layer.w_desc.size, area = capped_product({layer.x_stride, layer.y_stride});
   return !get_target_hardware(given.target).host && area >= 16 &&
@@ -187,7 +187,7 @@ uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, con
     return is_row ? KERNEL_CONV_TRANS_1D_SME2 : KERNEL_CONV_TRANS_2D_SME2;
   if (transposed_conv_vector_path_eligible(layer, given)) return KERNEL_CONV_TRANS_VECTOR;
   if (!transposed_conv_matrix_kernel_eligible(layer, given)) return 0;
-  return KERNEL_CONV_TRANS_2D_NEON + static_cast<uint32_t>(std::min(hardware.matrix_unit_generation, 3));
+  return KERNEL_CONV_TRANS_2D_NEON + static_cast<uint32_t>(std::min(hardware.vxa_generation, 3));
 }
 
 }  // namespace velt

@@ -152,7 +152,7 @@ SupportedUnits conv::supported_target_units() const {
       (wide == 1 || (wide + lanes - 1) / wide >= window[1]))
     return {SupportedUnits::SME, true};
   const uint32_t id = choose_transposed_kernel(TargetUnit::Default);
-  return id == KERNEL_CONV_TRANS_VECTOR && hardware.matrix_unit_generation > 0
+  return id == KERNEL_CONV_TRANS_VECTOR && hardware.vxa_generation > 0
              ? SupportedUnits{SupportedUnits::VXA, true}
              : find_conv_kernel(id).units;
 }

@@ -73,7 +73,7 @@ uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& la
   const exact_layer s(layer);
   constexpr uint64_t widths[] = {6, 8, 12, 16, 24, 32, 128};
   if (std::ranges::find(widths, s.out_width) == std::end(widths)) return 0;
-  uint32_t number = choose_device_kernel(get_target_hardware(target).matrix_unit_generation, s);
+  uint32_t number = choose_device_kernel(get_target_hardware(target).vxa_generation, s);
   if (!number && s.window_height >= 64 && s.in_width == s.out_width) number = match_tall_column(s);
   if (!number && s.stride >= 2) number = match_strided_row(s);
   return number ? number : match_dilated_taps(s);

@@ -40,7 +40,7 @@ struct exact_layer {
   bool is_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
 };
 
-// Those of devices with a matrix unit of this generation.
+// Those of devices with a VXA of this generation.
 uint32_t choose_device_kernel(int32_t generation, const exact_layer& layer);
 
 }  // namespace velt

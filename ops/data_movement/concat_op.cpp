@@ -186,7 +186,7 @@ int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   }
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, {"output"}, {});
   if (unit == TargetUnit::SME) call.kernel_id = KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON;
-  const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).matrix_unit_generation);
+  const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
   call.set_parameters(
       concat_dynamic_params{uint32_t(axis), 0, is_single_threaded(*this), generation, !aliased_inputs_.empty()});
   for (const auto& [name, input] : inputs()) {

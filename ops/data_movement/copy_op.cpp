@@ -159,14 +159,14 @@ SupportedUnits copy::supported_target_units() const {
   const uint32_t units = accelerators_of(*this);
   if (!units) return {};
   if (to->has_dynamic_shape())
-    return {hardware.matrix_unit_generation > 0 ? SupportedUnits::VXA | SupportedUnits::SME | SupportedUnits::Default
+    return {hardware.vxa_generation > 0 ? SupportedUnits::VXA | SupportedUnits::SME | SupportedUnits::Default
                                                 : SupportedUnits::Default,
             true};
   if (element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0 || any_operand_dynamic(*this)) return {};
   if (copy_between(view_of(*to), view_of(*from)).run < 128) return {};
   if (is_cast() && !(is_floating(from->data_type) && is_floating(to->data_type))) return {};
   if (is_cast() && to->data_type == VELTDataTypeFloat16 && !hardware.matrix_extension &&
-      hardware.matrix_unit_generation <= 2)
+      hardware.vxa_generation <= 2)
     return {};
   return pays_on_accelerator(*this, static_cast<uint64_t>(to->data_size_in_bytes())) ? SupportedUnits{units, true}
                                                                                      : SupportedUnits{};
@@ -190,13 +190,13 @@ int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
                                           : KERNEL_COPY_DYNAMIC;
     if (is_cast()) call.set_parameters(cast_dynamic_params{single_thread, {}, from, to});
     else
-      call.set_parameters(copy_dynamic_params{single_thread, uint8_t(hardware.matrix_unit_generation),
+      call.set_parameters(copy_dynamic_params{single_thread, uint8_t(hardware.vxa_generation),
                                               hardware.extension_class(), dropped, to});
   } else {
     const loop_nest<2> nest = copy_between(view_of(*output_tensor), view_of(*input_tensor));
     const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32;
     const bool narrows = from == VELTDataTypeFloat32 && to == VELTDataTypeFloat16 &&
-                         (unit == TargetUnit::SME || get_target_hardware(target_of(*this)).matrix_unit_generation > 2);
+                         (unit == TargetUnit::SME || get_target_hardware(target_of(*this)).vxa_generation > 2);
     call.kernel_id = !is_cast() ? kernel_for(*this, unit, copy_kernels, builder)
                      : widens || narrows ? kernel_for(*this, unit, cast_kernels, builder) : cast_kernels.generic;
     call.set_parameters(is_cast() ? cast_make_params(nest, single_thread, from, to)

@@ -68,7 +68,7 @@ SupportedUnits permute::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (!accelerators_of(*this)) return {};
   uint32_t mask = hardware.matrix_extension && !keeps_last_axis() ? SupportedUnits::SME : 0u;
-  if (hardware.matrix_unit_generation > 0) {
+  if (hardware.vxa_generation > 0) {
     const size_t last = perm.size() - 1;
     const auto is_large = [&] {
       const int64_t k = perm.back();
@@ -83,7 +83,7 @@ SupportedUnits permute::supported_target_units() const {
     };
     const unsigned bits = element_bits(to->data_type);
     if (keeps_last_axis() ||
-        (is_large() && (bits >= 16 || (bits == 8 && hardware.matrix_unit_generation != 1 && has_aligned_rows()))))
+        (is_large() && (bits >= 16 || (bits == 8 && hardware.vxa_generation != 1 && has_aligned_rows()))))
       mask |= SupportedUnits::VXA;
   }
   const bool is_small = !from->has_dynamic_shape() && from->num_elements() < 8192;
@@ -134,10 +134,10 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   }
   const uint32_t kernel =
       keeps_last_axis() ? KERNEL_COPY_PERMUTE_DYNAMIC : kernel_for(*this, unit, dynamic_transpose_kernels, builder);
-  const bool for_matrix_unit = kernel != KERNEL_COPY_PERMUTE_DYNAMIC && kernel != dynamic_transpose_kernels.generic;
-  if (for_matrix_unit && unit == TargetUnit::VXA && element_bits(to->data_type) == 8) tensors.at(to)->placement = true;
+  const bool is_accelerated = kernel != KERNEL_COPY_PERMUTE_DYNAMIC && kernel != dynamic_transpose_kernels.generic;
+  if (is_accelerated && unit == TargetUnit::VXA && element_bits(to->data_type) == 8) tensors.at(to)->placement = true;
   velt_graph_permute_params record{};
-  record.single_thread = for_matrix_unit || is_single_threaded(*this);
+  record.single_thread = is_accelerated || is_single_threaded(*this);
   std::ranges::copy(output_axes(), record.output_axis);
   return emit(builder, *this, tensors, kernel, record, {"output"}, {"input"});
 }

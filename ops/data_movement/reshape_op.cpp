@@ -180,7 +180,7 @@ Operation::ShapeCompanion reshape::make_shape_deduce_op() const {
 }
 
 int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).matrix_unit_generation);
+  const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
   IR::gen::Operation call =
       dynamic_call(tensors, dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
                    {"input", "shape"});

@@ -22,8 +22,8 @@ bool is_arranged_type(VELTDataType type) {
 uint32_t kernel_for(const Operation& op, TargetUnit unit, const device_kernels& kernels, IR::gen::Builder& builder) {
   const target_hardware hardware = get_target_hardware(target_of(op));
   if (unit == TargetUnit::SME && hardware.matrix_extension) return kernels.sme;
-  if (unit != TargetUnit::VXA || hardware.matrix_unit_generation < 1) return kernels.generic;
-  const int generation = std::min(hardware.matrix_unit_generation, 3);
+  if (unit != TargetUnit::VXA || hardware.vxa_generation < 1) return kernels.generic;
+  const int generation = std::min(hardware.vxa_generation, 3);
   if (kernels.noted)
     builder.add_function_attribute(
         IR::FunctionAttribute(uint32_t(IR::FunctionAttribute::arm64) + uint32_t(generation)));
@@ -32,12 +32,12 @@ uint32_t kernel_for(const Operation& op, TargetUnit unit, const device_kernels& 
 
 uint32_t accelerators_of(const Operation& op) {
   const target_hardware hardware = get_target_hardware(target_of(op));
-  return (hardware.matrix_unit_generation > 0 ? SupportedUnits::VXA : 0u) |
+  return (hardware.vxa_generation > 0 ? SupportedUnits::VXA : 0u) |
          (hardware.matrix_extension ? SupportedUnits::SME : 0u);
 }
 
 bool pays_on_accelerator(const Operation& op, uint64_t bytes) {
-  const int shift = get_target_hardware(target_of(op)).matrix_unit_generation >= 2 ? 7 : 6;
+  const int shift = get_target_hardware(target_of(op)).vxa_generation >= 2 ? 7 : 6;
   return static_cast<double>(bytes >> 5) > static_cast<double>((bytes >> shift) + 910) * 1.2;
 }
 

@@ -4,7 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
-#include "ops/matmul/devices/matrix_units.h"
+#include "ops/matmul/devices/gemm.h"
 
 namespace velt {
 
@@ -18,9 +18,9 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query) {
       if (is_fp32) internal_gemm(query);                   // which refuses other types, with a message
       break;
     case product_back_end::neon: arm64_gemm_launcher(query); break;
-    case product_back_end::vxa1: zek_gemm(zek_generation::zek1, query); break;
-    case product_back_end::vxa2: zek_gemm(zek_generation::zek2, query); break;
-    case product_back_end::vxa3: zek_gemm(zek_generation::zek3, query); break;
+    case product_back_end::vxa1: vxa_gemm(vxa_generation::vxa1, query); break;
+    case product_back_end::vxa2: vxa_gemm(vxa_generation::vxa2, query); break;
+    case product_back_end::vxa3: vxa_gemm(vxa_generation::vxa3, query); break;
     case product_back_end::sme2: sme2_gemm(query); break;
   }
   return bytes;
@@ -62,9 +62,9 @@ product_back_end choose_back_end(const Operation& op, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(op));
   if (!hardware.device) return product_back_end::intel64;
   if (unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000) return product_back_end::sme2;
-  if (unit != TargetUnit::VXA || hardware.matrix_unit_generation <= 0) return product_back_end::neon;
-  return hardware.matrix_unit_generation == 1   ? product_back_end::vxa1
-         : hardware.matrix_unit_generation == 2 ? product_back_end::vxa2
+  if (unit != TargetUnit::VXA || hardware.vxa_generation <= 0) return product_back_end::neon;
+  return hardware.vxa_generation == 1   ? product_back_end::vxa1
+         : hardware.vxa_generation == 2 ? product_back_end::vxa2
                                                 : product_back_end::vxa3;
 }
 
@@ -76,7 +76,7 @@ SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int6
       op.input("input0")->data_type == op.input("input1")->data_type)
     mask |= SupportedUnits::SME;
   const bool is_open = m < 0 || n < 0 || k < 0;
-  if (hardware.matrix_unit_generation > 0 && (is_open || fills_unit)) mask |= SupportedUnits::VXA;
+  if (hardware.vxa_generation > 0 && (is_open || fills_unit)) mask |= SupportedUnits::VXA;
   const auto is_large = [](int64_t a, int64_t b) { return uint64_t(a) * uint64_t(b) >= 64; };
   if (mask != SupportedUnits::Default && (is_open || (is_large(n, k) && is_large(k, m))))
     mask &= ~uint32_t{SupportedUnits::Default};

@@ -34,7 +34,7 @@ namespace graph_compiler {
 
 product_back_end choose_back_end(const Operation& op, TargetUnit unit);
 
-// For a product of "input0" (M x K) and "input1" (K x N). `fills_unit`: it is large enough for a matrix unit.
+// For a product of "input0" (M x K) and "input1" (K x N). `fills_unit`: it is large enough for a VXA.
 SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool fills_unit);
 
 // `product_scratch_size` for the operands "input1", "input0", "output" and "bias" of an operation.

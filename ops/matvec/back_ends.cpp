@@ -23,12 +23,12 @@ matvec_types types_on(const matvec_types& given, matvec_back_end back_end) {
     const auto like_matrix = [&](VELTDataType type) { return type == given.matrix ? type : computed; };
     return {given.matrix, given.matrix, like_matrix(given.output), like_matrix(given.bias)};
   }
-  if (back_end.matrix_unit <= 0) {             // also for a bias that is missing
+  if (back_end.vxa_generation <= 0) {             // also for a bias that is missing
     for (const VELTDataType type : {float32, float16})
       if (computed == type || given.output == type) return all(type);
     return given;
   }
-  if (back_end.matrix_unit < 3) return all(computed, has_bias);
+  if (back_end.vxa_generation < 3) return all(computed, has_bias);
   if (computed == float16) return all(float16, has_bias);
   if (computed != float32) return given;
   if (given.vector != given.matrix) return all(float32, has_bias);
@@ -53,7 +53,7 @@ matvec_operand_config matvec_type_config(const matvec_types& types, matvec_back_
   struct blocks { uint32_t vector, matrix, output, bias; };
   constexpr blocks by_unit[] = {{128, 128, 128, 128}, {64, 64, 64, 64}, {64, 256, 64, 256}};
   const blocks block = uses_extension(back_end) ? blocks{256, 256, 256, 256}
-                                                : by_unit[std::clamp(back_end.matrix_unit, 0, 2)];
+                                                : by_unit[std::clamp(back_end.vxa_generation, 0, 2)];
   const matvec_types used = types_on(types, back_end);
   return {{used.vector, 0, block.vector, 1},
           {used.matrix, 0, block.matrix, 1},
@@ -67,7 +67,7 @@ uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& type
   if (k * get_data_size(types.vector) < least_line || n * get_data_size(types.output) < least_line ||
       weights > most_weights || (row_major && !uses_extension(back_end)))
     back_end = {};
-  const bool pads_lines = back_end.matrix_unit > 0 && !uses_extension(back_end);
+  const bool pads_lines = back_end.vxa_generation > 0 && !uses_extension(back_end);
   const matvec_operand_config config = matvec_type_config(types, back_end);
 
   uint64_t bytes = 0;                          // of the operands that have to change their type
@@ -81,7 +81,7 @@ uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& type
   add(types.output, config.output, n, rows);
   add(types.bias, config.bias, n, 1);
   if (uses_extension(back_end) && row_major) bytes += weights;               // transposed
-  if (pads_lines && back_end.matrix_unit == 1) bytes += k * 64;
+  if (pads_lines && back_end.vxa_generation == 1) bytes += k * 64;
   return bytes;
 }
 

@@ -11,9 +11,9 @@
 
 namespace velt {
 
-// A generation of the matrix unit, or an extension of the processor; neither: the general vector kernels.
+// A generation of the VXA, or an extension of the processor; neither: the general vector kernels.
 struct matvec_back_end {
-  int32_t matrix_unit = 0;
+  int32_t vxa_generation = 0;
   uint32_t extension = 0;
 };
 matvec_back_end matvec_back_end_of(uint32_t kernel_id);      // 0xb60 to 0xb69

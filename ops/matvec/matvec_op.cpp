@@ -86,8 +86,8 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
   const uint32_t dynamic = has_dynamic_size();
   if (unit == TargetUnit::Default) return 0xb62 + dynamic;
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  if (unit == TargetUnit::VXA && hardware.matrix_unit_generation > 0)
-    return 0xb6a - 2 * static_cast<uint32_t>(std::min(hardware.matrix_unit_generation, 3)) + dynamic;
+  if (unit == TargetUnit::VXA && hardware.vxa_generation > 0)
+    return 0xb6a - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3)) + dynamic;
   const matvec_types used = types();
   const bool has_kernel = unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000 &&
                           matvec_compute_type(used) == VELTDataTypeFloat32 && used.vector == used.matrix;

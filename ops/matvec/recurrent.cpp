@@ -1,4 +1,4 @@
-// Small products of recurrent networks in fp16, for which the first generation of matrix units has kernels. They add
+// Small products of recurrent networks in fp16, for which the first generation of the VXA has kernels. They add
 // what follows a product; for pruned weights they also do a whole chain of reshape, add, reshape and relu.
 #include "foundation/message.h"
 #include "foundation/target.h"
@@ -30,7 +30,7 @@ matvec::recurrent_step matvec::find_recurrent_step() const {
   const Tensor *x = input("vector"), *w = input("matrix"), *out = output("output"), *bias = find_input("bias");
   if (compute_path != product_only ||
       owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN ||
-      get_target_hardware(target_of(*this)).matrix_unit_generation != 1 || !is_fp16(x) || !is_fp16(w) ||
+      get_target_hardware(target_of(*this)).vxa_generation != 1 || !is_fp16(x) || !is_fp16(w) ||
       !is_fp16(out) || (bias && !is_fp16(bias)) || (out->rank() > 1 && out->shape[out->rank() - 2] != 1))
     return {};
 

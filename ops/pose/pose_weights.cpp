@@ -17,7 +17,7 @@ struct PackedPose : GeneratorRecord {
   }
 };
 
-// Behind the last layer, where matrix units look for it.
+// Behind the last layer, where the VXA looks for it.
 constexpr uint32_t mark = 0xaab87a74;
 
 bool pack_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

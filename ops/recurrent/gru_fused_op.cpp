@@ -19,7 +19,7 @@ constexpr std::string_view output[] = {"output"},
 constexpr gru_fused::operands operands_by_pass[] = {
     {output, parts}, {kept, parts}, {output, for_update}, {slopes, for_reset}};
 
-// Backward passes have a kernel of their own for each kind of matrix unit.
+// Backward passes have a kernel of their own for each generation of the VXA.
 constexpr uint32_t kernels_by_pass[][3] = {
     {KERNEL_GRU_FUSED, KERNEL_GRU_FUSED, KERNEL_GRU_FUSED},
     {KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN},
@@ -52,9 +52,9 @@ std::string gru_fused::to_string() const {
   return text + ")";
 }
 
-// Long rows of known size go to a matrix unit, where there is one.
+// Long rows of known size go to a VXA, where there is one.
 SupportedUnits gru_fused::supported_target_units() const {
-  if (pass < gru_pass::update_backward || get_target_hardware(owner->target()).matrix_unit_generation < 2) return {};
+  if (pass < gru_pass::update_backward || get_target_hardware(owner->target()).vxa_generation < 2) return {};
   const Tensor& result = *output("output");
   constexpr int64_t least_row = 512, least_bytes = 2048;
   if (result.has_dynamic_shape() ||
@@ -66,7 +66,7 @@ SupportedUnits gru_fused::supported_target_units() const {
 
 int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const size_t generation = unit != TargetUnit::VXA                                              ? 0
-                            : get_target_hardware(owner->target()).matrix_unit_generation < 3 ? 1
+                            : get_target_hardware(owner->target()).vxa_generation < 3 ? 1
                                                                                                  : 2;
   IR::gen::Operation call = make_call(*this, tensors, kernels_by_pass[static_cast<size_t>(pass)][generation], {}, {});
   const auto [written, read] = operands_of(pass);

@@ -41,7 +41,7 @@ bool is_packed(const VELTNDArrayDescriptor& tensor, const pool_shape& shape, uin
 
 std::optional<pool_kernel> choose_pool_kernel(const reduce_kernelpool_parameters& parameters, int32_t target) {
   const reduction_layer_parameters& layer = parameters.layer;
-  const int32_t generation = get_target_hardware(target).matrix_unit_generation;
+  const int32_t generation = get_target_hardware(target).vxa_generation;
   const VELTDataType type = layer.i_desc.data_type;
   const bool bf16 = type == VELTDataTypeBFloat16;
   if (type != layer.o_desc.data_type || generation < (bf16 ? 3 : 1) || (!bf16 && type != VELTDataTypeFloat32))

@@ -1,4 +1,4 @@
-// Reductions that devices with a matrix unit have kernels of their own for, each made for one shape.
+// Reductions that devices with a VXA have kernels of their own for, each made for one shape.
 #pragma once
 
 #include "graph/ir/kernel_row.h"

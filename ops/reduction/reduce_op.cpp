@@ -147,7 +147,7 @@ uint32_t reduce::choose_kernel(TargetUnit unit) const {
 
 int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  if (hardware.matrix_unit_generation > 0 && hardware.matrix_extension < 0x20000000) {
+  if (hardware.vxa_generation > 0 && hardware.matrix_extension < 0x20000000) {
     const reduce_kernelpool_parameters request{
         {describe(*input("input")), describe(*output("output")), {}, function, 0},
         mask(),

@@ -14,7 +14,7 @@ TEST(Target, Records) {
     const target_hardware hardware = get_target_hardware(r.target);
     EXPECT_EQ(hardware.device, r.device) << r.target;
     EXPECT_EQ(hardware.host, !r.device);
-    EXPECT_EQ(hardware.matrix_unit_generation, r.generation);
+    EXPECT_EQ(hardware.vxa_generation, r.generation);
     EXPECT_EQ(hardware.matrix_extension, r.extension);
     EXPECT_EQ(hardware.performance_cores, r.cores);
     EXPECT_EQ(hardware.features, r.features);

@@ -105,9 +105,9 @@ enum class sum_order : uint8_t {
 struct sparse_encoding {
   uint32_t id;
   sum_order order;
-  // The generation of the matrix unit that the encoding was made for. No processor that runs this library has one, so
-  // that the chain of encoders passes over these; their blocks come from elsewhere.
-  uint8_t matrix_unit;
+  // The generation of the VXA that the encoding was made for. No processor that runs this library has one, so that the
+  // chain of encoders passes over these; their blocks come from elsewhere.
+  uint8_t vxa_generation;
   // False for weights that the encoding does not suit, and where memory is missing (after a message).
   bool (*encode)(const dense_weights&, const encode_request&);
   // Null when the block can't hold weights for so many inputs and outputs.

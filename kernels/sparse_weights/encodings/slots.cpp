@@ -313,8 +313,8 @@ constexpr slot_format tiles_12_16_unit2 = {
     "VELT Fully Connected Sparse Info: fp16 batch single structured 12_16 vxa2 %zu * %zu, "
     "num non-zero %zu, number of vxa2 fma %zu, sparsify size in bytes %zu\n"};
 
-template <const slot_format& f> constexpr sparse_encoding encoding(sum_order order, uint8_t matrix_unit = 0) {
-  return {f.id, order, matrix_unit, encode<f>, read<f>};
+template <const slot_format& f> constexpr sparse_encoding encoding(sum_order order, uint8_t vxa_generation = 0) {
+  return {f.id, order, vxa_generation, encode<f>, read<f>};
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Blocks that only the matrix units of devices have kernels for, in models that want them.
+// Blocks that only the VXA of devices has kernels for, in models that want them.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/attention/combo_op.h"
@@ -14,7 +14,7 @@ using op::combo, op::combo_kind;
 
 // The types in which the second generation computes, and those after it.
 bool has_device_type(const Tensor& tensor) {
-  const bool newer = get_target_hardware(tensor.owner->target()).matrix_unit_generation > 2;
+  const bool newer = get_target_hardware(tensor.owner->target()).vxa_generation > 2;
   return tensor.data_type == VELTDataTypeFloat32 || (newer && tensor.data_type == VELTDataTypeBFloat16);
 }
 
@@ -121,7 +121,7 @@ bool is_grouped(const Tensor& tensor) {
 
 PatternPointer make_matmul_add_pattern() {
   const auto fits = [](const Tensor& result, PatternMatchResult& match) {
-    return get_target_hardware(result.owner->target()).matrix_unit_generation == 2 &&
+    return get_target_hardware(result.owner->target()).vxa_generation == 2 &&
            all_operands(*producer_of<op::matmul>(match["product"]), is_grouped) &&
            all_operands(*producer_of<Operation>(&result), is_grouped);
   };
@@ -183,7 +183,7 @@ bool rewrite_residual_norm(const PatternMatchResult& match) {
 }
 
 template <uint32_t model, int generation> bool is_for(const Function& function) {
-  return only_for<model>(function) && on_matrix_units<generation>(function);
+  return only_for<model>(function) && on_vxa<generation>(function);
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/convolution/devices/matrix_extension.h"
-#include "ops/convolution/devices/matrix_unit.h"
+#include "ops/convolution/devices/vxa.h"
 #include "ops/convolution/devices/network_kernels.h"
 #include "ops/convolution/devices/records.h"
 #include "ops/convolution/volumes/volume.h"

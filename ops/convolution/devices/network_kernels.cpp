@@ -33,7 +33,7 @@ operand_types types_of(const conv_layer_parameters& layer, const conv_choice& gi
 struct pool_query {
   const conv_layer_parameters& layer;
   operand_types types;
-  int32_t generation;                    // of the matrix unit
+  int32_t generation;                    // of the VXA
   bool has_extension;
   uint64_t in_width = layer.i_desc.size[0], in_height = layer.i_desc.size[1], inputs = layer.i_desc.size[2],
            width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
@@ -187,7 +187,7 @@ uint32_t choose_pool_kernel(const conv_layer_parameters& given_layer, const conv
   if (hardware.host || types == operand_types::other) return 0;
   conv_layer_parameters layer = given_layer;
   fill_default_strides(layer);
-  const pool_query q{layer, types, hardware.matrix_unit_generation, hardware.has_matrix_extension > 0};
+  const pool_query q{layer, types, hardware.vxa_generation, hardware.has_matrix_extension > 0};
   const bool has_packed_weights = is_packed(layer.w_desc) && (!given.has_bias || is_packed(layer.bias)),
              is_dense = has_packed_weights && is_packed(layer.i_desc) && is_packed(layer.o_desc);
   if (!is_dense) return given.single_thread && has_packed_weights ? match_with_gaps(q) : 0;

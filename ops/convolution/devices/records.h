@@ -35,7 +35,7 @@ struct conv_sme2_params {                  // the pads are those of the model
 };
 static_assert(sizeof(conv_sme2_params) == 112);
 
-struct conv_transpose_matrix_params {      // for matrix units
+struct conv_transpose_matrix_params {      // for the VXA
   uint64_t window[2], stride[2], dilation[2];      // x, y
   uint64_t pad[4];                       // left, right, top, bottom
   uint64_t groups;

@@ -5,7 +5,7 @@
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/packed_floats.h"
 #include "ops/convolution/volumes/volume.h"
-#include "ops/matmul/devices/matrix_units.h"
+#include "ops/matmul/devices/gemm.h"
 #include "ops/one_thread.h"
 
 #include <algorithm>

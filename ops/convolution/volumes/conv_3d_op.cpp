@@ -37,7 +37,7 @@ SupportedUnits conv_3d::supported_target_units() const {
     if (m < 16 || n < 16 || m * k < 64 || k * n < 64) return {};
   }
   uint32_t mask = 0;
-  if (hardware.matrix_unit_generation > 0) mask |= SupportedUnits::VXA;
+  if (hardware.vxa_generation > 0) mask |= SupportedUnits::VXA;
   if (hardware.matrix_extension >= 0x20000000) mask |= SupportedUnits::SME;
   return mask ? SupportedUnits{mask, true} : SupportedUnits{};
 }

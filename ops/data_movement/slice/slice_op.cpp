@@ -318,7 +318,7 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
   if (is_by_size()) {
     call.kernel_id = dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC;
     velt_graph_slice_by_size_params record = size_record();
-    record.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).matrix_unit_generation);
+    record.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
     call.set_parameters(record);
   } else {
     call.kernel_id = dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC;

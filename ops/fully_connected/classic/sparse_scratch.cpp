@@ -21,7 +21,7 @@ struct layer_sizes {
   bool is_linear() const { return activation == VELTActivationFunctionIdentity; }
 };
 
-uint64_t for_matrix_unit(const layer_sizes& l, uint64_t unit) {
+uint64_t for_vxa(const layer_sizes& l, uint64_t unit) {
   const VELTDataType computed = l.output == fp16 && l.is_linear() ? fp16 : fp32;
   uint64_t size = up(up(4 * l.inputs, 64), unit);
   if (l.output != computed) size += up(4 * l.outputs, unit);
@@ -66,8 +66,8 @@ uint64_t sparse_scratch_size(const fully_connected_layer_parameters& layer, size
                           layer.activation.function};
   const uint32_t id = block_reader(block).id();
   switch (id) {
-    case 0x0B30D0C8: case 0x74E57760: case 0xEDA2A0FD: return for_matrix_unit(sizes, 128);
-    case 0x66DFF2E5: case 0x9F7728B9: return for_matrix_unit(sizes, 256);
+    case 0x0B30D0C8: case 0x74E57760: case 0xEDA2A0FD: return for_vxa(sizes, 128);
+    case 0x66DFF2E5: case 0x9F7728B9: return for_vxa(sizes, 256);
     case 0x25CDCF10: case 0xDD778FBE: case 0xF28D7EEE: return for_batches(sizes, id);
     default: return for_single_rows(sizes, id == 0x1ACC1790);
   }

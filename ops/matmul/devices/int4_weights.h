@@ -1,4 +1,4 @@
-// Weights of 4 bits in the form that matrix units of devices read. A row of the K x N matrix is cut into groups of 128
+// Weights of 4 bits in the form that the VXA of devices reads. A row of the K x N matrix is cut into groups of 128
 // neighbouring columns; each group has an offset and a scale, and a weight is offset + code * scale.
 //
 //   order of groups   blocks of 512 or 1024 columns; in a block its rows, in a row its groups

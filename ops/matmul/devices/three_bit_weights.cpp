@@ -41,7 +41,7 @@ packed_words pack(const uint16_t (&indices)[4]) {
 }  // namespace
 
 bool three_bit_lut_matvec_eligible(const three_bit_matrix& m, int32_t target) {
-  return get_target_hardware(target).matrix_unit_generation >= 3 && is_supported(m) && has_whole_blocks(m) &&
+  return get_target_hardware(target).vxa_generation >= 3 && is_supported(m) && has_whole_blocks(m) &&
          m.n % 128 == 0 && m.k % 4 == 0 && m.n_block % 128 == 0 && m.k_block % 4 == 0;
 }
 

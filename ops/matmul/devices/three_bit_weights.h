@@ -1,5 +1,5 @@
 // Weights of 3 bits that index tables of eight bf16 values, one table for each block of the matrix, in the form that
-// matrix units of devices read. All sizes are those of the N x K matrix of weights.
+// the VXA of devices reads. All sizes are those of the N x K matrix of weights.
 //
 //   tables    those of all blocks along N for the first block along K, then for the next; 48 zero bytes
 //   indices   from the next multiple of 256 bytes on: for each 512 columns (N), 3K / 4 rows of 4 bits an index. The
@@ -19,7 +19,7 @@ struct three_bit_matrix {
   uint64_t n_block = 0, k_block = 0;             // of the matrix for each table
 };
 
-// Whether a target's matrix unit takes such weights.
+// Whether a target's VXA takes such weights.
 bool three_bit_lut_matvec_eligible(const three_bit_matrix& matrix, int32_t target);
 
 // Bytes; -1 after a message for other types, or sizes that are no multiples of the blocks, or K of 4.

@@ -73,13 +73,13 @@ std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& 
   return packed;
 }
 
-int32_t matrix_unit_of(const matmul& op) { return get_target_hardware(target_of(op)).matrix_unit_generation; }
+int32_t vxa_generation_of(const matmul& op) { return get_target_hardware(target_of(op)).vxa_generation; }
 
-// Matrix units of the second generation take fp32 only.
+// The VXA of the second generation takes fp32 only.
 bool grouped_int4_input_type_supported(const matmul& op) {
   const VELTDataType type = op.input("input0")->data_type;
-  if (type == VELTDataTypeFloat32) return matrix_unit_of(op) >= 2;
-  return matrix_unit_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
+  if (type == VELTDataTypeFloat32) return vxa_generation_of(op) >= 2;
+  return vxa_generation_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
 }
 
 bool matmul_int4_matvec_fusable(const matmul& op) {
@@ -93,7 +93,7 @@ bool matmul_int4_matvec_fusable(const matmul& op) {
 bool do_use_int4_matvec(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
   const size_t rank = weights->rank();
-  const int32_t generation = matrix_unit_of(op);
+  const int32_t generation = vxa_generation_of(op);
   auto packing = std::make_shared<int4_packing>();
   packing->matrix = {uint64_t(weights->shape[rank - 1]), uint64_t(weights->shape[rank - 2]),
                      op.compute_type == VELTDataTypeFloat32 && generation != 2 ? 512u : 1024u};

@@ -141,7 +141,7 @@ bool generate_packed_codes(const ConstantDescriptor& output, std::span<const Con
 }  // namespace
 
 bool matmul_dequant_matvec_fusable(const matmul& op) {
-  if (!wants_packed_weights(op) || matrix_unit_of(op) < 2 || !has_one_type(op) ||
+  if (!wants_packed_weights(op) || vxa_generation_of(op) < 2 || !has_one_type(op) ||
       !grouped_int4_input_type_supported(op))
     return false;
   const auto* decoding = producer_of_weights<quantize>(op);

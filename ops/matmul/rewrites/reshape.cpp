@@ -73,7 +73,7 @@ namespace {
 
 // So many columns lie side by side.
 int64_t group_width(const matmul& op) {
-  const int64_t bytes = get_target_hardware(target_of(op)).matrix_unit_generation < 2 ? 128 : 4096;
+  const int64_t bytes = get_target_hardware(target_of(op)).vxa_generation < 2 ? 128 : 4096;
   return bytes / element_bytes(op.input("input1")->data_type);
 }
 

@@ -33,13 +33,13 @@ bool do_dequantize_weights_repack(matmul& op);
 bool matmul_affine_quantize_weight_fusable(const matmul& op);
 bool do_use_affine_quantize_weight(matmul& op);
 
-// Codes of 4 bits, and indices of 3 bits, keep their width in the forms that the matrix units of devices read.
+// Codes of 4 bits, and indices of 3 bits, keep their width in the forms that the VXA of devices reads.
 bool matmul_dequant_matvec_fusable(const matmul& op);
 bool do_fuse_dequant_matvec(matmul& op);
 bool matmul_block_depalettize_fusable(const matmul& op);
 bool do_fuse_block_depalettize_matvec(matmul& op);
 
-// Constant weights become codes of 4 bits for the matrix units of devices.
+// Constant weights become codes of 4 bits for the VXA of devices.
 bool matmul_int4_matvec_fusable(const matmul& op);
 bool do_use_int4_matvec(matmul& op);
 
@@ -70,7 +70,7 @@ void fold_vector_add(matmul& op);
 // For weights that devices read: a constant of `bytes` bytes, named after `stored` and for this product, in the shape
 // of its K x N weights but for the last size.
 std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& stored, uint64_t bytes);
-int32_t matrix_unit_of(const matmul& op);              // the generation; 0 for none
+int32_t vxa_generation_of(const matmul& op);              // the generation; 0 for none
 bool grouped_int4_input_type_supported(const matmul& op);
 
 }  // namespace velt::graph_compiler::op

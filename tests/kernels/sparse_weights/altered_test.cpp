@@ -22,7 +22,7 @@ std::vector<sample> samples() {
   for (const sparse_encoding* encoding : every_encoding()) {
     sparse_matrix weights = weights_for(*encoding);
     constexpr sparsity_options in_blocks = {0, 0, 2, 0};
-    const sparse_block block = encode_as(*encoding, weights, encoding->matrix_unit == 0 ? 1 : 5, &in_blocks);
+    const sparse_block block = encode_as(*encoding, weights, encoding->vxa_generation == 0 ? 1 : 5, &in_blocks);
     EXPECT_FALSE(block.bytes.empty()) << std::hex << encoding->id;
     result.push_back({weights.inputs, weights.outputs,
                       std::string(reinterpret_cast<const char*>(block.bytes.data()), block.bytes.size())});

@@ -40,8 +40,8 @@ TEST(RotationPattern, FitsPartsOfABranch) {
   }
 }
 
-// Compiled for matrix units of the second generation and run here: what fits them is fused.
-fused_model_check for_matrix_units() {
+// Compiled for a VXA of the second generation and run here: what fits them is fused.
+fused_model_check for_vxa() {
   fused_model_check check{.tolerance = 4e-3, .smallest = -1, .largest = 1};
   check.settings.target = 2000;
   check.settings.runs_anyway = true;
@@ -51,7 +51,7 @@ fused_model_check for_matrix_units() {
 
 // What doesn't fit goes to kernels that only those machines have: it cannot run here.
 std::string kernels_of_miss(const std::string& text) {
-  model_settings settings = for_matrix_units().settings;
+  model_settings settings = for_vxa().settings;
   settings.runs_anyway = false;
   return text_model(text, settings).kernels();
 }
@@ -85,7 +85,7 @@ TEST(FeedForwardPattern, JoinsTwoLayersAroundTheirActivation) {
            (as_products ? products : layers) + " return y }";
   };
   for (const bool as_products : {false, true})
-    EXPECT_EQ(fused_kernels(model(128, "gelu", as_products), for_matrix_units()),
+    EXPECT_EQ(fused_kernels(model(128, "gelu", as_products), for_vxa()),
               "CAST_GENERIC MATMUL_ELEMENTWISE_ACTIVATION_MATMUL CAST_GENERIC");
   for (const std::string& miss : {model(96, "gelu"), model(128, "relu")})
     EXPECT_NE(kernels_of_miss(miss).find("MATMUL_VXA2 ELEMENTWISE_ACTIVATION MATMUL_VXA2"), std::string::npos)
@@ -100,7 +100,7 @@ TEST(AttentionPattern, FitsScoresAsTheyAreScaledAndMasked) {
            " w = softmax(x: t, axis: -1) y = matmul(x: w, y: v) z = reduce_sum(x: y, axes: [3]) return z }";
   };
   for (const char* scores : {"t = identity(x: s)", "t = mul(x: s, y: 0.125)", "t = add(x: m, y: s)"}) {
-    fused_model_check check = for_matrix_units();
+    fused_model_check check = for_vxa();
     check.tolerance = 1e-2;                            // of sums of 32 results
     const std::string kernels = fused_kernels(model(scores), check);
     EXPECT_NE(kernels.find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << scores << kernels;
@@ -165,7 +165,7 @@ struct written_block {
 };
 
 TEST(AttentionBlockPattern, JoinsAllOfIt) {
-  fused_model_check check = for_matrix_units();
+  fused_model_check check = for_vxa();
   check.tolerance = 2e-2;                                // fp16 after every step, in another order
   for (const written_block& block : std::initializer_list<written_block>{
            {}, {.second = "2"}, {.rotated = true}, {.rotated = true, .scale = "0.25"}, {.gated = true},
@@ -220,8 +220,8 @@ TEST(DevicePatterns, FindWhatTheirModelsWrite) {
   }
 }
 
-// One query in half precision stays one operation for newer matrix units. Its sizes are found before it fails here.
-TEST(SingleAttention, GoesToMatrixUnits) {
+// One query in half precision stays one operation for newer VXAs. Its sizes are found before it fails here.
+TEST(SingleAttention, GoesToVxa) {
   const struct { std::string type, rows; int32_t target; bool stays; } cases[] = {
       {"fp16", "?", 2004, true}, {"fp16", "1", 2004, true}, {"fp16", "2", 2004, false}, {"fp32", "1", 2004, false},
       {"fp16", "1", 2000, false}};

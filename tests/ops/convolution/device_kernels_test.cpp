@@ -124,7 +124,7 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
                               "(minimum_compute_type: \"fp32\")";
   constexpr size_t all = 48 * 8 * 9;
   const device_layer layers[] = {
-      // Matrix units: known sizes, open ones, groups, a single channel for each group.
+      // The VXA: known sizes, open ones, groups, a single channel for each group.
       {2000, "1, 8, 20, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VXA", all / 48 * 64, 0},
       {2000, "1, 8, ?, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VXA_DYNAMIC", all / 48 * 64, 0},
       {2000, "1, 8, 20, 20", "fp16", "48, 4, 3, 3", grouped, "CONV_VXA", all / 2 / 48 * 64, 0},
@@ -224,7 +224,7 @@ TEST(DeviceConvolution, SpreadsEachRow) {
   EXPECT_EQ(run(2000, "CONV_TRANS_VECTOR"), expected);
 }
 
-// A matrix unit that others need takes over what would run on the extension.
+// A VXA that others need takes over what would run on the extension.
 TEST(DeviceConvolution, FollowsTheSchedule) {
   const std::string how = "strides: [1], dilations: [1], pad_type: \"valid\", groups: 1) ",
                     text =

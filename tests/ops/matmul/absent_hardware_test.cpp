@@ -29,7 +29,7 @@ TEST(AbsentHardware, ProductsForDevicesFailCleanly) {
     }
 }
 
-// Matrix units take fewer than 4 rows as matrix-vector products, whose workspace is another one.
+// The VXA takes fewer than 4 rows as matrix-vector products, whose workspace is another one.
 TEST(AbsentHardware, WorkspaceFollowsTheRows) {
   for (const uint64_t rows : {3, 4}) {
     HandMadeGraph graph;

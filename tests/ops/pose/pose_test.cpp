@@ -124,7 +124,7 @@ TEST(Pose, GivesOneAnswerFromBlobAndGraphAndThatOfItsModel) {
   }
 }
 
-TEST(Pose, MarksWeightsForMatrixUnits) {
+TEST(Pose, MarksWeightsForVxa) {
   const std::string text = make_model(small);
   model_settings as_device_pose = as_pose;
   as_device_pose.target = 2004;

@@ -61,7 +61,7 @@ TEST(PrunedConvolution, RunsSparseWithTheSameResults) {
     ASSERT_TRUE(pruned.ready() && dense.ready()) << model("") << pruned.error << dense.error;
     EXPECT_EQ(pruned.kernels().find(each.kernels), 0) << pruned.kernels() << " " << each.terms;
     EXPECT_EQ(dense.kernels().find("SPARSE"), std::string::npos);
-    model_settings device;                     // whose matrix unit would take dense weights
+    model_settings device;                     // whose VXA would take dense weights
     device.target = 2000;
     EXPECT_EQ(text_model(marked, device).kernels().starts_with("CONV_SPARSE"),
               pruned.kernels().starts_with("CONV_SPARSE")) << each.terms;

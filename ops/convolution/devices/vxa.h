@@ -1,4 +1,4 @@
-// Convolutions on the matrix units of devices. Here they are only compiled for: which layers go there, the order in
+// Convolutions on the VXA of devices. Here they are only compiled for: which layers go there, the order in
 // which the weights are read, and the memory that is wanted beside the operands.
 #pragma once
 
@@ -14,7 +14,7 @@ bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filte
                                  int32_t generation);
 weight_format conv_special_weight_format(const conv_layer_parameters& layer);
 
-// The engine for all other layers. Messages say what is refused, when the layers' parameters are logged.
+// A1, the engine for all other layers. Messages say what it refuses, when the layers' parameters are logged.
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters);
 weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer);
 // For one thread. Nothing for a size that can't be counted.

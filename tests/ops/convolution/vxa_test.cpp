@@ -1,6 +1,6 @@
 // What the engines of devices take, how they read weights, and the memory that they want.
 #include "ops/convolution/devices/matrix_extension.h"
-#include "ops/convolution/devices/matrix_unit.h"
+#include "ops/convolution/devices/vxa.h"
 
 #include <gtest/gtest.h>
 
@@ -36,7 +36,7 @@ conv_layer_parameters layer_of(const shape& s, VELTDataType type) {
   return layer;
 }
 
-TEST(MatrixUnit, TakesLayersByTypeAndWindow) {
+TEST(Vxa, TakesLayersByTypeAndWindow) {
   const struct { shape s; VELTDataType type; int32_t target; filter_parameters parameters; bool taken; } cases[] = {
       {{{40, 40, 8}, {9, 9}, 8, 2, 2}, fp16, 2000, exact, false},        // reaches over 17 elements
       {{{40, 40, 8}, {9, 9}, 8, 1, 2}, fp16, 2000, exact, true},
@@ -54,7 +54,7 @@ TEST(MatrixUnit, TakesLayersByTypeAndWindow) {
         << c.type << " " << c.target << " " << c.s.stride << " " << c.s.dilation;
 }
 
-TEST(MatrixUnit, ReadsWeightsInBlocksThatFit) {
+TEST(Vxa, ReadsWeightsInBlocksThatFit) {
   const struct { shape s; VELTDataType type; uint32_t format; } cases[] = {
       {{{18, 18, 8}, {3, 3}, 64}, fp32, 11},         {{{19, 19, 8}, {3, 3}, 64}, fp32, 2},
       {{{34, 34, 8}, {3, 3}, 64}, fp16, 7},          {{{34, 34, 8}, {3, 3}, 63}, fp16, 1},
@@ -66,7 +66,7 @@ TEST(MatrixUnit, ReadsWeightsInBlocksThatFit) {
         << c.s.in[0] << " " << c.s.outputs;
 }
 
-TEST(MatrixUnit, WantsMemoryForWhatItArranges) {
+TEST(Vxa, WantsMemoryForWhatItArranges) {
   const struct { shape s; VELTDataType type; int32_t target; filter_parameters parameters; uint64_t bytes;
   } cases[] = {{{{40, 40, 8}, {3, 3}, 8}, fp16, 2000, narrow, 0},
                {{{30, 40, 8}, {3, 3}, 8, 1, 1, 1, 1}, fp16, 2000, narrow, 32 * 42 * 8 * 2},  // narrow images with pads

@@ -27,17 +27,17 @@ struct gemm_problem {
   VELTDataType accumulation = 0;                     // the type of the sums
 };
 
-// The matrix coprocessor's three generations.
-enum class zek_generation { zek1 = 1, zek2, zek3 };
+// The VXA, which messages call ZEK. Later generations count as the third.
+enum class vxa_generation { vxa1 = 1, vxa2, vxa3 };
 
-gemm_packing_layout zek_gemm_packing(zek_generation generation, const gemm_problem& problem);
-gemm_blocking zek_gemm_layout(zek_generation generation, const gemm_problem& problem, VELTDataType packed_type);
+gemm_packing_layout vxa_gemm_packing(vxa_generation generation, const gemm_problem& problem);
+gemm_blocking vxa_gemm_layout(vxa_generation generation, const gemm_problem& problem, VELTDataType packed_type);
 gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m, uint64_t n);
 
 // Size queries with the arguments of `internal_gemm`. -1 without a message for operands that the back end does not
 // take: a leading dimension that is shorter than what it must hold, or an element or line without a size.
 int arm64_gemm_launcher(const gemm_arguments& arguments);
-int zek_gemm(zek_generation generation, const gemm_arguments& arguments);
+int vxa_gemm(vxa_generation generation, const gemm_arguments& arguments);
 int sme2_gemm(const gemm_arguments& arguments);
 
 }  // namespace velt

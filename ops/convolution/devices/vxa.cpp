@@ -1,4 +1,4 @@
-#include "ops/convolution/devices/matrix_unit.h"
+#include "ops/convolution/devices/vxa.h"
 
 #include "foundation/checked.h"
 #include "foundation/element.h"
@@ -79,22 +79,22 @@ weight_format conv_special_weight_format(const conv_layer_parameters& layer) {
 namespace {
 
 // Layers of some types have kernels of their own; `narrow_` ones may keep their sums in 16 bits.
-enum class a1_class : uint8_t { general, fp32, fp16, bf16, narrow_fp16, narrow_bf16 };
+enum class layer_class : uint8_t { general, fp32, fp16, bf16, narrow_fp16, narrow_bf16 };
 
-a1_class classify(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
+layer_class classify(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const target_hardware hardware = get_target_hardware(target);
   const VELTDataType type = layer.i_desc.data_type;
   const bool is_alike = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
              has_usual_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
-             is_narrow = keeps_narrow_sums(parameters), is_late = hardware.matrix_unit_generation >= 3;
+             is_narrow = keeps_narrow_sums(parameters), is_late = hardware.vxa_generation >= 3;
   if (is_alike && type == VELTDataTypeFloat16) {
-    if (is_narrow) return has_usual_bias ? a1_class::narrow_fp16 : a1_class::general;
-    return is_late && hardware.has_matrix_extension <= 0 ? a1_class::fp16 : a1_class::general;
+    if (is_narrow) return has_usual_bias ? layer_class::narrow_fp16 : layer_class::general;
+    return is_late && hardware.has_matrix_extension <= 0 ? layer_class::fp16 : layer_class::general;
   }
   if (is_alike && type == VELTDataTypeBFloat16 && is_late)
-    return !is_narrow ? a1_class::bf16 : has_usual_bias ? a1_class::narrow_bf16 : a1_class::general;
+    return !is_narrow ? layer_class::bf16 : has_usual_bias ? layer_class::narrow_bf16 : layer_class::general;
   const bool is_fp32 = type == VELTDataTypeFloat32 && layer.w_desc.data_type == type;
-  return is_fp32 && hardware.matrix_unit_generation >= 2 ? a1_class::fp32 : a1_class::general;
+  return is_fp32 && hardware.vxa_generation >= 2 ? layer_class::fp32 : layer_class::general;
 }
 
 bool is_int8(const conv_layer_parameters& layer) {
@@ -134,19 +134,19 @@ bool has_general_strides(const conv_layer_parameters& layer) {
 }  // namespace
 
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
-  const a1_class kind = classify(target, layer, parameters);
+  const layer_class kind = classify(target, layer, parameters);
   const uint64_t* const in = layer.i_desc.size;
-  if (kind == a1_class::general && !has_general_strides(layer)) return false;
+  if (kind == layer_class::general && !has_general_strides(layer)) return false;
   if (in[0] == 0 || in[1] == 0)
     return refuse_when_dumping<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)", in[0], in[1],
                                       in[2]);
-  if ((kind == a1_class::general || kind == a1_class::fp32) && !has_known_types(layer)) return false;
-  if (kind != a1_class::fp16 || layer.groups > 1) {
+  if ((kind == layer_class::general || kind == layer_class::fp32) && !has_known_types(layer)) return false;
+  if (kind != layer_class::fp16 || layer.groups > 1) {
     if (layer.o_desc.size[2] == 1 && (!is_point(layer) || count_elements(layer.i_desc) < 18000)) return false;
     if (is_point(layer) && layer.w_desc.size[2] == 1) return false;
   }
   const auto are_small = [](uint64_t x, uint64_t y) { return x <= 1 && y <= 1; };
-  if (kind != a1_class::general || is_int8(layer) || are_small(layer.x_stride, layer.y_stride) ||
+  if (kind != layer_class::general || is_int8(layer) || are_small(layer.x_stride, layer.y_stride) ||
       are_small(layer.x_dilation, layer.y_dilation))
     return true;
   return refuse_when_dumping<false>(
@@ -162,11 +162,11 @@ bool has_steps(const conv_layer_parameters& layer) { return layer.x_stride > 1 |
 
 // The input as layers with strides want it: elements that lie a stride apart side by side. Large images are taken in
 // parts.
-struct a1_input_plan {
+struct strided_input_plan {
   uint64_t elements = 0x400001;
   bool is_split = false;
 };
-a1_input_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
+strided_input_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
   constexpr uint64_t most = 0x400000;
   const uint64_t element = element_bytes(layer.i_desc.data_type), *weights = layer.w_desc.size;
   if (element == 0) return {};
@@ -178,7 +178,7 @@ a1_input_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
     return capped_product({((results - 1) * step + reached + step - 1) / step, std::min(step, reached)});
   };
   uint64_t parts = layer.o_desc.size[1];
-  for (a1_input_plan plan;; parts /= 2, plan.is_split = true) {
+  for (strided_input_plan plan;; parts /= 2, plan.is_split = true) {
     plan.elements = capped_product({phases(columns, layer.o_desc.size[0]), phases(rows, parts), layer.i_desc.size[2]});
     if (layer.y_padding != 0 || capped_product({plan.elements, element}) <= most || !has_few_weights || parts < 2 ||
         parts % 2)
@@ -194,16 +194,16 @@ bool has_aliased_channels(const conv_layer_parameters& layer) {
          layer.i_desc.size[2] > 32;
 }
 
-bool needs_padded_input(a1_class kind, const conv_layer_parameters& layer) {
+bool needs_padded_input(layer_class kind, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type;
-  const bool is_direct =
-      kind == a1_class::narrow_fp16 || kind == a1_class::narrow_bf16 || kind == a1_class::bf16 || is_int8(layer);
+  const bool is_direct = kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 ||
+                         kind == layer_class::bf16 || is_int8(layer);
   if (!is_direct && (weights == VELTDataTypeBFloat16 || out == VELTDataTypeBFloat16 ||
                      !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32})))
     return true;
   if (!has_pads(layer)) return false;
-  if (kind == a1_class::narrow_bf16) return !has_steps(layer) || has_given_pads(layer);
-  if (kind != a1_class::narrow_fp16 || has_given_pads(layer)) return true;
+  if (kind == layer_class::narrow_bf16) return !has_steps(layer) || has_given_pads(layer);
+  if (kind != layer_class::narrow_fp16 || has_given_pads(layer)) return true;
   if (has_steps(layer)) return false;
   const uint64_t width = layer.o_desc.size[0], few = layer.o_desc.size[2] <= 32,
                  lanes = (out == VELTDataTypeFloat32 ? 16 : 32) * (few ? 2 : 1);
@@ -212,13 +212,13 @@ bool needs_padded_input(a1_class kind, const conv_layer_parameters& layer) {
           static_cast<float>(width) / static_cast<float>(align_up(width, lanes)) < 0.8f);
 }
 
-uint64_t conv_a1_padded_input_size(a1_class kind, const conv_layer_parameters& layer) {
+uint64_t conv_a1_padded_input_size(layer_class kind, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type;
   const bool is_byte = is_one_of(in, {VELTDataTypeInt8, VELTDataTypeUInt8}),
-             is_bf16 = kind == a1_class::narrow_bf16 || kind == a1_class::bf16,
+             is_bf16 = kind == layer_class::narrow_bf16 || kind == layer_class::bf16,
              has_bf16 = layer.w_desc.data_type == VELTDataTypeBFloat16 ||
                         layer.o_desc.data_type == VELTDataTypeBFloat16,
-             is_converted = !is_bf16 && kind != a1_class::narrow_fp16 && !is_int8(layer) &&
+             is_converted = !is_bf16 && kind != layer_class::narrow_fp16 && !is_int8(layer) &&
                             (has_bf16 || !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32}));
   const bool is_half = is_converted ? is_byte && !has_bf16
                                     : is_bf16 || (in == VELTDataTypeFloat16 &&
@@ -241,10 +241,10 @@ weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
 
 std::optional<uint64_t> conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer,
                                              const filter_parameters& parameters, bool has_constant_weights) {
-  const a1_class kind = classify(target, layer, parameters);
+  const layer_class kind = classify(target, layer, parameters);
   const uint64_t element = element_bytes(layer.i_desc.data_type), *in = layer.i_desc.size,
                  *window = layer.w_desc.size;
-  const bool is_large_fp32 = get_target_hardware(target).matrix_unit_generation > 1 &&
+  const bool is_large_fp32 = get_target_hardware(target).vxa_generation > 1 &&
                              layer.i_desc.data_type == VELTDataTypeFloat32 &&
                              layer.w_desc.data_type == VELTDataTypeFloat32;
   std::optional<uint64_t> sum = 0;
@@ -252,14 +252,14 @@ std::optional<uint64_t> conv_a1_scratch_size(int32_t target, const conv_layer_pa
     const uint64_t bytes = capped_product(factors);
     sum = sum && bytes != ~uint64_t{0} ? checked_add(*sum, bytes) : std::nullopt;
   };
-  if (has_steps(layer) && (kind == a1_class::narrow_fp16 || kind == a1_class::narrow_bf16 || is_large_fp32))
+  if (has_steps(layer) && (kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 || is_large_fp32))
     add({conv_a1_strided_input_plan(layer).elements, element});
   if (!has_constant_weights)
     add({repacked_weight_count(conv_a1_weight_repack_format(layer), window[3], layer.groups,
                                capped_product({window[0], window[1], window[2]})),
          element_bytes(layer.w_desc.data_type)});
   if (needs_padded_input(kind, layer)) add({conv_a1_padded_input_size(kind, layer)});
-  if ((kind == a1_class::narrow_fp16 || is_large_fp32) && has_aliased_channels(layer) &&
+  if ((kind == layer_class::narrow_fp16 || is_large_fp32) && has_aliased_channels(layer) &&
       layer.i_desc.stride[1] * element % 64 == 0)
     window[0] < 2 ? add({in[2], window[1], 64}) : add({in[2], in[0], window[1], element});
   return sum;
