@@ -107,7 +107,7 @@ constexpr size_t piece = 512;
 class backward_pass {
  public:
   backward_pass(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
-      : slopes_(for_this_processor(activation_slopes)),
+      : kernels_(for_this_processor(activation_gradients_of)),
         activation_(activation), o_(operands), count_(count),
         type_(type_of(operands.data_type)), result_type_(type_of(operands.in_delta_type)) {}
 
@@ -118,7 +118,7 @@ class backward_pass {
     const bool reads_output = o_.out && (!o_.in || prefers_output());
     const bool silu = activation_.function == VELTActivationFunctionSiLU && o_.in && o_.out;
     const auto gradient =
-        silu ? slopes_.silu_from_both : (reads_output ? slopes_.from_output : slopes_.from_input)[code];
+        silu ? kernels_.silu_from_both : (reads_output ? kernels_.from_output : kernels_.from_input)[code];
     // Some functions read neither tensor; their kernel gets one all the same.
     const void* x = o_.in ? o_.in : o_.out_delta;
     const void* y = o_.out ? o_.out : o_.out_delta;
@@ -141,11 +141,11 @@ class backward_pass {
     if (!o_.out) prepare_softmax();
     float total = 0;                                  // of y * d, or of d
     const auto add = [&](size_t, size_t n, const float* y, const float* d) {
-      total += logarithm ? slopes_.sum(d, n) : slopes_.dot(y, d, n);
+      total += logarithm ? kernels_.sum(d, n) : kernels_.dot(y, d, n);
     };
     const auto finish = [&](size_t i, size_t n, const float* y, const float* d) {
       float g[piece];
-      (logarithm ? slopes_.log_softmax : slopes_.softmax)(g, y, d, total, n);
+      (logarithm ? kernels_.log_softmax : kernels_.softmax)(g, y, d, total, n);
       write(i, g, n);
     };
     if (count_ <= piece) return each_piece([&](auto... x) { add(x...), finish(x...); });
@@ -175,11 +175,11 @@ class backward_pass {
   const float* widened(const void* data, size_t i, size_t n, float* buffer) const {
     const void* from = element_at(o_.data_type, data, i);
     if (type_ == activation_fp32) return static_cast<const float*>(from);
-    slopes_.widen[type_](buffer, from, n);
+    kernels_.widen[type_](buffer, from, n);
     return buffer;
   }
   void write(size_t i, const float* g, size_t n) const {
-    slopes_.write[result_type_](element_at(o_.in_delta_type, o_.in_delta, i), g, n, o_.accumulate);
+    kernels_.write[result_type_](element_at(o_.in_delta_type, o_.in_delta, i), g, n, o_.accumulate);
   }
 
   void add_slope_gradient() const {
@@ -187,7 +187,7 @@ class backward_pass {
     for (size_t i = 0, n; i < count_; i += n) {
       n = std::min(piece, count_ - i);
       float x[piece], d[piece];
-      total += slopes_.slope_sum(widened(o_.in, i, n, x), widened(o_.out_delta, i, n, d), n);
+      total += kernels_.slope_sum(widened(o_.in, i, n, x), widened(o_.out_delta, i, n, d), n);
     }
     *o_.alpha_delta += total;
   }
@@ -198,11 +198,11 @@ class backward_pass {
     float buffer[piece], sum = 0;
     for (size_t i = 0; i < count_; i += piece) {
       const size_t n = std::min(piece, count_ - i);
-      largest_ = slopes_.largest(widened(o_.in, i, n, buffer), n, largest_);
+      largest_ = kernels_.largest(widened(o_.in, i, n, buffer), n, largest_);
     }
     for (size_t i = 0; i < count_; i += piece) {
       const size_t n = std::min(piece, count_ - i);
-      sum += slopes_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
+      sum += kernels_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
     }
     if (sum == 0) platform::log("VELT SoftMax: sum result shouldn't be 0\n");
     else scale_ = 1 / sum;
@@ -210,21 +210,21 @@ class backward_pass {
   void round_to_bf16(float* x, size_t n) const {
     if (type_ != activation_bf16) return;
     bf16 rounded[piece];
-    slopes_.write[type_](rounded, x, n, false);
-    slopes_.widen[type_](x, rounded, n);
+    kernels_.write[type_](rounded, x, n, false);
+    kernels_.widen[type_](x, rounded, n);
   }
   // The softmax of a piece, whatever is given to form it from.
   const float* softmax_of(size_t i, size_t n, float* buffer) const {
     if (!o_.out) {
-      slopes_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
+      kernels_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
       round_to_bf16(buffer, n);
-      slopes_.scale(buffer, scale_, n);
+      kernels_.scale(buffer, scale_, n);
       round_to_bf16(buffer, n);
       return buffer;
     }
     const float* y = widened(o_.out, i, n, buffer);
     if (activation_.function == VELTActivationFunctionSoftmax) return y;
-    slopes_.exponentials(buffer, y, 0, n);
+    kernels_.exponentials(buffer, y, 0, n);
     return buffer;
   }
 
@@ -236,7 +236,7 @@ class backward_pass {
     }
   }
 
-  const activation_gradients& slopes_;
+  const activation_gradients& kernels_;
   const VELTActivation& activation_;
   const activation_backward_operands& o_;
   const size_t count_;

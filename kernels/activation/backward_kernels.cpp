@@ -299,7 +299,7 @@ void log_softmax(float* g, const float* y, const float* d, float sum, size_t n) 
 
 }  // namespace
 
-constinit const activation_gradients activation_slopes = {
+constinit const activation_gradients activation_gradients_of = {
     add<false, absolute_x, sigmoid_x, tanh_x, scaled_tanh_x, tanh_shrink_x, sigmoid_hard_x, softplus_x, softsign_x,
         elu_x, selu_x, celu_x, clamped_relu_x, log_sigmoid_x, hard_shrink_x, soft_shrink_x, thresholded_relu_x,
         hard_swish_x, silu_x, gelu_approx_sigmoid_x, gelu_approx_tanh_x, erf_x, gelu_x>(common<false>()),

@@ -75,11 +75,11 @@ template <size_t Rows, size_t Columns>
   const window_sums at = g;                            // what is written can't be a part of it
   if (at.count == 0) __builtin_unreachable();
   for (size_t lane = 0; lane < panel_width; lane += lanes_of<channels>) {
-    const float *slopes = at.slopes + lane, *const elements = at.images + row * at.line + lane;
+    const float *deltas = at.deltas + lane, *const elements = at.images + row * at.line + lane;
     float* const all = at.sums + row * panel_width + lane;
     const window_tap* taps = at.taps + column;
-    for (size_t x = 0; x < at.outputs; ++x, taps += at.columns, slopes += panel_width) {
-      const float *slope = slopes, *images[Columns];
+    for (size_t x = 0; x < at.outputs; ++x, taps += at.columns, deltas += panel_width) {
+      const float *delta = deltas, *images[Columns];
       float* to[Columns];
       channels sums[Rows * Columns];
 #pragma GCC unroll 5
@@ -88,8 +88,8 @@ template <size_t Rows, size_t Columns>
 #pragma GCC unroll 5
         for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c] = channels::load(to[c] + r * panel_width);
       }
-      for (size_t i = 0; i < at.count; ++i, slope += at.next_slope) {
-        const channels factor = channels::load(slope);
+      for (size_t i = 0; i < at.count; ++i, delta += at.next_delta) {
+        const channels factor = channels::load(delta);
 #pragma GCC unroll 5
         for (size_t c = 0; c < Columns; ++c) {
           const float* image = images[c];

@@ -34,15 +34,15 @@ struct pixel_sums {
 // What a column of a window sees, and the sum it adds to: floats from the row's first ones.
 struct window_tap { int32_t image, sum; };
 
-// The windows of some outputs in a row: sum += slope * element for each row and column of the window and each image,
+// The windows of some outputs in a row: sum += delta * element for each row and column of the window and each image,
 // panel_width channels at a time.
 struct window_sums {
-  const float *slopes, *images;          // an output's slopes, and a position's elements, follow those before
+  const float *deltas, *images;          // an output's deltas, and a position's elements, follow those before
   float* sums;                           // those of the window's rows follow each other
   const window_tap* taps;                // [output][column]
   size_t outputs, rows, columns;
   size_t count;                          // of images
-  size_t line, next_slope, next_image;   // floats from one row of the window, and from one image, to the next
+  size_t line, next_delta, next_image;   // floats from one row of the window, and from one image, to the next
 };
 
 struct pixel_kernels {

@@ -14,8 +14,8 @@ namespace velt {
 enum class gru_pass : uint8_t {
   forward,          // new state; inputs of z, r, e, recurrent parts of z, r, e, old state
   training,         // new state, r, z, e, 1 - z; the same
-  update_backward,  // slope of z's sum; e, z, slope of the new state, old state
-  reset_backward    // slopes of r's sum, of e's input, of e's recurrent part; e, r, slope of the new state, 1 - z,
+  update_backward,  // delta of z's sum; e, z, delta of the new state, old state
+  reset_backward    // deltas of r's sum, of e's input, of e's recurrent part; e, r, delta of the new state, 1 - z,
 };                  // recurrent part of e
 
 constexpr size_t gru_writes(gru_pass pass) {

@@ -60,15 +60,15 @@ struct training {
 struct update_backward {
   static constexpr size_t reads = 4, writes = 1;
   template <class V> static std::array<V, 1> compute(const V* x) {
-    const V e = x[0], z = x[1], slope = x[2], state = x[3];
-    return {((V(1.0f) - z) * z) * ((state - e) * slope)};
+    const V e = x[0], z = x[1], delta = x[2], state = x[3];
+    return {((V(1.0f) - z) * z) * ((state - e) * delta)};
   }
 };
 struct reset_backward {
   static constexpr size_t reads = 5, writes = 3;
   template <class V> static std::array<V, 3> compute(const V* x) {
-    const V e = x[0], r = x[1], slope = x[2], rest = x[3], recurrent = x[4];
-    const V candidate = (V(1.0f) - e * e) * (rest * slope);
+    const V e = x[0], r = x[1], delta = x[2], rest = x[3], recurrent = x[4];
+    const V candidate = (V(1.0f) - e * e) * (rest * delta);
     return {((V(1.0f) - r) * r) * (recurrent * candidate), candidate, r * candidate};
   }
 };

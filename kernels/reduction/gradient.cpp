@@ -11,7 +11,7 @@ class gradient_walk {
  public:
   explicit gradient_walk(const work& w)
       : work_(w), function_(*find_reduction_function(w.function)),
-        run_lines_(for_this_processor(reduction_slopes_of).of[static_cast<size_t>(function_.slope)]) {
+        run_lines_(for_this_processor(reduction_gradients_of).of[static_cast<size_t>(function_.slope)]) {
     const view& shape = w.tensors[work::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
       std::array<ptrdiff_t, work::operands> strides;
@@ -78,14 +78,14 @@ class gradient_walk {
     return true;
   }
 
-  void call(const std::array<slope_lines::operand, work::operands>& o, bool results_vary, size_t n,
+  void call(const std::array<gradient_lines::operand, work::operands>& o, bool results_vary, size_t n,
             size_t lines) const {
     run_lines_({o[work::input], o[work::weights], o[work::output], o[work::output_delta], o[work::input_delta],
                 o[work::weights_delta], results_vary, work_.accumulate,
                 function_.slope == reduction_slope::share ? count_ : work_.epsilon, n, lines});
   }
   void run_lines(size_t item, const offsets& first, size_t n, size_t lines) const {
-    std::array<slope_lines::operand, work::operands> operands;
+    std::array<gradient_lines::operand, work::operands> operands;
     for (size_t i = 0; i < work::operands; ++i) operands[i] = {at(i, item, first[i]), line_step(i)};
     call(operands, step_[work::output_delta] != 0, n, lines);
   }
@@ -95,7 +95,7 @@ class gradient_walk {
     float copies[work::operands][piece];
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(piece, n - done);
-      std::array<slope_lines::operand, work::operands> operands;
+      std::array<gradient_lines::operand, work::operands> operands;
       std::array<float*, work::operands> data;
       for (size_t i = 0; i < work::operands; ++i) {
         data[i] = at(i, item, first[i] + static_cast<ptrdiff_t>(done) * step_[i]);
@@ -142,7 +142,7 @@ class gradient_walk {
 
   const work& work_;
   const reduction_function& function_;
-  void (*const run_lines_)(const slope_lines&);
+  void (*const run_lines_)(const gradient_lines&);
   size_t items_ = work_.batch;     // that are walked one after another
   loop_nest<work::operands> lines_;
   size_t length_ = 1;              // of a line, whose elements lie `step_` apart

@@ -91,7 +91,7 @@ inline constexpr size_t reduction_slopes = static_cast<size_t>(reduction_slope::
 
 // Lines of neighbours. Elements, weights and their gradients follow each other; a result stands still along a line, or
 // all of them do not.
-struct slope_lines {
+struct gradient_lines {
   struct operand { float* data = nullptr; ptrdiff_t line = 0; };         // with the distance to the next line
   operand x, w, y, g, dx, dw;      // w, dx and dw may be missing, and so may what a slope doesn't read
   bool results_vary = false;
@@ -111,28 +111,28 @@ struct running_sum_kernels {
   void (*short_rows)(void* out, const void* in, size_t length, size_t rows, bool exclusive, bool backwards);
 };
 
-struct slope_table { void (*of[reduction_slopes])(const slope_lines&); };          // null for `none`
+struct gradient_table { void (*of[reduction_slopes])(const gradient_lines&); };          // null for `none`
 
 namespace sse {
 extern const short_row_kernels short_rows_of;
-extern const slope_table reduction_slopes_of;
+extern const gradient_table reduction_gradients_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace sse
 namespace avx {
 extern const short_row_kernels short_rows_of;
-extern const slope_table reduction_slopes_of;
+extern const gradient_table reduction_gradients_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace avx
 namespace avx512 {
 extern const short_row_kernels short_rows_of;
-extern const slope_table reduction_slopes_of;
+extern const gradient_table reduction_gradients_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace avx512
-inline constexpr builds reduction_slopes_of{sse::reduction_slopes_of, avx::reduction_slopes_of,
-                                            avx512::reduction_slopes_of};
+inline constexpr builds reduction_gradients_of{sse::reduction_gradients_of, avx::reduction_gradients_of,
+                                               avx512::reduction_gradients_of};
 inline constexpr builds short_rows_of{sse::short_rows_of, avx::short_rows_of, avx512::short_rows_of};
 inline constexpr builds reductions{sse::reductions, avx::reductions, avx512::reductions};
 inline constexpr builds running_sums{sse::running_sums, avx::running_sums, avx512::running_sums};

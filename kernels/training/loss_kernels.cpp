@@ -106,9 +106,9 @@ template <class E> class factor {
   lanes one_;
 };
 
-template <class E> void write_gradient(const loss_item& item, size_t i, size_t n, lanes slope) {
-  if (item.accumulate) slope = slope + read<E>(item.gradient, i, n);
-  write<E>(item.gradient, i, n, slope);
+template <class E> void write_gradient(const loss_item& item, size_t i, size_t n, lanes gradient) {
+  if (item.accumulate) gradient = gradient + read<E>(item.gradient, i, n);
+  write<E>(item.gradient, i, n, gradient);
 }
 
 // Eight sums side by side become one.

@@ -56,10 +56,10 @@ std::optional<convolution_shape> shape_behind(const conv_gradient_params& record
                            .are_weights_packed = is_packed(w)};
 }
 
-int write_input_gradient(const convolution_shape& shape, const view& slopes, const view& w, const view& dx) {
+int write_input_gradient(const convolution_shape& shape, const view& deltas, const view& w, const view& dx) {
   const packed_floats weights(w, 0, shape.threads == 1);
   convolution back = plan_way_back(shape);
-  back.input = planes_of(slopes);
+  back.input = planes_of(deltas);
   back.output = planes_of(dx);
   back.weights = weights.data();
   return convolve(back);
@@ -91,15 +91,15 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   }
   const bool alone = record.single_thread;
   try {
-    const packed_floats slopes(dy, 0, alone);
+    const packed_floats deltas(dy, 0, alone);
     const auto sum_weights = [&](float* to) {
-      return gather_weight_gradient(*shape, packed_floats(x, 0, alone).data(), slopes.data(), to);
+      return gather_weight_gradient(*shape, packed_floats(x, 0, alone).data(), deltas.data(), to);
     };
     const auto sum_bias = [&](float* to) {
-      gather_bias_gradient(shape->images, shape->outputs, shape->out_plane(), slopes.data(), to, shape->threads);
+      gather_bias_gradient(shape->images, shape->outputs, shape->out_plane(), deltas.data(), to, shape->threads);
       return 0;
     };
-    const bool fails = (element_count(dx) && write_input_gradient(*shape, slopes.tensor(), w, dx)) ||
+    const bool fails = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||
                        write_packed(dw, alone, sum_weights) || write_packed(db, alone, sum_bias);
     return fails ? -1 : 0;
   } catch (const std::bad_alloc&) {

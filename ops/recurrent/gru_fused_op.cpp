@@ -11,13 +11,13 @@ namespace {
 
 constexpr std::string_view output[] = {"output"},
                            kept[] = {"output", "sigmoid_r", "sigmoid_u", "tanh", "sub"},
-                           slopes[] = {"output", "input_e_grad", "recurrent_e_grad"},
+                           deltas[] = {"output", "input_e_grad", "recurrent_e_grad"},
                            parts[] = {"input_u", "input_r", "input_e", "recurrent_u", "recurrent_r", "recurrent_e",
                                       "hinput"},
                            for_update[] = {"tanh", "sigmoid", "gru_grad", "state"},
                            for_reset[] = {"tanh", "sigmoid", "gru_grad", "sub", "recurrent_e"};
 constexpr gru_fused::operands operands_by_pass[] = {
-    {output, parts}, {kept, parts}, {output, for_update}, {slopes, for_reset}};
+    {output, parts}, {kept, parts}, {output, for_update}, {deltas, for_reset}};
 
 // Backward passes have a kernel of their own for each generation of the VXA.
 constexpr uint32_t kernels_by_pass[][3] = {

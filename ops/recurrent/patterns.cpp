@@ -59,13 +59,13 @@ template <gru_pass pass> PatternPointer make_grufused_pattern() {
   return either_way("add", either_way("mul", rest, candidate), kept_state, {.predicate = suits<pass>});
 }
 
-// The other reader of the candidate's slope is its product with the gate: the slope of the recurrent part.
-bool find_recurrent_slope(const Tensor& root, PatternMatchResult& match) {
-  const Tensor* slope = match["candidate_slope"];
-  for (Operation* user : root.owner->users_of(slope)) {
+// The other reader of the candidate's delta is its product with the gate: the delta of the recurrent part.
+bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
+  const Tensor* delta = match["candidate_delta"];
+  for (Operation* user : root.owner->users_of(delta)) {
     if (std::ranges::count(match.operations, user) != 0) continue;
     const Tensor* gate = match["sigmoid"];
-    const bool is_product = user->kind == "mul" && user->reads(gate) && user->reads(slope) && gate != slope;
+    const bool is_product = user->kind == "mul" && user->reads(gate) && user->reads(delta) && gate != delta;
     if (!is_product || match.find("recurrent_e_grad")) return false;
     match.operations.push_back(user);
     match.kept_tensors.push_back(user->output("output"));
@@ -81,20 +81,20 @@ PatternPointer slope_of_sigmoid() {
 }
 
 PatternPointer make_grufused_reset_gate_backward_pattern() {
-  const auto state_slope = either_way("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
+  const auto state_delta = either_way("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
   const auto tanh_slope = one_minus(produced_by("square", {{"input", make_any_pattern("tanh")}}));
-  const auto candidate_slope =
-      either_way("mul", state_slope, tanh_slope, {.name = "input_e_grad", .is_kept = true});
-  const auto copy = produced_by("identity", {{"input", candidate_slope}}, {.name = "candidate_slope"});
+  const auto candidate_delta =
+      either_way("mul", state_delta, tanh_slope, {.name = "input_e_grad", .is_kept = true});
+  const auto copy = produced_by("identity", {{"input", candidate_delta}}, {.name = "candidate_delta"});
   return either_way("mul", either_way("mul", copy, make_any_pattern("recurrent_e")), slope_of_sigmoid(),
-                    {.predicate = find_recurrent_slope});
+                    {.predicate = find_recurrent_delta});
 }
 
 PatternPointer make_grufused_update_gate_backward_pattern() {
-  const auto slope = make_any_pattern("gru_grad");
-  const auto of_candidate = either_way("mul", either_way("mul", slope, make_any_pattern("tanh")),
+  const auto delta = make_any_pattern("gru_grad");
+  const auto of_candidate = either_way("mul", either_way("mul", delta, make_any_pattern("tanh")),
                                        make_constant_pattern({}, constant_is(-1)));
-  const auto of_state = either_way("mul", slope, make_any_pattern("state"));
+  const auto of_state = either_way("mul", delta, make_any_pattern("state"));
   return either_way("mul", either_way("add", of_candidate, of_state), slope_of_sigmoid(),
                     {.predicate = suits<gru_pass::update_backward>});
 }

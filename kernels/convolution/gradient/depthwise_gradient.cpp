@@ -1,4 +1,4 @@
-// One channel in each group: a row of slopes adds to the sums of all rows of the window while it is in the first cache.
+// One channel in each group: a row of deltas adds to the sums of all rows of the window while it is in the first cache.
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "kernels/convolution/gradient/chain_terms.h"
@@ -26,18 +26,18 @@ class depthwise_sums {
         window_(static_cast<size_t>(of.shape.rows.window)), tile_(window_ * panel_width),
         down_(order_ == gradient_order::large ? parts : 1),
         images_(of.images, groups, panel_width, true, most_pixels(&pixel_strip::inputs)),
-        slopes_(of.slopes, groups, panel_width, true, most_pixels(&pixel_strip::outputs)) {
+        deltas_(of.deltas, groups, panel_width, true, most_pixels(&pixel_strip::outputs)) {
     const size_t waiting = most_waiting * tile_, sums = (length(columns) * parts + 1) * down_ * tile_,
                  totals = length(columns) * tile_;
-    stack_ = memory_.take(waiting + sums + totals + images_.size() + slopes_.size());
+    stack_ = memory_.take(waiting + sums + totals + images_.size() + deltas_.size());
     totals_ = stack_ + waiting + sums;
-    images_.use(totals_ + totals), slopes_.use(totals_ + totals + images_.size());
+    images_.use(totals_ + totals), deltas_.use(totals_ + totals + images_.size());
     std::fill_n(stack_, waiting + sums + totals, 0.0f);
   }
 
   void add_up() {
     for (const pixel_strip& strip : strips_) {
-      images_.take(strip.inputs), slopes_.take(strip.outputs);
+      images_.take(strip.inputs), deltas_.take(strip.outputs);
       list_taps(strip);
       for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
       if (!goes_by_image(order_)) continue;
@@ -115,8 +115,8 @@ class depthwise_sums {
     return order_ == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : down_ - 1;
   }
 
-  const float* slopes_at(const pixel_strip& strip, size_t y) const {
-    return slopes_.set(0) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
+  const float* deltas_at(const pixel_strip& strip, size_t y) const {
+    return deltas_.set(0) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
   }
   const float* images_at(const pixel_strip& strip, size_t y, size_t place) const {
     const window_axis& axis = of_.shape.rows;
@@ -130,9 +130,9 @@ class depthwise_sums {
       const size_t part = part_at(y, place);
       for (end = place + 1; end < window_ && part_at(y, end) == part;) ++end;
       if (part == parts) continue;
-      const auto add = [&](range outputs, size_t count, size_t next_slope, size_t next_image) {
+      const auto add = [&](range outputs, size_t count, size_t next_delta, size_t next_image) {
         kernels_.add_windows(
-            {.slopes = slopes_at(strip, y) + outputs.begin * panel_width,
+            {.deltas = deltas_at(strip, y) + outputs.begin * panel_width,
              .images = images_at(strip, y, place),
              .sums = stack_ + part * tile_ + place * panel_width,
              .taps = taps_.data() + outputs.begin * length(columns_),
@@ -141,7 +141,7 @@ class depthwise_sums {
              .columns = length(columns_),
              .count = count,
              .line = static_cast<size_t>(of_.shape.rows.dilation) * strip.inputs.row_step() * panel_width,
-             .next_slope = next_slope * panel_width,
+             .next_delta = next_delta * panel_width,
              .next_image = next_image * panel_width});
       };
       const range all{0, length(strip.outputs.columns)};
@@ -185,7 +185,7 @@ class depthwise_sums {
           const pixel_grids grids = grids_of(order_, i, length(rows), length(met), 0);
           if (i == corner) {
             if (grids.empty()) continue;
-            wide = slopes_at(image, rows.begin + grids[0].rows.first);
+            wide = deltas_at(image, rows.begin + grids[0].rows.first);
             one = images_at(image, rows.begin + grids[0].rows.first, place);
             for (size_t y = 0; y < grids[0].rows.count; ++y)
               for (size_t x = 0; x < grids[0].columns.count; ++x) {
@@ -219,7 +219,7 @@ class depthwise_sums {
   const gradient_order order_;
   const std::vector<pixel_strip> strips_;
   const size_t window_, tile_, down_;                  // rows of the window, floats of their sums, and parts of rows
-  arranged_pixels images_, slopes_;
+  arranged_pixels images_, deltas_;
   piece_memory memory_;
   float *stack_ = nullptr, *totals_ = nullptr;         // tiles: those that are joined, then all sums; the results
   std::vector<window_tap> taps_;

@@ -114,10 +114,10 @@ read_places places_read(const convolution_shape& shape) {
 
 }  // namespace
 
-layer_planes::layer_planes(const convolution_shape& given, const float* images_of, const float* slopes_of)
+layer_planes::layer_planes(const convolution_shape& given, const float* images_of, const float* deltas_of)
     : shape(without_gaps(given)), is_point(is_pointwise(given)),
       images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(), places_read(given)},
-      slopes{slopes_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
+      deltas{deltas_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
              {0, static_cast<size_t>(given.columns.out), 1}} {}
 
 }  // namespace velt

@@ -39,9 +39,9 @@ inline bool are_joined(const std::vector<pixel_strip>& strips) { return !strips.
 struct layer_planes {
   const convolution_shape shape;                       // without what no tap meets
   const bool is_point;
-  const channel_planes images, slopes;
+  const channel_planes images, deltas;
 
-  layer_planes(const convolution_shape& given, const float* images, const float* slopes);
+  layer_planes(const convolution_shape& given, const float* images, const float* deltas);
 };
 
 }  // namespace velt

@@ -42,13 +42,13 @@ class group_sums {
     for (size_t i = piece.part.inputs.begin; i < piece.part.inputs.end; ++i)
       images_.push_back(arrange(of.images, i, of.shape.inputs));
     for (size_t o = piece.part.outputs.begin; o < piece.part.outputs.end; ++o)
-      slopes_.push_back(arrange(of.slopes, o, of.shape.outputs));
+      deltas_.push_back(arrange(of.deltas, o, of.shape.outputs));
     const size_t sums = images_.size() * length(piece.taps) * kept_, waiting = are_joined_ ? most_waiting * tile_ : 0,
-                 each = slopes_.front().size();
+                 each = deltas_.front().size();
     sums_ = memory_.take(sums + waiting + (images_.size() + columns_) * each);
     of_strip_ = sums_ + sums;
     float* next = of_strip_ + waiting;
-    for (std::vector<arranged_pixels>* all : {&images_, &slopes_})
+    for (std::vector<arranged_pixels>* all : {&images_, &deltas_})
       for (arranged_pixels& pixels : *all) pixels.use(std::exchange(next, next + each));
     if (!are_joined_) std::fill_n(sums_, sums, 0.0f);
   }
@@ -57,7 +57,7 @@ class group_sums {
     chain_terms chains(of_.shape, of_.is_point, {panel_width, panel_width, false});
     for (const pixel_strip& strip : strips_) {
       for (arranged_pixels& pixels : images_) pixels.take(strip.inputs);
-      for (arranged_pixels& pixels : slopes_) pixels.take(strip.outputs);
+      for (arranged_pixels& pixels : deltas_) pixels.take(strip.outputs);
       chains.list(piece_.part.order, piece_.part.in_fours, piece_.taps, strip);
       for_each_weight([&](size_t input, size_t tap, float* sums) {
         add_strip(chains.of_tap(tap), input, sums, strip.is_first);
@@ -91,8 +91,8 @@ class group_sums {
   }
 
   void add_strip(pixel_sums chains, size_t input, float* sums, bool is_first) const {
-    chains.wide = images_[input].set(0), chains.one = slopes_.front().set(0);
-    chains.columns = columns_, chains.apart = slopes_.front().size();
+    chains.wide = images_[input].set(0), chains.one = deltas_.front().set(0);
+    chains.columns = columns_, chains.apart = deltas_.front().size();
     chains.sums = are_joined_ ? of_strip_ : sums;
     if (are_joined_ && !is_first) std::copy_n(sums, tile_, of_strip_);
     kernels_.add_by_lanes(chains);
@@ -106,7 +106,7 @@ class group_sums {
   const std::vector<pixel_strip> strips_;
   const bool are_joined_;
   const size_t kept_;                                  // floats of sums that wait for more
-  std::vector<arranged_pixels> images_, slopes_;       // of each channel of a group
+  std::vector<arranged_pixels> images_, deltas_;       // of each channel of a group
   piece_memory memory_;
   float *sums_ = nullptr, *of_strip_ = nullptr;
 };

@@ -20,8 +20,8 @@ constexpr size_t most_open = 256;        // tiles of sums, which stay in the sec
 // The sums of a weight's image, joined behind those of the images before.
 class plane_gradient {
  public:
-  plane_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result)
-      : shape_(shape), images_(images), slopes_(slopes), result_(result),
+  plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result)
+      : shape_(shape), images_(images), deltas_(deltas), result_(result),
         pairs_(pieces_of(shape.outputs, together)) {
     const std::array<size_t, 8> by_fours = {0, 4, 2, 6, 1, 5, 3, 7};
     for (size_t i = 0; i < 64; ++i) place_of_[i] = i % 8 * 8 + by_fours[i / 8];
@@ -43,8 +43,8 @@ class plane_gradient {
         for (size_t i = 0; i < all.size(); ++i)
           if ((block + 1) * 8 <= length(all[i].rows))
             for_this_processor(plane_table)
-                .add_rows({image_at(all[i], image, block * 8), slopes_at(all[i], image, 0, block * 8), image_row(),
-                           slope_row(), shape_.out_plane(), all[i].outputs, length(all[i].columns),
+                .add_rows({image_at(all[i], image, block * 8), deltas_at(all[i], image, 0, block * 8), image_row(),
+                           delta_row(), shape_.out_plane(), all[i].outputs, length(all[i].columns),
                            &sums[i * together * plane_sums]});
       for (size_t i = 0; i < all.size(); ++i)
         for (size_t o = 0; o < all[i].outputs; ++o) join(all[i], image, o, &sums[i * together * plane_sums]);
@@ -68,7 +68,7 @@ class plane_gradient {
     return t;
   }
   size_t image_row() const { return static_cast<size_t>(shape_.columns.in); }
-  size_t slope_row() const { return static_cast<size_t>(shape_.columns.out); }
+  size_t delta_row() const { return static_cast<size_t>(shape_.columns.out); }
   const float* image_at(const tile& t, size_t image, size_t row) const {
     const auto window = static_cast<size_t>(shape_.columns.window);
     const auto shift = [](const window_axis& axis, size_t first, size_t place) {
@@ -78,18 +78,18 @@ class plane_gradient {
            shift(shape_.rows, t.rows.begin + row, t.tap / window) * shape_.columns.in +
            shift(shape_.columns, t.columns.begin, t.tap % window);
   }
-  const float* slopes_at(const tile& t, size_t image, size_t output, size_t row) const {
-    return slopes_ + ((image * shape_.groups + t.group) * shape_.outputs + t.output + output) * shape_.out_plane() +
-           (t.rows.begin + row) * slope_row() + t.columns.begin;
+  const float* deltas_at(const tile& t, size_t image, size_t output, size_t row) const {
+    return deltas_ + ((image * shape_.groups + t.group) * shape_.outputs + t.output + output) * shape_.out_plane() +
+           (t.rows.begin + row) * delta_row() + t.columns.begin;
   }
 
   // In the order of `gradient_order::large`.
   void join(const tile& t, size_t image, size_t output, const float* sums) const {
     const float *const blocks = sums + output * 64, *const last = sums + t.outputs * 64 + output * 8;
     const size_t rows = length(t.rows), columns = length(t.columns), low = rows / 8 * 8, left = columns / 8 * 8;
-    const float *const x = image_at(t, image, 0), *const g = slopes_at(t, image, output, 0);
+    const float *const x = image_at(t, image, 0), *const g = deltas_at(t, image, output, 0);
     const auto product = [&](size_t row, size_t column) {
-      return g[row * slope_row() + column] * x[row * image_row() + column];
+      return g[row * delta_row() + column] * x[row * image_row() + column];
     };
     float below[8] = {};
     for (size_t row = low; row < rows; ++row)
@@ -117,7 +117,7 @@ class plane_gradient {
   }
 
   const convolution_shape& shape_;
-  const float *images_, *slopes_;
+  const float *images_, *deltas_;
   float* result_;
   size_t pairs_;
   std::array<size_t, 64> place_of_{};
@@ -136,8 +136,8 @@ bool reads_planes(const convolution_shape& shape) {
          (shape.groups < panel_width / 2 || shape.out_plane() * panel_width > most_arranged);
 }
 
-void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result) {
-  const plane_gradient gradient(shape, images, slopes, result);
+void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+  const plane_gradient gradient(shape, images, deltas, result);
   const size_t all = gradient.count(), threads = thread_count_for(shape.threads),
                parts = std::max(pieces_of(all, most_open), std::min(all, threads));
   parallel_apply(parts, shape.threads, [&](size_t i, size_t) { gradient.add_up(even_share(all, i, parts)); });

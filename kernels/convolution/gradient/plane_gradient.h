@@ -6,6 +6,6 @@
 namespace velt {
 
 bool reads_planes(const convolution_shape& shape);
-void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result);
+void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
 
 }  // namespace velt

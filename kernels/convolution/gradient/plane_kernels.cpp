@@ -15,13 +15,13 @@ template <size_t Outputs, size_t... Row> void add_blocks(const plane_rows_sums& 
   (load(first[Row], p.sums + 8 * Row), ...);
   if constexpr (Outputs == 2) (load(second[Row], p.sums + 64 + 8 * Row), ...);
   const auto add = [&](eight& a, eight& b, const float* x, const float* g) __attribute__((always_inline)) {
-    eight image, slopes;
-    load(image, x), load(slopes, g);
-    a = a + slopes * image;
-    if constexpr (Outputs == 2) load(slopes, g + p.slope_plane), b = b + slopes * image;
+    eight image, deltas;
+    load(image, x), load(deltas, g);
+    a = a + deltas * image;
+    if constexpr (Outputs == 2) load(deltas, g + p.delta_plane), b = b + deltas * image;
   };
   for (size_t x = 0; x + 8 <= p.columns; x += 8)
-    (add(first[Row], second[Row], p.image + Row * p.image_row + x, p.slopes + Row * p.slope_row + x), ...);
+    (add(first[Row], second[Row], p.image + Row * p.image_row + x, p.deltas + Row * p.delta_row + x), ...);
   (std::memcpy(p.sums + 8 * Row, &first[Row], 32), ...);
   if constexpr (Outputs == 2) (std::memcpy(p.sums + 64 + 8 * Row, &second[Row], 32), ...);
 }
@@ -33,7 +33,7 @@ void add_rows(const plane_rows_sums& p) {
     for (size_t x = p.columns / 8 * 8; x < p.columns; ++x)
       for (size_t row = 0; row < 8; ++row)
         p.sums[p.outputs * 64 + o * 8 + row] +=
-            p.slopes[o * p.slope_plane + row * p.slope_row + x] * p.image[row * p.image_row + x];
+            p.deltas[o * p.delta_plane + row * p.delta_row + x] * p.image[row * p.image_row + x];
 }
 
 }  // namespace

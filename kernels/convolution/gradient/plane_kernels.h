@@ -7,9 +7,9 @@
 namespace velt {
 
 struct plane_rows_sums {
-  const float *image, *slopes;           // the first pixels
-  size_t image_row, slope_row, slope_plane;
-  size_t outputs;                        // 1 or 2 planes of slopes
+  const float *image, *deltas;           // the first pixels
+  size_t image_row, delta_row, delta_plane;
+  size_t outputs;                        // 1 or 2 planes of deltas
   size_t columns;
   float* sums;                           // [output][row][column] of a block, then [output][row] of the last columns
 };

@@ -20,11 +20,11 @@ namespace {
 struct layer_gradient : layer_planes {
   const gradient_pieces pieces;
 
-  layer_gradient(const convolution_shape& given, const float* images_of, const float* slopes_of)
-      : layer_planes(given, images_of, slopes_of), pieces(cut_gradient(given)) {}
+  layer_gradient(const convolution_shape& given, const float* images_of, const float* deltas_of)
+      : layer_planes(given, images_of, deltas_of), pieces(cut_gradient(given)) {}
 
   channel_planes of_group(size_t group, bool of_outputs) const {
-    channel_planes planes = of_outputs ? slopes : images;
+    channel_planes planes = of_outputs ? deltas : images;
     planes.data += group * (of_outputs ? shape.outputs : shape.inputs) * planes.plane;
     return planes;
   }
@@ -142,13 +142,13 @@ void add_images(const float* others, const convolution_shape& shape, size_t coun
 
 }  // namespace
 
-int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result) {
+int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
   const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
   if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
   try {
-    if (reads_planes(shape)) return gather_plane_gradient(shape, images, slopes, result), 0;
-    if (fills_lanes_with_groups(shape)) return gather_group_gradient(layer_planes(shape, images, slopes), result), 0;
-    const layer_gradient gradient(shape, images, slopes);
+    if (reads_planes(shape)) return gather_plane_gradient(shape, images, deltas, result), 0;
+    if (fills_lanes_with_groups(shape)) return gather_group_gradient(layer_planes(shape, images, deltas), result), 0;
+    const layer_gradient gradient(shape, images, deltas);
     const std::vector<gradient_piece>& pieces = gradient.pieces.all;
     const bool are_apart = gradient.pieces.are_images_apart;
     const platform::call_floats others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
@@ -165,7 +165,7 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   }
 }
 
-void gather_bias_gradient(size_t images, size_t channels, size_t positions, const float* slopes, float* result,
+void gather_bias_gradient(size_t images, size_t channels, size_t positions, const float* deltas, float* result,
                           size_t threads) {
   reduction sum;
   sum.function = VELTReductionSum;
@@ -174,7 +174,7 @@ void gather_bias_gradient(size_t images, size_t channels, size_t positions, cons
   const auto plane = static_cast<ptrdiff_t>(positions), image = static_cast<ptrdiff_t>(channels) * plane;
   constexpr VELTDataType type = VELTDataTypeFloat32;
   sum.input = {
-      .rank = 3, .size = {images, channels, positions}, .stride = {image, plane, 1}, .data = const_cast<float*>(slopes),
+      .rank = 3, .size = {images, channels, positions}, .stride = {image, plane, 1}, .data = const_cast<float*>(deltas),
       .data_type = type};
   sum.output = {.rank = 3, .size = {1, channels, 1}, .stride = {0, 1, 0}, .data = result, .data_type = type};
   reduce(sum);

@@ -23,12 +23,12 @@ struct convolution_shape {
   size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
 };
 
-// `slopes` are the gradients of the outputs. The result lies [output][input][row][column], group after group. 0; -1
+// `deltas` are the gradients of the outputs. The result lies [output][input][row][column], group after group. 0; -1
 // without memory.
-int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result);
+int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
 
 // One sum for each output channel, over the `positions` of its planes.
-void gather_bias_gradient(size_t images, size_t channels, size_t positions, const float* slopes, float* result,
+void gather_bias_gradient(size_t images, size_t channels, size_t positions, const float* deltas, float* result,
                           size_t threads);
 
 }  // namespace velt

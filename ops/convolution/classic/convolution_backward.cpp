@@ -24,18 +24,18 @@ class gradients_of {
 
   // The gradient before the activation.
   void load(const VELTNDArrayDescriptor& out_delta, size_t stride) {
-    slopes_ = pack_images(out_delta, out_delta.data, stride, call_.batch_size, shape_.threads);
+    deltas_ = pack_images(out_delta, out_delta.data, stride, call_.batch_size, shape_.threads);
     if (layer_.activation.function == VELTActivationFunctionIdentity) return;
     packed_data results = pack_images(layer_.o_desc, call_.out, call_.out_stride, call_.batch_size, shape_.threads);
-    if (!slopes_.copy) slopes_.copy = platform::allocate_floats(call_.batch_size * channels_ * positions_);
+    if (!deltas_.copy) deltas_.copy = platform::allocate_floats(call_.batch_size * channels_ * positions_);
     parallel_apply(call_.batch_size * channels_, shape_.threads, [&](size_t i, size_t) {
       activation_backward_operands operands;
       operands.out = results.data + i * positions_;
-      operands.out_delta = slopes_.data + i * positions_;
-      operands.in_delta = slopes_.copy.get() + i * positions_;
+      operands.out_delta = deltas_.data + i * positions_;
+      operands.in_delta = deltas_.copy.get() + i * positions_;
       apply_activation_backward(with_stored_bounds(layer_.activation, layer_.o_desc), operands, positions_);
     });
-    slopes_.data = slopes_.copy.get();
+    deltas_.data = deltas_.copy.get();
   }
 
   int input(const VELTNDArrayDescriptor& delta, size_t stride) const {
@@ -50,7 +50,7 @@ class gradients_of {
       to = packed_planes(nullptr, size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
       to.data = sums.get(), to.type = delta.data_type;
     }
-    if (add_slopes(weights.data, to)) return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
+    if (add_deltas(weights.data, to)) return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
     if (!adds) return 0;
     const element_conversion add(delta.data_type, delta.data_type, {.source = {}, .accumulate = true});
     parallel_apply(call_.batch_size * size[2], shape_.threads, [&](size_t i, size_t) {
@@ -62,12 +62,12 @@ class gradients_of {
 
   int weights(const VELTNDArrayDescriptor& delta) const {
     const packed_data images = pack_images(layer_.i_desc, call_.in, call_.in_stride, call_.batch_size, shape_.threads);
-    const float *from = images.data, *slopes = slopes_.data;
-    if (is_transposed_) std::swap(from, slopes);
+    const float *from = images.data, *deltas = deltas_.data;
+    if (is_transposed_) std::swap(from, deltas);
     const bool is_direct = delta.data_type == VELTDataTypeFloat32 && are_weights_in_order(filter_, delta);
     const platform::call_floats copy = is_direct ? nullptr : platform::allocate_floats(weight_count(filter_));
     float* const result = is_direct ? static_cast<float*>(delta.data) : copy.get();
-    if (gather_weight_gradient(shape_, from, slopes, result))
+    if (gather_weight_gradient(shape_, from, deltas, result))
       return refuse_with_errno("VELT Convolution weight delta: malloc failed");
     if (!is_direct) write_weights(filter_, result, delta);
     return 0;
@@ -75,15 +75,15 @@ class gradients_of {
 
   void bias(const VELTNDArrayDescriptor& delta) const {
     std::vector<float> sums(channels_);
-    gather_bias_gradient(call_.batch_size, channels_, positions_, slopes_.data, sums.data(), shape_.threads);
+    gather_bias_gradient(call_.batch_size, channels_, positions_, deltas_.data, sums.data(), shape_.threads);
     const element_conversion narrow(VELTDataTypeFloat32, delta.data_type);
     narrow.tile(channels_, 1, sums.data(), channels_, delta.data, std::max<size_t>(delta.stride[0], 1));
   }
 
  private:
-  int add_slopes(const float* weights, const image_planes& to) const {
+  int add_deltas(const float* weights, const image_planes& to) const {
     convolution of = is_transposed_ ? plan_convolution(shape_) : plan_way_back(shape_);
-    of.input = packed_planes(slopes_.data, channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
+    of.input = packed_planes(deltas_.data, channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
                              static_cast<int64_t>(layer_.o_desc.size[0]));
     of.output = to;
     of.weights = weights;
@@ -96,7 +96,7 @@ class gradients_of {
   const convolution_shape shape_;
   const bool is_transposed_;
   const size_t channels_, positions_;                  // of the output
-  packed_data slopes_;                                 // [image][channel][position]
+  packed_data deltas_;                                 // [image][channel][position]
 };
 
 // Whether a layer of columns is seen as one of rows, and may get its gradients so.

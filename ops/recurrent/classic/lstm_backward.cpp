@@ -14,7 +14,7 @@ namespace {
 
 // --- One direction of a layer, from its last step to the first -------------------------------------------------
 
-// The weights that slopes go back through: a row for each source.
+// The weights that deltas go back through: a row for each source.
 struct turned_weights {
   gate_products to_state, to_cell;
 
@@ -30,14 +30,14 @@ struct turned_weights {
 };
 
 struct backward_walk_memory {
-  packed_columns slopes[2][lstm_gate_count];     // of the step before and of this one
+  packed_columns deltas[2][lstm_gate_count];     // of the step before and of this one
   float *hidden, *cell;                          // the gradients that steps hand on: a row of units for each sequence
   float *sum, *product;                          // a row each
 
   backward_walk_memory(const lstm_run& run, size_t rows, float_places& places)
       : hidden(places.take(rows, run.row)), cell(places.take(rows, run.row)), sum(places.take(run.row)),
         product(places.take(run.row)) {
-    for (auto& step : slopes)
+    for (auto& step : deltas)
       for (packed_columns& each : step) each = {places.take(packed_columns::floats(run.units, rows)), rows};
   }
 };
@@ -54,11 +54,11 @@ class backward_walk {
  public:
   backward_walk(const lstm_run& run, const walk_cutting& cutting, const lstm_cache& cache,
                 const turned_weights& weights, backward_walk_memory& memory, const result_gradients& results,
-                float* slopes, lstm_place place, range rows)
-      : run_(run), cutting_(cutting), cache_(cache), weights_(weights), m_(memory), results_(results), slopes_(slopes),
+                float* deltas, lstm_place place, range rows)
+      : run_(run), cutting_(cutting), cache_(cache), weights_(weights), m_(memory), results_(results), deltas_(deltas),
         place_(place), rows_(rows) {}
 
-  // Writes the slopes of all gates, and the gradients of the first states.
+  // Writes the deltas of all gates, and the gradients of the first states.
   void go(const lstm_descriptor& first_states) {
     for (size_t i = 0; i < run_.steps; ++i) step(i);
     cutting_.for_each_block([&](range units) { hand_on(run_.steps, units); });
@@ -95,11 +95,11 @@ class backward_walk {
     });
     if (output_sees_cell)
       cutting_.for_each_block([&](range units) {
-        weights_.to_cell.add(lstm_output_gate, units, m_.slopes[1][lstm_output_gate], n, m_.cell + units.begin,
+        weights_.to_cell.add(lstm_output_gate, units, m_.deltas[1][lstm_output_gate], n, m_.cell + units.begin,
                              run_.row);
         for (size_t j = 0; j < n; ++j) pass_cell(t, j, units.begin, units.end - units.begin);
       });
-    std::swap(m_.slopes[0], m_.slopes[1]);
+    std::swap(m_.deltas[0], m_.deltas[1]);
   }
 
   // What the step walked before leaves to the states that it began with.
@@ -107,8 +107,8 @@ class backward_walk {
     const size_t n = known(position), u = units.begin;
     for (size_t j = 0; j < n; ++j) std::fill_n(m_.hidden + j * run_.row + u, units.end - u, 0.0f);
     for (size_t g = 0; g < lstm_gate_count; ++g) {
-      weights_.to_state.add(g, units, m_.slopes[0][g], n, m_.hidden + u, run_.row);
-      if (g != lstm_output_gate) weights_.to_cell.add(g, units, m_.slopes[0][g], n, m_.cell + u, run_.row);
+      weights_.to_state.add(g, units, m_.deltas[0][g], n, m_.hidden + u, run_.row);
+      if (g != lstm_output_gate) weights_.to_cell.add(g, units, m_.deltas[0][g], n, m_.cell + u, run_.row);
     }
   }
 
@@ -124,12 +124,12 @@ class backward_walk {
   }
 
   // From the sum of a gate back through its activation.
-  void pass_gate(size_t g, size_t t, size_t j, size_t u, size_t n, const float* slope) const {
-    float* const to = slopes_ + (run_.first_row(t) + rows_.begin + j) * lstm_gate_count * run_.row + g * run_.row + u;
+  void pass_gate(size_t g, size_t t, size_t j, size_t u, size_t n, const float* delta) const {
+    float* const to = deltas_ + (run_.first_row(t) + rows_.begin + j) * lstm_gate_count * run_.row + g * run_.row + u;
     apply_activation_backward(
         run_.gate(g).activation,
-        {.in = cached(2 * g, t, j, u), .out = cached(value_of(g), t, j, u), .out_delta = slope, .in_delta = to}, n);
-    m_.slopes[1][g].put(u, n, j, to);
+        {.in = cached(2 * g, t, j, u), .out = cached(value_of(g), t, j, u), .out_delta = delta, .in_delta = to}, n);
+    m_.deltas[1][g].put(u, n, j, to);
   }
 
   // From the hidden state to the output gate and the cell.
@@ -177,7 +177,7 @@ class backward_walk {
   const turned_weights& weights_;
   backward_walk_memory& m_;
   const result_gradients& results_;
-  float* const slopes_;
+  float* const deltas_;
   const lstm_place place_;
   const range rows_;
 };
@@ -187,7 +187,7 @@ class backward_walk {
 struct backward_memory {
   size_t width;                                  // of rows that may be inputs or units
   float *matrix, *sources;                       // weights or their gradients; what weights have met
-  float *slopes[2], *passed[2];                  // of each direction, a row for each row of each step
+  float *deltas[2], *passed[2];                  // of each direction, a row for each row of each step
   std::vector<turned_weights> weights;
   std::vector<backward_walk_memory> walks;
   std::optional<size_t> size;
@@ -196,7 +196,7 @@ struct backward_memory {
       : width(std::max<size_t>(run.of.input_size, run.row)), matrix(places.take(width, run.units)),
         sources(places.take(width, run.all_rows())) {
     for (size_t d = 0; d < run.directions; ++d) {
-      slopes[d] = places.take(lstm_gate_count * run.row, run.all_rows());
+      deltas[d] = places.take(lstm_gate_count * run.row, run.all_rows());
       passed[d] = places.take(width, run.all_rows());
       weights.emplace_back(run, places);
     }
@@ -217,7 +217,7 @@ class backward_pass {
       cutting_.for_each_walk([&](size_t d, range rows, size_t walk) {
         const result_gradients results = {delta_.output_descriptor, layer + 1 < run_.layers ? m_.passed[d] : nullptr,
                                           m_.width, dropout_};
-        backward_walk(run_, cutting_, cache_, m_.weights[d], m_.walks[walk], results, m_.slopes[d], {layer, d}, rows)
+        backward_walk(run_, cutting_, cache_, m_.weights[d], m_.walks[walk], results, m_.deltas[d], {layer, d}, rows)
             .go(delta_.input_descriptor);
       });
       for (size_t d = 0; d < run_.directions; ++d)
@@ -228,7 +228,7 @@ class backward_pass {
   }
 
  private:
-  lstm_slopes slopes_of(lstm_place place) const { return {m_.slopes[place.direction], lstm_gate_count * run_.row}; }
+  lstm_deltas deltas_of(lstm_place place) const { return {m_.deltas[place.direction], lstm_gate_count * run_.row}; }
 
   // f(t, b, row) writes what the weights have met at a step of a sequence.
   template <class F> met_rows collect(const F& f) const {
@@ -266,7 +266,7 @@ class backward_pass {
       const lstm_matrix to = find_matrix(delta_.*lstm_gates[g], source, place);
       if (!to) continue;
       if (!sources) sources = collect_sources();
-      if (write_weight_gradient(run_, to, slopes_of(place), g, *sources, m_.matrix)) return -1;
+      if (write_weight_gradient(run_, to, deltas_of(place), g, *sources, m_.matrix)) return -1;
     }
     return 0;
   }
@@ -276,7 +276,7 @@ class backward_pass {
     constexpr range all = {0, lstm_gate_count}, output = {lstm_output_gate, lstm_gate_count},
                     others = {0, lstm_output_gate};
     for (size_t g = 0; g < lstm_gate_count; ++g)
-      write_bias_gradient(run_, (delta_.*lstm_gates[g]).bias, place, slopes_of(place), g, m_.matrix);
+      write_bias_gradient(run_, (delta_.*lstm_gates[g]).bias, place, deltas_of(place), g, m_.matrix);
     return write_weights(place, lstm_source::input, all, [&] { return collect_inputs(place); }) ||
                    write_weights(place, lstm_source::hidden, all,
                                  [&] { return collect_states(place, lstm_hidden, hidden); }) ||
@@ -299,17 +299,17 @@ class backward_pass {
       const lstm_matrix weights = find_matrix(run_.gate(g), lstm_source::input, place);
       if (!weights || sources == 0) continue;
       const view from = turned(as_floats(weights, m_.matrix));
-      const view slopes{.rank = 2,
+      const view deltas{.rank = 2,
                         .size = {run_.units, rows},
                         .stride = {1, stride(lstm_gate_count * run_.row)},
-                        .data = m_.slopes[place.direction] + g * run_.row,
+                        .data = m_.deltas[place.direction] + g * run_.row,
                         .data_type = VELTDataTypeFloat32},
           c{.rank = 2,
             .size = {sources, rows},
             .stride = {1, stride(m_.width)},
             .data = to,
             .data_type = VELTDataTypeFloat32};
-      if (gemm_batch(from, slopes, c, {}, 1, 1, {}, run_.threads)) return -1;
+      if (gemm_batch(from, deltas, c, {}, 1, 1, {}, run_.threads)) return -1;
     }
     return 0;
   }

@@ -27,8 +27,8 @@ void write_gradient(const VELTNDArrayDescriptor& to, size_t offset, const float*
 
 namespace {
 
-// c (sources x units) = the sum over `rows` of source times slope.
-int multiply(const lstm_run& run, const lstm_slopes& slopes, size_t gate, const met_rows& sources, range rows,
+// c (sources x units) = the sum over `rows` of source times delta.
+int multiply(const lstm_run& run, const lstm_deltas& deltas, size_t gate, const met_rows& sources, range rows,
              size_t source_count, const view& c) {
   const auto stride = [](size_t x) { return static_cast<ptrdiff_t>(x); };
   const size_t n = rows.end - rows.begin;
@@ -39,14 +39,14 @@ int multiply(const lstm_run& run, const lstm_slopes& slopes, size_t gate, const 
                .data_type = VELTDataTypeFloat32},
       b{.rank = 2,
         .size = {n, run.units},
-        .stride = {stride(slopes.column), 1},
-        .data = const_cast<float*>(slopes.gates + gate * run.row + rows.begin * slopes.column),
+        .stride = {stride(deltas.column), 1},
+        .data = const_cast<float*>(deltas.gates + gate * run.row + rows.begin * deltas.column),
         .data_type = VELTDataTypeFloat32};
   return gemm_batch(a, b, c, {}, 1, 0, {}, run.threads);
 }
 
 // Every step adds to integers, and each sum is rounded.
-int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_slopes& slopes, size_t gate,
+int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_deltas& deltas, size_t gate,
                      const met_rows& sources, float* memory) {
   const view product{.rank = 2,
                      .size = {to.sources, to.units},
@@ -60,7 +60,7 @@ int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_slop
   };
   for_each_element([&](size_t at, float) { std::fill_n(static_cast<char*>(to.tensor.data) + at * bytes, bytes, 0); });
   for (size_t t = 0; t < run.steps; ++t) {
-    if (multiply(run, slopes, gate, sources, {run.first_row(t), run.first_row(t + 1)}, to.sources, product)) return -1;
+    if (multiply(run, deltas, gate, sources, {run.first_row(t), run.first_row(t + 1)}, to.sources, product)) return -1;
     for_each_element([&](size_t at, float x) {
       ndarray_set_float(to.tensor, at, ndarray_get_float(to.tensor, at) + x);
     });
@@ -70,28 +70,28 @@ int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_slop
 
 }  // namespace
 
-int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const lstm_slopes& slopes, size_t gate,
+int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const lstm_deltas& deltas, size_t gate,
                           const met_rows& sources, float* memory) {
   if (!to || to.sources == 0) return 0;
   if (!is_gemm_float(gemm_type(to.tensor.data_type)))
-    return add_step_by_step(run, to, slopes, gate, sources, memory);
-  return multiply(run, slopes, gate, sources, {0, run.all_rows()}, to.sources, turned(as_floats(to, nullptr)));
+    return add_step_by_step(run, to, deltas, gate, sources, memory);
+  return multiply(run, deltas, gate, sources, {0, run.all_rows()}, to.sources, turned(as_floats(to, nullptr)));
 }
 
 void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place,
-                         const lstm_slopes& slopes, size_t gate, float* memory) {
+                         const lstm_deltas& deltas, size_t gate, float* memory) {
   const auto [to, offset] = find_bias(bias, place);
   if (!to.data) return;
-  const float* const rows = slopes.gates + gate * run.row;
+  const float* const rows = deltas.gates + gate * run.row;
   std::fill_n(memory, run.units, 0.0f);
   if (!is_floating(to.data_type)) {
     write_gradient(to, offset, memory, run.units, false);
     for (size_t i = 0; i < run.all_rows(); ++i)
-      write_gradient(to, offset, rows + i * slopes.column, run.units, true);
+      write_gradient(to, offset, rows + i * deltas.column, run.units, true);
     return;
   }
   for (size_t i = 0; i < run.all_rows(); ++i)
-    for (size_t j = 0; j < run.units; ++j) memory[j] += rows[i * slopes.column + j];
+    for (size_t j = 0; j < run.units; ++j) memory[j] += rows[i * deltas.column + j];
   write_gradient(to, offset, memory, run.units, false);
 }
 

@@ -232,13 +232,13 @@ int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta,
   axis_plan<2> plan = plan_axes<2>({full, norms}, selected(axes), fastest_of(full));
   plan.take_rows();
   each_groups(plan, [&](const auto& place, size_t count) {
-    float slopes[most_neighbours];
+    float factors[most_neighbours];
     for (size_t i = 0; i < count; ++i) {
       const ptrdiff_t of_norm = place[1] + step_of(plan, i);
       const float norm = static_cast<const float*>(out)[of_norm];
-      slopes[i] = norm == 0 ? 0 : *at(norms, of_norm) / norm;
+      factors[i] = norm == 0 ? 0 : *at(norms, of_norm) / norm;
     }
-    scale_groups(plan, result_at(full, place[0]), static_cast<const float*>(in) + place[0], count, slopes,
+    scale_groups(plan, result_at(full, place[0]), static_cast<const float*>(in) + place[0], count, factors,
                  in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
   });
   return 0;

@@ -21,9 +21,9 @@ struct build {
   const softmax_kernels& softmaxes;
   const activation_gradients& slopes;
 };
-const build all_builds[] = {{"sse", sse::activations, sse::softmaxes, sse::activation_slopes},
-                            {"avx", avx::activations, avx::softmaxes, avx::activation_slopes},
-                            {"avx512", avx512::activations, avx512::softmaxes, avx512::activation_slopes}};
+const build all_builds[] = {{"sse", sse::activations, sse::softmaxes, sse::activation_gradients_of},
+                            {"avx", avx::activations, avx::softmaxes, avx::activation_gradients_of},
+                            {"avx512", avx512::activations, avx512::softmaxes, avx512::activation_gradients_of}};
 const auto builds = runnable(all_builds);
 
 TEST(Activation, KeepsItsValues) {

@@ -21,9 +21,9 @@ struct weight_sum {
   size_t x_image, g_image;               // floats from one image to the next
   size_t ky, kx, first_row, end_row, first, end;
 
-  weight_sum(const convolution_shape& shape, const float* images, const float* slopes, size_t output, size_t input,
+  weight_sum(const convolution_shape& shape, const float* images, const float* deltas, size_t output, size_t input,
              size_t row, size_t column)
-      : s(shape), x(images + input * shape.in_plane()), g(slopes + output * shape.out_plane()),
+      : s(shape), x(images + input * shape.in_plane()), g(deltas + output * shape.out_plane()),
         x_image(shape.groups * shape.inputs * shape.in_plane()),
         g_image(shape.groups * shape.outputs * shape.out_plane()), ky(row), kx(column) {
     bound(shape.rows, ky, first_row, end_row);
@@ -170,11 +170,11 @@ window_axis axis(size_t in, int64_t window, int64_t step, int64_t dilation, int6
 
 void check(const convolution_shape& shape) {
   std::vector<float> images(shape.images * shape.groups * shape.inputs * shape.in_plane()),
-      slopes(shape.images * shape.groups * shape.outputs * shape.out_plane()),
+      deltas(shape.images * shape.groups * shape.outputs * shape.out_plane()),
       result(shape.groups * shape.outputs * shape.inputs * shape.taps());
-  for (std::vector<float>* each : {&images, &slopes})
+  for (std::vector<float>* each : {&images, &deltas})
     for (float& x : *each) x = static_cast<float>(any_below(2001)) / 997 - 1;
-  ASSERT_EQ(gather_weight_gradient(shape, images.data(), slopes.data(), result.data()), 0);
+  ASSERT_EQ(gather_weight_gradient(shape, images.data(), deltas.data(), result.data()), 0);
 
   const bool is_large =
                  shape.rows.step == 1 && shape.columns.step == 1 && shape.rows.out >= 52 && shape.columns.out >= 52,
@@ -188,7 +188,7 @@ void check(const convolution_shape& shape) {
                  group = o < shape.outputs / 4 * 4 ? 4 : o < shape.outputs / 2 * 2 ? 2 : 1;
     for (size_t c = 0; c < shape.inputs; ++c)
       for (size_t tap = 0; tap < shape.taps(); ++tap, ++next) {
-        const weight_sum sum(shape, images.data(), slopes.data(), k, g * shape.inputs + c,
+        const weight_sum sum(shape, images.data(), deltas.data(), k, g * shape.inputs + c,
                              tap / static_cast<size_t>(shape.columns.window),
                              tap % static_cast<size_t>(shape.columns.window));
         const bool copied = is_copied && c < shape.inputs / 8 * 8;

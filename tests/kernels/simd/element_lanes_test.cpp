@@ -15,7 +15,7 @@ template <class T> void check(activation_type type) {
   std::vector<T> narrow(0x10000), back(narrow.size());
   std::vector<float> wide(narrow.size());
   for (uint32_t i = 0; i < narrow.size(); ++i) narrow[i] = {static_cast<uint16_t>(i)};
-  for (const activation_gradients* kernels : test::each_build(activation_slopes)) {
+  for (const activation_gradients* kernels : test::each_build(activation_gradients_of)) {
     kernels->widen[type](wide.data(), narrow.data(), narrow.size());
     for (size_t i = 0; i < narrow.size(); ++i)
       ASSERT_EQ(std::bit_cast<uint32_t>(wide[i]), std::bit_cast<uint32_t>(to_float(narrow[i]))) << std::hex << i;

@@ -28,7 +28,7 @@ TEST(ConvolutionFilter, MayLeaveTheLastOutputsOut) {
   ASSERT_EQ(VELTFilterApplyBackwardBatch(part.filter.get(), 2, nullptr, 0, &to_x, 144, some.data(), 90, &from_y, 90,
                                          nullptr, nullptr),
             0);
-  part.expect_slopes(part.x, dx);
+  part.expect_gradient(part.x, dx);
 }
 
 TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
@@ -49,10 +49,10 @@ TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
   b.assign(6, 9), w[0] = 3;
   ASSERT_EQ(VELTFilterApply(biased.get(), x.data(), y.data()), 0);
   EXPECT_EQ(y, (std::vector<float>{3.5f, 2.5f, 20.5f, 40.5f, 300.5f, 600.5f}));
-  VELTNDArrayDescriptor slopes = p.o_desc;
-  slopes.data = y.data();
+  VELTNDArrayDescriptor deltas = p.o_desc;
+  deltas.data = y.data();
   LogCapture log;
-  EXPECT_EQ(VELTFilterApplyBackwardBatch(biased.get(), 1, x.data(), 3, nullptr, 0, y.data(), 6, &slopes, 6, &p.w_desc,
+  EXPECT_EQ(VELTFilterApplyBackwardBatch(biased.get(), 1, x.data(), 3, nullptr, 0, y.data(), 6, &deltas, 6, &p.w_desc,
                                          nullptr),
             -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("Invalid filter"));

@@ -39,13 +39,13 @@ TEST(ConvolutionGradients, EqualDifferences) {
                                            out, &from_y, out, &to_w, &to_b),
               0);
     for (float& each : dx) each -= 1;
-    layer.expect_slopes(layer.x, dx);
-    layer.expect_slopes(layer.w, dw);
-    layer.expect_slopes(layer.b, db);
+    layer.expect_gradient(layer.x, dx);
+    layer.expect_gradient(layer.w, dw);
+    layer.expect_gradient(layer.b, db);
   }
 }
 
-// The gradient of a strided layer's input is what a layer makes of the slopes with zeros between them.
+// The gradient of a strided layer's input is what a layer makes of the deltas with zeros between them.
 TEST(ConvolutionGradients, OfInputsLeaveZerosOut) {
   struct shape { size_t window, step, dilation, pad, rest, out, inputs, outputs; };        // rest: seen by no window
   for (const shape& s : {shape{3, 2, 1, 1, 1, 9, 40, 5}, {3, 2, 1, 0, 0, 20, 5, 6}, {5, 3, 2, 2, 2, 6, 9, 20},
@@ -102,13 +102,13 @@ TEST(ConvolutionGradients, OfInputsLeaveZerosOut) {
                });
     ASSERT_TRUE(back.filter);
     std::ranges::fill(layer.b, 0.0f);
-    std::vector<float> slopes(back.x.size());
+    std::vector<float> deltas(back.x.size());
     to_x = back.p.i_desc, from_y = back.p.o_desc;
-    to_x.data = slopes.data(), from_y.data = layer.x.data();
+    to_x.data = deltas.data(), from_y.data = layer.x.data();
     ASSERT_EQ(VELTFilterApplyBackwardBatch(back.filter.get(), layer.images, nullptr, 0, &to_x, out, nullptr, 0, &from_y,
                                            each, nullptr, nullptr),
               0);
-    EXPECT_EQ(slopes, layer.run()) << s.window << " step " << s.step;
+    EXPECT_EQ(deltas, layer.run()) << s.window << " step " << s.step;
   }
 }
 
@@ -153,9 +153,9 @@ TEST(ConvolutionGradients, LieAsTheirDescriptorsSay) {
       ASSERT_TRUE(layer.filter);
       Gradients packed(layer), strided(layer);
       ASSERT_EQ(packed.compute(layer.x), 0);
-      const std::vector<float> slopes = spread(layer.factors, strided.from_y, strided.dy_stride);
+      const std::vector<float> deltas = spread(layer.factors, strided.from_y, strided.dy_stride);
       std::vector<float> dx = spread(strided.dx, strided.to_x, strided.dx_stride);
-      strided.from_y.data = const_cast<float*>(slopes.data()), strided.to_x.data = dx.data();
+      strided.from_y.data = const_cast<float*>(deltas.data()), strided.to_x.data = dx.data();
       strided.to_x.flags = flags;
       ASSERT_EQ(strided.compute(layer.x), 0);
       EXPECT_EQ(dx, spread(packed.dx, strided.to_x, strided.dx_stride));               // the gaps too
@@ -171,7 +171,7 @@ TEST(ConvolutionGradients, OfColumnsMayLieAsRows) {
   for (VELTNDArrayDescriptor* d : {&rows.to_x, &rows.to_w, &rows.from_y}) std::swap(d->size[0], d->size[1]);
   ASSERT_EQ(columns.compute(layer.x), 0);
   ASSERT_EQ(rows.compute(layer.x), 0);
-  layer.expect_slopes(layer.x, columns.dx);
+  layer.expect_gradient(layer.x, columns.dx);
   EXPECT_EQ(rows.dx, columns.dx);
   EXPECT_EQ(rows.dw, columns.dw);
 }
@@ -185,7 +185,7 @@ TEST(ConvolutionGradients, OfSinglePixelsMayLieAsVectors) {
   vectors.from_y = shaped(VELTDataLayoutVector, {4}, layer.factors.data());
   ASSERT_EQ(pixels.compute(layer.x), 0);
   ASSERT_EQ(vectors.compute(layer.x), 0);
-  layer.expect_slopes(layer.x, pixels.dx);
+  layer.expect_gradient(layer.x, pixels.dx);
   EXPECT_EQ(vectors.dx, pixels.dx);
 }
 

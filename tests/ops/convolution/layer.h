@@ -68,13 +68,13 @@ struct Layer {
     for (size_t i = 0; i < y.size(); ++i) sum += double{y[i]} * factors[i];
     return sum;
   }
-  void expect_slopes(std::vector<float>& of, const std::vector<float>& slopes) {
+  void expect_gradient(std::vector<float>& of, const std::vector<float>& deltas) {
     for (size_t i = 0; i < of.size(); i += std::max<size_t>(1, of.size() / 40)) {
       const float before = of[i], step = 1.0f / 128;
       of[i] = before + step;
       const double above = loss();
       of[i] = before - step;
-      EXPECT_NEAR(slopes[i], (above - loss()) / (2 * step), 5e-3) << i;
+      EXPECT_NEAR(deltas[i], (above - loss()) / (2 * step), 5e-3) << i;
       of[i] = before;
     }
   }

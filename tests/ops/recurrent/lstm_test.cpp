@@ -299,10 +299,10 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
   EXPECT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, nullptr, cache.data(), 4 * cache.size()), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("training cache capacity isn't sufficient"));
   EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), 0);
-  std::vector<float> slopes(6, 7);
-  delta.input_gate.bias.data = slopes.data(), delta.input_gate.bias.data_type = VELTDataTypeFloat32;
+  std::vector<float> bias_delta(6, 7);
+  delta.input_gate.bias.data = bias_delta.data(), delta.input_gate.bias.data_type = VELTDataTypeFloat32;
   EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), 0);
-  EXPECT_EQ(slopes, std::vector<float>(6, 0));                   // no result has a gradient
+  EXPECT_EQ(bias_delta, std::vector<float>(6, 0));               // no result has a gradient
   delta.input_gate.bias.flags = VELTNDArrayFlagBackpropAccumulate;
   EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("VELTNDArrayFlagBackpropAccumulate is only supported on"));

@@ -207,8 +207,8 @@ TEST(Norms, BoundSlicesAndSets) {
 }
 
 TEST(Norms, HaveGradients) {
-  std::vector<float> x = {3, 4, 0, 0, 6, 8}, norms(3), slopes = {1, 1, 2}, deltas = {1, 1, 1, 1, 1, 1};
-  VELTNDArrayDescriptor in = vector_of(x), out = vector_of(norms), out_delta = vector_of(slopes),
+  std::vector<float> x = {3, 4, 0, 0, 6, 8}, norms(3), norm_deltas = {1, 1, 2}, deltas = {1, 1, 1, 1, 1, 1};
+  VELTNDArrayDescriptor in = vector_of(x), out = vector_of(norms), out_delta = vector_of(norm_deltas),
                         in_delta = vector_of(deltas);
   for (VELTNDArrayDescriptor* each : {&in, &in_delta}) {
     each->layout = VELTDataLayout2DLastMajor;

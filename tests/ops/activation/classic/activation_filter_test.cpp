@@ -233,7 +233,7 @@ TEST(ActivationFilter, LooksUpIndexedElements) {
   const VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
   ASSERT_TRUE(filter);
   std::vector<uint8_t> x(8);
-  values y(15), expected(15), slope(15), slopes(15), ones(15, 1);
+  values y(15), expected(15), delta(15), slopes(15), ones(15, 1);
   for (size_t i = 0; i < 15; ++i) {
     const size_t code = i * 7 % 16;
     x[i / 2] |= static_cast<uint8_t>(code << (i % 2 * 4));
@@ -242,12 +242,12 @@ TEST(ActivationFilter, LooksUpIndexedElements) {
   }
   ASSERT_EQ(VELTFilterApplyBatch(filter, 3, x.data(), 5, y.data(), 5), 0);
   EXPECT_EQ(y, expected);
-  const VELTNDArrayDescriptor in_delta = describe(VELTDataLayoutVector, {5}, 0, slope.data()),
+  const VELTNDArrayDescriptor in_delta = describe(VELTDataLayoutVector, {5}, 0, delta.data()),
                               out_delta = describe(VELTDataLayoutVector, {5}, 0, ones.data());
   ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 3, x.data(), 5, &in_delta, 5, nullptr, 5, &out_delta, 5, nullptr,
                                          nullptr),
             0);
-  EXPECT_EQ(slope, slopes);
+  EXPECT_EQ(delta, slopes);
   VELTFilterDestroy(filter);
 }
 

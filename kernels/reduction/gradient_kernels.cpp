@@ -46,7 +46,7 @@ struct ones {                      // weights that are missing
 };
 
 template <class Slope, class Result, class W>
-void run_line(const slope_lines& r, const float* x, const Result& y, const Result& g, const W& w, float* dx,
+void run_line(const gradient_lines& r, const float* x, const Result& y, const Result& g, const W& w, float* dx,
               float* dw) {
   const lanes parameter(r.parameter);
   const auto slope = [=](lanes g, lanes y, lanes x, lanes w) { return Slope::of(g, x * w, y, parameter); };
@@ -74,7 +74,7 @@ void fill_line(float* dx, float g, size_t n) {
   for (size_t i = 0; i < n; i += block) sixteen(g).store(dx + std::min(i, n - block));
 }
 
-template <class Slope> void run_lines(const slope_lines& r) {
+template <class Slope> void run_lines(const gradient_lines& r) {
   if constexpr (Slope::reads == 0)
     if (!r.results_vary && !r.accumulates && !r.w.data && !r.dw.data) {
       for (size_t line = 0; line < r.lines; ++line) {
@@ -85,7 +85,7 @@ template <class Slope> void run_lines(const slope_lines& r) {
       return;
     }
   for (size_t line = 0; line < r.lines; ++line) {
-    const auto at = [=](const slope_lines::operand& o) {
+    const auto at = [=](const gradient_lines::operand& o) {
       return o.data ? o.data + static_cast<ptrdiff_t>(line) * o.line : nullptr;
     };
     const auto with_weights = [&](const auto& y, const auto& g) {
@@ -98,8 +98,8 @@ template <class Slope> void run_lines(const slope_lines& r) {
   }
 }
 
-constexpr slope_table make_table() {
-  slope_table table{};
+constexpr gradient_table make_table() {
+  gradient_table table{};
   const auto add = [&](reduction_slope slope, auto run) { table.of[static_cast<size_t>(slope)] = run; };
   add(reduction_slope::one, run_lines<one>);
   add(reduction_slope::share, run_lines<share>);
@@ -116,6 +116,6 @@ constexpr slope_table make_table() {
 
 }  // namespace
 
-constinit const slope_table reduction_slopes_of = make_table();
+constinit const gradient_table reduction_gradients_of = make_table();
 
 }  // namespace velt::VELT_ISA
