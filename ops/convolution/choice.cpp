@@ -94,9 +94,10 @@ uint32_t choose_accelerated(const conv_layer_parameters& layer, const conv_choic
 }
 
 // Weights that are restored from bytes come in blocks or as they are.
-uint32_t choose_pool_kernel_for(const conv_layer_parameters& layer, const conv_choice& choice) {
-  const uint32_t id = choice.constant_weights ? choose_pool_kernel(layer, choice) : 0;
-  const weight_order* const order = id && choice.restores_weights ? find_weight_order(pool_weight_format(id)) : nullptr;
+uint32_t choose_kernelpool_kernel(const conv_layer_parameters& layer, const conv_choice& choice) {
+  const uint32_t id = choice.constant_weights ? conv_kernelpool_choose_kernel(layer, choice) : 0;
+  const weight_order* const order =
+      id && choice.restores_weights ? find_weight_order(conv_kernelpool_repack_format(id)) : nullptr;
   return order && (order->width == 1 || order->is_paired) ? 0 : id;
 }
 
@@ -119,7 +120,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
     const uint32_t id = given.groups < 2 ? choose_accelerated(given, choice, choice.parameters(), true) : 0;
     return id ? id : uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC};
   }
-  if (const uint32_t id = choose_pool_kernel_for(given, choice)) return id;
+  if (const uint32_t id = choose_kernelpool_kernel(given, choice)) return id;
   conv_layer_parameters layer = given;
   if (choice.has_bias) layer.bias.data = &layer;      // the tests only ask whether there is one
   layer = layer_of_one_group(layer);

@@ -99,7 +99,7 @@ bool conv::read_palette(bool apply) {
     return false;
   conv_layer_parameters layer = make_layer_parameters();
   layer.w_desc.data_type = VELTDataTypeUInt4;
-  if (input("input")->has_dynamic_shape() || !choose_pool_kernel(layer, choice())) return false;
+  if (input("input")->has_dynamic_shape() || !conv_kernelpool_choose_kernel(layer, choice())) return false;
   if (!apply) return true;
   auto read = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*indices));
   read->data_type = VELTDataTypeUInt4;

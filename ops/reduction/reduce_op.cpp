@@ -5,7 +5,7 @@
 #include "graph/compiler/shape_check.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/reduction/graph_reduction.h"
-#include "ops/reduction/kernel_pool.h"
+#include "ops/reduction/kernelpool.h"
 #include "ops/reduction/records.h"
 
 #include <algorithm>
@@ -153,7 +153,7 @@ int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
         mask(),
         is_single_threaded(*this),
         {}};
-    if (const std::optional<pool_kernel> kernel = choose_pool_kernel(request, target_of(*this)))
+    if (const auto kernel = reduce_kernelpool_choose_kernel(request, target_of(*this)))
       return emit(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
   }
   const velt_graph_reduce_params record{is_single_threaded(*this), {}, compute_type, function, 0, keep_dims, {},

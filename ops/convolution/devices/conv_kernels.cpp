@@ -36,9 +36,9 @@ conv_transpose_matrix_params make_transposed_record(const conv& op) {
   return record;
 }
 
-conv_pool_params make_network_record(const conv& op) {
-  return make_pool_params(op.kernel_id(), op.make_layer_parameters(), op.choice(),
-                          uint64_t(op.input("input")->shape[0]));
+conv_kernelpool_params make_network_record(const conv& op) {
+  return conv_kernelpool_make_params(op.kernel_id(), op.make_layer_parameters(), op.choice(),
+                                     uint64_t(op.input("input")->shape[0]));
 }
 
 // --- Weights ------------------------------------------------------------------------------------------------------
@@ -46,7 +46,7 @@ conv_pool_params make_network_record(const conv& op) {
 template <weight_format (*Choose)(const conv_layer_parameters&)> weight_format weights_by(const conv& op) {
   return Choose(op.make_layer_parameters());
 }
-weight_format network_weights(const conv& op) { return pool_weight_format(op.kernel_id()); }
+weight_format network_weights(const conv& op) { return conv_kernelpool_repack_format(op.kernel_id()); }
 
 // --- Memory -------------------------------------------------------------------------------------------------------
 
@@ -104,7 +104,7 @@ template <product_back_end BackEnd> conv_memory product_memory(const conv& op) {
                                       slice_of(*op.output("output")))};
 }
 
-conv_memory network_memory(const conv& op) { return {.shared = pool_scratch_bytes(op.kernel_id())}; }
+conv_memory network_memory(const conv& op) { return {.shared = conv_kernelpool_scratch_size(op.kernel_id())}; }
 
 // --- The table ----------------------------------------------------------------------------------------------------
 

@@ -181,7 +181,7 @@ bool is_packed(const VELTNDArrayDescriptor& d) { return weights_pack_width(&d) |
 
 }  // namespace
 
-uint32_t choose_pool_kernel(const conv_layer_parameters& given_layer, const conv_choice& given) {
+uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& given_layer, const conv_choice& given) {
   const target_hardware hardware = get_target_hardware(given.target);
   const operand_types types = types_of(given_layer, given);
   if (hardware.host || types == operand_types::other) return 0;
@@ -225,7 +225,7 @@ bool writes_half(uint32_t id) {
 
 }  // namespace
 
-weight_format pool_weight_format(uint32_t id) {
+weight_format conv_kernelpool_repack_format(uint32_t id) {
   switch (id) {
     case 0x10019: case 0x1001d: case 0x1001f: return weight_format::fp16_block16;
     case 0x1001b: case 0x1001c: case 0x11005: case 0x1100b: case 0x1100d: case 0x1100f: case 0x11010: case 0x11011:
@@ -242,7 +242,7 @@ weight_format pool_weight_format(uint32_t id) {
   }
 }
 
-uint64_t pool_scratch_bytes(uint32_t id) {
+uint64_t conv_kernelpool_scratch_size(uint32_t id) {
   switch (id) {
     case 0x11002: case 0x11005: case 0x11008: case 0x12001: case 0x12003: case 0x12006: return 12800;
     case 0x1100f: case 0x11010: case 0x1200b: case 0x1200c: return 46080;
@@ -253,9 +253,9 @@ uint64_t pool_scratch_bytes(uint32_t id) {
   }
 }
 
-conv_pool_params make_pool_params(uint32_t id, const conv_layer_parameters& layer, const conv_choice& given,
-                                  uint64_t batch_size) {
-  conv_pool_params record{};
+conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer_parameters& layer,
+                                                   const conv_choice& given, uint64_t batch_size) {
+  conv_kernelpool_params record{};
   record.group = group_of(id);
   record.layer = pack_conv_layer_parameters(layer);
   record.batch_size = batch_size;

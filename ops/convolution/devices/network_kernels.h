@@ -1,5 +1,5 @@
-// Kernels of devices that are written for particular layers of particular networks. Here they are only compiled for:
-// graphs carry their ids, and weights in the order that each of them reads.
+// Kernels of devices that are written for particular layers of particular networks: those with KERNELPOOL in their
+// names. Here they are only compiled for: graphs carry their ids, and weights in the order that each of them reads.
 #pragma once
 
 #include "ops/convolution/choice.h"
@@ -10,13 +10,13 @@ namespace velt {
 constexpr bool is_pool_kernel(uint32_t id) { return id >= 0x10000 && id <= 0x1ffff; }
 
 // 0: none is written for this layer.
-uint32_t choose_pool_kernel(const conv_layer_parameters& layer, const conv_choice& given);
+uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& layer, const conv_choice& given);
 
 // What else the compiler has to know of one.
-weight_format pool_weight_format(uint32_t id);
-uint64_t pool_scratch_bytes(uint32_t id);
+weight_format conv_kernelpool_repack_format(uint32_t id);
+uint64_t conv_kernelpool_scratch_size(uint32_t id);
 
-struct conv_pool_params {
+struct conv_kernelpool_params {
   uint32_t group;                        // 256, 512, ...: the hardware
   uint8_t reserved0[60];
   compact_conv_layer_parameters layer;
@@ -26,9 +26,9 @@ struct conv_pool_params {
   uint8_t has_bias, reserved2[23];
   uint8_t activation_alpha[64];          // copies in the type of the output, where there is an activation
 };
-static_assert(sizeof(conv_pool_params) == 832 && offsetof(conv_pool_params, activation_alpha) == 768);
+static_assert(sizeof(conv_kernelpool_params) == 832 && offsetof(conv_kernelpool_params, activation_alpha) == 768);
 
-conv_pool_params make_pool_params(uint32_t id, const conv_layer_parameters& layer, const conv_choice& given,
-                                  uint64_t batch_size);
+conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer_parameters& layer,
+                                                   const conv_choice& given, uint64_t batch_size);
 
 }  // namespace velt

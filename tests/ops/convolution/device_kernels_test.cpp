@@ -53,7 +53,7 @@ TEST(DeviceConvolution, ChoosesTheKernelOfALayer) {
     conv_choice given;
     given.target = c.target;
     given.single_thread = c.single_thread;
-    EXPECT_EQ(choose_pool_kernel(c.layer, given), c.id) << c.target << " " << c.layer.i_desc.size[0];
+    EXPECT_EQ(conv_kernelpool_choose_kernel(c.layer, given), c.id) << c.target << " " << c.layer.i_desc.size[0];
   }
 }
 

@@ -16,14 +16,15 @@ struct reduce_kernelpool_parameters {
 static_assert(sizeof(reduce_kernelpool_parameters) == 544);
 
 // The parameter record of the kernels.
-struct reduce_pool_record {
+struct reduce_kernelpool_record {
   uint32_t group, reserved;              // by element type and generation of the unit
   reduce_kernelpool_parameters parameters;
 };
-static_assert(sizeof(reduce_pool_record) == 552 && alignof(reduce_pool_record) == 8);
+static_assert(sizeof(reduce_kernelpool_record) == 552 && alignof(reduce_kernelpool_record) == 8);
 
 // The kernel and its record; nothing when none is made for the shape, the types and the target.
-struct pool_kernel { uint32_t id; reduce_pool_record record; };
-std::optional<pool_kernel> choose_pool_kernel(const reduce_kernelpool_parameters& parameters, int32_t target);
+struct reduce_kernelpool_kernel { uint32_t id; reduce_kernelpool_record record; };
+std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
+                                                                        int32_t target);
 
 }  // namespace velt

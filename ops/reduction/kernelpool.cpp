@@ -1,4 +1,4 @@
-#include "ops/reduction/kernel_pool.h"
+#include "ops/reduction/kernelpool.h"
 
 #include "foundation/target.h"
 
@@ -8,7 +8,7 @@
 namespace velt {
 namespace {
 
-struct pool_shape {
+struct kernelpool_shape {
   uint32_t axes;
   bool has_mean;
   size_t rank;
@@ -16,7 +16,7 @@ struct pool_shape {
 };
 
 // A kernel's number is its place here; sizes are listed from the outermost dimension on.
-constexpr pool_shape shapes[] = {
+constexpr kernelpool_shape shapes[] = {
     {4, false, 3, {32, 240, 256}},
     {1, false, 2, {32, 1344}},
     {3, true, 2, {32, 240}},
@@ -26,7 +26,7 @@ constexpr pool_shape shapes[] = {
 constexpr uint32_t first_id = 0x20000;
 
 // Whether a descriptor has these sizes, 1 along the `units`, without gaps.
-bool is_packed(const VELTNDArrayDescriptor& tensor, const pool_shape& shape, uint32_t units) {
+bool is_packed(const VELTNDArrayDescriptor& tensor, const kernelpool_shape& shape, uint32_t units) {
   if (tensor.layout != first_major_layout(static_cast<uint32_t>(shape.rank))) return false;
   size_t stride = 1;
   for (size_t k = shape.rank; k-- > 0;) {
@@ -39,14 +39,15 @@ bool is_packed(const VELTNDArrayDescriptor& tensor, const pool_shape& shape, uin
 
 }  // namespace
 
-std::optional<pool_kernel> choose_pool_kernel(const reduce_kernelpool_parameters& parameters, int32_t target) {
+std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
+                                                                        int32_t target) {
   const reduction_layer_parameters& layer = parameters.layer;
   const int32_t generation = get_target_hardware(target).vxa_generation;
   const VELTDataType type = layer.i_desc.data_type;
   const bool bf16 = type == VELTDataTypeBFloat16;
   if (type != layer.o_desc.data_type || generation < (bf16 ? 3 : 1) || (!bf16 && type != VELTDataTypeFloat32))
     return std::nullopt;
-  const auto* const shape = std::ranges::find_if(shapes, [&](const pool_shape& s) {
+  const auto* const shape = std::ranges::find_if(shapes, [&](const kernelpool_shape& s) {
     return parameters.axes == s.axes &&
            (layer.function == VELTReductionSum || (s.has_mean && layer.function == VELTReductionMean)) &&
            is_packed(layer.i_desc, s, 0) && is_packed(layer.o_desc, s, s.axes);
@@ -54,7 +55,7 @@ std::optional<pool_kernel> choose_pool_kernel(const reduce_kernelpool_parameters
   if (shape == std::end(shapes)) return std::nullopt;
   const uint32_t set = bf16 ? 2 : generation > 1 ? 1 : 0;
   const auto number = static_cast<uint32_t>(shape - shapes);
-  return pool_kernel{first_id + 5 * set + number, {512 + 256 * set, 0, parameters}};
+  return reduce_kernelpool_kernel{first_id + 5 * set + number, {512 + 256 * set, 0, parameters}};
 }
 
 }  // namespace velt
