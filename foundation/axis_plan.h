@@ -14,8 +14,6 @@
 
 namespace velt {
 
-// Which dimension of a view is walked innermost: the last of a graph's tensor, the first of a classic layer's.
-
 // An element of operand i lies at its group's offset plus its own. Dimensions of size 1 are gone, and neighbours that
 // every operand walks as one are one.
 template <size_t N> struct axis_plan {

@@ -1,4 +1,5 @@
-// The ways to compute a convolution, with the same results. They throw std::bad_alloc without memory.
+// The ways to compute a convolution, with the same results but for the last bits of Winograd's. They throw
+// std::bad_alloc without memory.
 #pragma once
 
 #include "foundation/element.h"

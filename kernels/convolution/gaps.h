@@ -1,4 +1,4 @@
-// Input gradients of strided layers are convolutions over slopes that lie apart.
+// Convolutions over input with zeros between its elements, such as the input gradients of strided layers.
 #pragma once
 
 #include "kernels/convolution/convolution.h"

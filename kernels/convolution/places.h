@@ -1,5 +1,7 @@
-// Layers whose blocks begin at the end of rows, images and channels: what is left over at their start adds its terms in
-// another order.
+// The order of terms called `by_place`. Blocks begin at the end of rows, images and channels: what is left over at
+// their start adds input channel by input channel, all else kernel row by kernel row. Left over are the first
+// `outputs % 4` channels and, in the first `width % 16` columns, the first `outputs % 16`, or all of them in the first
+// `height % 6` rows.
 #pragma once
 
 #include "kernels/convolution/gaps.h"
