@@ -24,6 +24,18 @@ constexpr int64_t padding_after(const window_axis& axis) {
   return std::max<int64_t>(0, (axis.out - 1) * axis.step + reach(axis) - axis.before - axis.in);
 }
 
+// How a model states the padding: by numbers, or as "same", which gives an output for each step in the input. An odd
+// element of padding then goes behind the input, or in front for "same_lower". Records keep these values.
+enum window_padding : uint8_t { pads_given, pads_same, pads_same_lower };
+constexpr int64_t same_outputs(int64_t in, int64_t step) { return in / step + (in % step != 0); }
+
+// The padding with which the windows of all outputs just fit.
+struct window_pads { int64_t before, after; };
+constexpr window_pads same_pads(const window_axis& axis, window_padding how) {
+  const int64_t all = std::max<int64_t>(0, (axis.out - 1) * axis.step - axis.in + reach(axis)), less = all / 2;
+  return how == pads_same_lower ? window_pads{all - less, less} : window_pads{less, all - less};
+}
+
 // For output o; with no element inside, `count` is 0 and the rest says nothing.
 constexpr window_axis::taps taps_inside(const window_axis& axis, int64_t o) {
   const int64_t begin = o * axis.step - axis.before;

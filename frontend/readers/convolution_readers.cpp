@@ -1,4 +1,5 @@
 // Convolutions and transposed convolutions.
+#include "foundation/window.h"
 #include "frontend/readers/readers.h"
 #include "ops/convolution/conv_grad_op.h"
 #include "ops/convolution/volumes/conv_3d_op.h"
@@ -7,11 +8,6 @@
 
 namespace velt::graph_compiler {
 namespace {
-
-// What a spatial dimension needs so that every `stride` inputs give one output.
-int64_t padding_for_same(int64_t size, int64_t stride, int64_t span) {
-  return std::max<int64_t>(0, ((size + stride - 1) / stride - 1) * stride + span - size);
-}
 
 // The model's dimension 2 is the operation's first one, but for rows: they are images that are one row high.
 template <class Op> size_t first_axis(const Op& op) { return Op::dimensions + 2 - op.input("input")->rank(); }
@@ -34,14 +30,16 @@ template <class Op> std::string read_windows(Reading<Op>& reading, const Tensor&
   return how == "custom" || how == "valid" ? std::string() : how;
 }
 
-template <class Op> void split_pads(Op& op, size_t axis, int64_t all, bool larger_first = false) {
-  op.pads[2 * axis] = larger_first ? all - all / 2 : all / 2;
-  op.pads[2 * axis + 1] = all - op.pads[2 * axis];
+template <class Op> window_axis window_over(const Op& op, size_t axis, int64_t in, int64_t out) {
+  return {.in = in, .out = out, .window = op.window[axis], .step = op.strides[axis], .dilation = op.dilations[axis]};
+}
+template <class Op> void set_pads(Op& op, size_t axis, window_pads pads) {
+  op.pads[2 * axis] = pads.before, op.pads[2 * axis + 1] = pads.after;
 }
 
 // The pads that make `to` as large as `from`, its size divided by the strides. Where sizes are open, the run finds
 // them.
-template <class Op> void fit_same_pads(Op& op, conv_pad_type how, const size_list& from, const size_list& to) {
+template <class Op> void fit_same_pads(Op& op, window_padding how, const size_list& from, const size_list& to) {
   const auto is_open = [](const size_list& sizes) {
     return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
   };
@@ -50,11 +48,10 @@ template <class Op> void fit_same_pads(Op& op, conv_pad_type how, const size_lis
     return;
   }
   const size_t first = first_axis(op);
-  for (size_t axis = first; axis < Op::dimensions; ++axis)
-    split_pads(
-        op, axis,
-        padding_for_same(from[2 + axis - first], op.strides[axis], op.dilations[axis] * (op.window[axis] - 1) + 1),
-        how == conv_pad_type::same_lower);
+  for (size_t axis = first; axis < Op::dimensions; ++axis) {
+    const int64_t in = from[2 + axis - first];
+    set_pads(op, axis, same_pads(window_over(op, axis, in, same_outputs(in, op.strides[axis])), how));
+  }
 }
 
 template <class Op> void read_same_pads(Reading<Op>& reading, const std::string& how) {
@@ -63,17 +60,19 @@ template <class Op> void read_same_pads(Reading<Op>& reading, const std::string&
     reading.fail(
         (conv.transposed && Op::dimensions == 2 ? " Unsupported conv pad type " : "Unsupported conv pad type ") + how);
   if (!conv.transposed)
-    return fit_same_pads(conv, how == "same" ? conv_pad_type::same : conv_pad_type::same_lower,
+    return fit_same_pads(conv, how == "same" ? pads_same : pads_same_lower,
                          conv.input("input")->shape, conv.output("output")->shape);
   const size_t first = first_axis(conv);
   for (size_t axis = first; axis < Op::dimensions; ++axis) {
-    const int64_t all = conv.dilations[axis] * (conv.window[axis] - 1) + 1 - conv.strides[axis];
-    split_pads(conv, axis, std::max<int64_t>(0, all));
+    // The convolution the other way makes one element of as many as a step has.
+    const window_axis back = window_over(conv, axis, conv.strides[axis], 1);
+    set_pads(conv, axis, same_pads(back, pads_same));
     // Windows that reach less far than their steps leave results behind the last one.
     if constexpr (Op::dimensions == 2)
-      if (all < 0 && conv.input("input")->shape[2 + axis - first] < 0) conv.end_excess[2 * axis + 1] = -all;
+      if (reach(back) < back.in && conv.input("input")->shape[2 + axis - first] < 0)
+        conv.end_excess[2 * axis + 1] = back.in - reach(back);
   }
-  if constexpr (Op::dimensions == 3) conv.pad_type = conv_pad_type::same;
+  if constexpr (Op::dimensions == 3) conv.pad_type = pads_same;
 }
 
 template <class Op>
@@ -115,7 +114,7 @@ int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& sourc
     grad.has_bias_grad = reading.constant("has_bias_grad", false);
     const std::string how = read_windows(reading, reading.input("weights", "weight"));
     if (!how.empty() && how != "same") reading.fail("Unsupported conv pad type " + how);
-    if (!how.empty()) fit_same_pads(grad, conv_pad_type::same, grad.input("input")->shape, grad.input("dy")->shape);
+    if (!how.empty()) fit_same_pads(grad, pads_same, grad.input("input")->shape, grad.input("dy")->shape);
     if (grad.groups > 1) reading.fail("Group conv_grad is not yet supported");
     size_t next = 0;
     if (grad.has_input_grad) reading.output("dx", next++);

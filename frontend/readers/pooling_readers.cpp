@@ -1,4 +1,5 @@
 // Pools. Their pads are fitted to the declared sizes, so that the last window ends with them.
+#include "foundation/window.h"
 #include "frontend/readers/readers.h"
 #include "ops/pooling/pooling_op.h"
 #include "ops/pooling/records.h"
@@ -18,14 +19,14 @@ template <size_t N> void take(PoolReading& reading, const char* parameter, uint6
 void read_pads(PoolReading& reading) {
   const std::string type = reading.constant<std::string>("pad_type", "");
   if (type == "custom") return take(reading, "pad", reading->pads);
-  if (type == "same") reading->pad_mode = pads_same;
-  else if (type == "same_lower") reading->pad_mode = pads_same_lower;
-  else if (type != "valid") reading.fail(reading->traits.pad_complaint + type + "'");
+  const window_padding how = type == "same" ? pads_same : type == "same_lower" ? pads_same_lower : pads_given;
+  if (how == pads_given && type != "valid") reading.fail(reading->traits.pad_complaint + type + "'");
+  reading->pad_mode = how;
   const size_list& sizes = reading->input("input")->shape;
-  for (size_t i = 0; reading->pad_mode && i + 2 < sizes.size(); ++i) {
-    if (sizes[i + 2] < 0) continue;
-    const pool_pads pads = same_padding(reading->pad_mode, sizes[i + 2], int64_t(reading->kernel_sizes[i]),
-                                        int64_t(reading->strides[i]));
+  for (size_t i = 0; how != pads_given && i + 2 < sizes.size(); ++i) {
+    const int64_t n = sizes[i + 2], window = int64_t(reading->kernel_sizes[i]), step = int64_t(reading->strides[i]);
+    if (n < 0) continue;
+    const window_pads pads = same_pads({.in = n, .out = same_outputs(n, step), .window = window, .step = step}, how);
     reading->pads[2 * i] = uint64_t(pads.before), reading->pads[2 * i + 1] = uint64_t(pads.after);
   }
 }

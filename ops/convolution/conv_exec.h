@@ -8,18 +8,11 @@
 
 namespace velt {
 
-// The padding that a model only calls "same", in front and behind, for sizes that are known by now.
-constexpr std::pair<int64_t, int64_t> find_same_pads(const window_axis& axis, conv_pad_type how) {
-  const int64_t all = std::max<int64_t>(0, (axis.out - 1) * axis.step + reach(axis) - axis.in),
-                before = how == conv_pad_type::same ? all / 2 : all - all / 2;
-  return {before, all - before};
-}
-
 // The columns (0) or rows (1) of a run.
 template <class Record> window_axis axis_of(const Record& record, size_t k, int64_t in, int64_t out) {
   window_axis axis{in, out, int64_t(record.window[k]), int64_t(record.stride[k]), int64_t(record.dilation[k]),
                    int64_t(record.pad[2 * k])};
-  if (record.pad_type != conv_pad_type::given) axis.before = find_same_pads(axis, record.pad_type).first;
+  if (record.pad_type != pads_given) axis.before = same_pads(axis, record.pad_type).before;
   return axis;
 }
 
@@ -29,9 +22,9 @@ inline constexpr char kernel_too_large[] =
 
 // How many windows lie on an axis of `in` elements that a model pads by `padding`; nothing where not one does.
 constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int64_t window, int64_t step,
-                                               int64_t dilation, conv_pad_type how) {
+                                               int64_t dilation, window_padding how) {
   if (in >= int64_t{1} << 62) return std::nullopt;        // no memory has as many; sums with others still fit
-  if (how != conv_pad_type::given) return (in + step - 1) / step;
+  if (how != pads_given) return same_outputs(in, step);
   const int64_t room = in + padding - ((window - 1) * dilation + 1);
   return room < 0 ? std::nullopt : std::optional(room / step + 1);
 }

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <memory>
 #include <new>
-#include <tuple>
 
 namespace velt {
 namespace {
@@ -40,9 +39,10 @@ std::optional<convolution_shape> shape_behind(const conv_gradient_params& record
   window_axis columns = columns_of(layer), rows = rows_of(layer);
   const auto pads = pads_of(layer);
   int64_t right = int64_t(pads[1]), bottom = int64_t(pads[3]);
-  if (record.pad_type != conv_pad_type::given) {
-    std::tie(columns.before, right) = find_same_pads(columns, record.pad_type);
-    std::tie(rows.before, bottom) = find_same_pads(rows, record.pad_type);
+  if (record.pad_type != pads_given) {
+    const window_pads beside = same_pads(columns, record.pad_type), above = same_pads(rows, record.pad_type);
+    columns.before = beside.before, right = beside.after;
+    rows.before = above.before, bottom = above.after;
   }
   const bool has_steps = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
   if (!is_covered(columns, right, has_steps) || !is_covered(rows, bottom, has_steps)) return std::nullopt;

@@ -97,7 +97,7 @@ namespace {
 // Where a run finds out its pads, kernels find their memory, too.
 conv_memory memory_of(const conv& op) {
   const auto memory = find_conv_kernel(op.kernel_id()).memory;
-  return memory && op.pad_type == conv_pad_type::given ? memory(op) : conv_memory{};
+  return memory && op.pad_type == pads_given ? memory(op) : conv_memory{};
 }
 
 }  // namespace

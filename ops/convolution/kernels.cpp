@@ -102,7 +102,7 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
   weights.size[2] = record.inputs / groups;
   return std::ranges::all_of(small, [](uint64_t x) { return x < most; }) && record.window[0] && record.window[1] &&
          std::ranges::all_of(record.stride, [](uint64_t x) { return x != 0 && x < most; }) && record.dilation[0] &&
-         record.dilation[1] && record.pad_type <= conv_pad_type::same_lower &&
+         record.dilation[1] && record.pad_type <= pads_same_lower &&
          record.width_excess <= record.pad[0] + record.pad[1] &&
          record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
          record.outputs % groups == 0 &&
@@ -116,7 +116,7 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
   const size_t results = size_t{given[0]} + given[1] + given[2];
   if (std::ranges::any_of(given, [](uint8_t flag) { return flag > 1; }) || results == 0 ||
       operands.outputs() != results || operands.inputs() != 3 || record.layer.groups > 1 ||
-      record.pad_type > conv_pad_type::same_lower ||
+      record.pad_type > pads_same_lower ||
       !has_small_numbers(record.layer))
     return false;
   const uint32_t rank = operands.input().rank;

@@ -49,7 +49,7 @@ void conv::lower() {
 // Devices have no kernels for pads that are larger behind the input: there the zeros become a part of it.
 void conv::settle_pads() {
   make_pads_symmetric();
-  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != conv_pad_type::given || runs_here(*this)) return;
+  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != pads_given || runs_here(*this)) return;
   Tensor* const x = input("input");
   const size_t rank = x->rank();
   size_list shape = x->shape;

@@ -26,7 +26,7 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
          is_image(operands.input()) && operands.input().rank == operands.output().rank &&
          are_small(std::array{record.inputs, record.outputs}) && are_small(record.window) && are_small(record.stride) &&
          are_small(record.dilation) && std::ranges::all_of(record.pad, [](uint64_t x) { return x < most; }) &&
-         record.pad_type <= conv_pad_type::same_lower && find_activation_function(function) && !is_softmax(function) &&
+         record.pad_type <= pads_same_lower && find_activation_function(function) && !is_softmax(function) &&
          operands.is_static(operands.input(1)) &&
          (!record.has_bias ||
           (is_floating(record.bias_type) && type_of(operands.input(2)) == record.bias_type &&
@@ -37,8 +37,8 @@ namespace {
 
 // An axis' input with its pads, those behind it included.
 size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
-  const int64_t after = record.pad_type == conv_pad_type::given ? int64_t(record.pad[2 * k + 1])
-                                                                : find_same_pads(axis, record.pad_type).second;
+  const int64_t after = record.pad_type == pads_given ? int64_t(record.pad[2 * k + 1])
+                                                      : same_pads(axis, record.pad_type).after;
   return size_t(axis.in + axis.before + after);
 }
 

@@ -1,6 +1,7 @@
 // The parameter records of convolutions in the serialized graph.
 #pragma once
 
+#include "foundation/window.h"
 #include "graph/ir/kernel_row.h"
 #include "ops/convolution/general_engine.h"
 
@@ -22,8 +23,6 @@ enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
-enum class conv_pad_type : uint8_t { given, same, same_lower };      // "same": known when the sizes are
-
 struct compact_convolution_params {
   compact_conv_layer_parameters layer;
   uint8_t has_bias, single_thread;
@@ -36,7 +35,7 @@ static_assert(sizeof(compact_convolution_params) == 680);
 
 struct conv_dynamic_params {
   uint8_t has_bias, single_thread;
-  conv_pad_type pad_type;
+  window_padding pad_type;
   uint8_t reserved0;
   VELTDataType compute_type, weights_type;
   VELTDataLayout weights_layout;
@@ -52,7 +51,7 @@ static_assert(sizeof(conv_dynamic_params) == 144);
 
 struct conv_sparse_params {                // the weights are a block
   uint8_t has_bias, single_thread;
-  conv_pad_type pad_type;
+  window_padding pad_type;
   uint8_t reserved0;
   VELTDataType compute_type, weights_type;
   VELTDataLayout weights_layout;
@@ -71,7 +70,7 @@ static_assert(sizeof(conv_sparse_params) == 144);
 struct conv_gradient_params {
   compact_conv_layer_parameters layer;             // sizes and strides of images are those of the operands
   uint8_t reserved0, single_thread;
-  conv_pad_type pad_type;
+  window_padding pad_type;
   uint8_t reserved1;
   VELTDataType compute_type;
   uint64_t reserved2;
@@ -99,7 +98,7 @@ static_assert(sizeof(conv_transpose_expand_params) == 24 && sizeof(conv_transpos
 struct velt_graph_conv3d_params {        // depth, height, width
   uint64_t window[3], strides[3], dilations[3], pad[6], groups;
   uint8_t has_bias, reserved0;
-  conv_pad_type pad_type;
+  window_padding pad_type;
   uint8_t reserved1;
   VELTDataType compute_type;
   uint64_t reserved2;

@@ -136,7 +136,7 @@ bool conv::restore_weights_in_place(bool apply) {
 bool conv::take_pad(bool apply) {
   Tensor* const x = input("input");
   auto* const before = dynamic_cast<pad*>(owner->sole_producer_of(x));
-  if (!before || pad_type != conv_pad_type::given || sole_user(x) != this || !before->is_zero_constant_pad() ||
+  if (!before || pad_type != pads_given || sole_user(x) != this || !before->is_zero_constant_pad() ||
       before->find_input("pad") || before->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
       pads[2] != pads[3])
     return false;
@@ -171,7 +171,7 @@ static std::optional<QEF::slice_rules::elements> taken_by(const slice& part, siz
 bool conv::take_slice(bool apply) {
   Tensor *const x = input("input"), *const y = output("output");
   auto* const next = dynamic_cast<slice*>(sole_user(y));
-  if (!next || pad_type != conv_pad_type::given || next->inputs().size() != 1) return false;
+  if (!next || pad_type != pads_given || next->inputs().size() != 1) return false;
   Tensor* const part = next->output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;
   if (part->rank() != rank || !part->is_contiguous() || y->shape[1] < 0) return false;

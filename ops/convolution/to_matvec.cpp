@@ -25,7 +25,7 @@ bool conv::become_matvec(bool apply) {
   if (find_input("custom_lut") || groups > 128 || (groups > 1 && groups == x->shape[1]) || has_open_sizes(x) ||
       has_open_sizes(y) || !is_ours(w) || !is_ours(b) || !is_usual(x->data_type) || !is_usual(y->data_type) ||
       (b && b->data_type != y->data_type) || !x->is_contiguous() || !y->is_contiguous() ||
-      std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) || pad_type != conv_pad_type::given)
+      std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) || pad_type != pads_given)
     return false;
   if (!std::equal(w->shape.begin() + 2, w->shape.end(), x->shape.begin() + 2) ||
       std::any_of(y->shape.begin() + 2, y->shape.end(), [](int64_t size) { return size != 1; }) ||

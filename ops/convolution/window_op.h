@@ -18,7 +18,7 @@ template <size_t N> class window_op : public Operation {
   std::array<int64_t, N> strides = all_ones(), dilations = all_ones(), window = all_ones();
   std::array<int64_t, 2 * N> pads{};                     // before and behind each dimension
   int64_t groups = 1;
-  conv_pad_type pad_type = conv_pad_type::given;         // anything else: the run works the pads out
+  window_padding pad_type = pads_given;                  // anything else: the run works the pads out
 
  protected:
   static constexpr std::array<int64_t, N> all_ones() {

@@ -32,11 +32,16 @@ namespace {
 
 // Spatial dimension i of the operands.
 template <size_t N> window_axis axis_of(const pool_params<N>& record, size_t i, const view& out, const view& in) {
-  const auto n = static_cast<int64_t>(in.size[i + 2]), window = static_cast<int64_t>(record.window[i]),
-             step = static_cast<int64_t>(record.step[i]);
-  const int64_t before = record.pad_mode ? same_padding(record.pad_mode, n, window, step).before
-                                         : static_cast<int64_t>(record.pads[2 * i]);
-  return {.in = n, .out = static_cast<int64_t>(out.size[i + 2]), .window = window, .step = step, .before = before};
+  window_axis axis{.in = static_cast<int64_t>(in.size[i + 2]),
+                   .out = static_cast<int64_t>(out.size[i + 2]),
+                   .window = static_cast<int64_t>(record.window[i]),
+                   .step = static_cast<int64_t>(record.step[i]),
+                   .before = static_cast<int64_t>(record.pads[2 * i])};
+  if (record.pad_mode == pads_given) return axis;
+  window_axis same = axis;                               // the model may state fewer or more outputs
+  same.out = same_outputs(axis.in, axis.step);
+  axis.before = same_pads(same, window_padding{record.pad_mode}).before;
+  return axis;
 }
 
 template <size_t N, pool_function function> int execute_pool(const OpCall& call) {

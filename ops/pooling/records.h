@@ -20,7 +20,7 @@ template <size_t N> struct pool_params {
   uint64_t pads[2 * N];                  // in front and behind, for each dimension
   uint8_t ceil_mode;
   uint8_t include_padding;               // averages divide by the whole window
-  uint8_t pad_mode;                      // see `same_padding`; 0: the pads are those above
+  uint8_t pad_mode;                      // `window_padding`; the pads above are for `pads_given`
   uint8_t single_thread;
   VELTDataType minimum_compute_type;     // sums are always taken in fp32
 };
@@ -30,17 +30,6 @@ static_assert(sizeof(velt_graph_pool_params) == 72 && sizeof(velt_graph_pool3d_p
 
 bool verify(const velt_graph_pool_params& record, const Operands& operands);
 bool verify(const velt_graph_pool3d_params& record, const Operands& operands);
-
-// The pads with which n elements give as many outputs as there are steps in them. An odd one goes behind, or in front
-// in the mode "lower".
-enum pool_pad_mode : uint8_t { pads_given, pads_same, pads_same_lower };
-struct pool_pads { int64_t before, after; };
-constexpr pool_pads same_padding(uint8_t mode, int64_t n, int64_t window, int64_t step) {
-  const int64_t rest = n % step, total = window - (rest ? rest : step);
-  if (total <= 0) return {0, 0};
-  const int64_t less = total / 2;
-  return mode == pads_same_lower ? pool_pads{total - less, less} : pool_pads{less, total - less};
-}
 
 // Bytes to work in that graphs set aside for small square windows over rows of `width` outputs.
 constexpr int64_t pool_scratch_bytes(VELTDataType type, int64_t width, const uint64_t (&window)[2],

@@ -20,7 +20,7 @@ bool verify(const conv_sme2_params& record, const Operands& operands) {
   return (rank == 3 || rank == 4) && operands.output().rank == rank && are_counts(record.window) &&
          are_counts(record.stride) && are_counts(record.dilation) && are_counts(std::array{record.groups}) &&
          std::ranges::all_of(record.pad, [](uint64_t n) { return n < most; }) &&
-         record.pad_type <= conv_pad_type::same_lower;
+         record.pad_type <= pads_same_lower;
 }
 
 namespace {

@@ -23,7 +23,7 @@ enum DeviceConvolutionKernel : uint32_t {
 
 struct conv_sme2_params {                  // the pads are those of the model
   uint8_t has_bias, single_thread;
-  conv_pad_type pad_type;
+  window_padding pad_type;
   uint8_t reserved0;
   VELTDataType compute_type;
   uint32_t repack_format;                // of weights that the graph stores

@@ -85,9 +85,9 @@ int execute_conv_3d_op(const OpCall& call) {
                    .order = term_order::channel_row_column,
                    .skips_outside = true,
                    .threads = v.single_thread ? size_t{1} : 0};
-    if (v.record.pad_type != conv_pad_type::given)
+    if (v.record.pad_type != pads_given)
       for (window_axis* axis : {&of.slices, &of.rows, &of.columns})
-        axis->before = find_same_pads(*axis, v.record.pad_type).first;
+        axis->before = same_pads(*axis, v.record.pad_type).before;
     if (!precision || precision == v.input.data_type) return convolve(of);
     const packed_floats rounded(v.input, precision, v.single_thread);
     of.input = planes_of(rounded.tensor());

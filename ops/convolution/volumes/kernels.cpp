@@ -22,7 +22,7 @@ bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
          can_convolve_volumes(type_of(operands.input(0)), type_of(operands.input(1)), type_of(operands.output())) &&
          std::ranges::all_of(record.window, is_step) && std::ranges::all_of(record.strides, is_step) &&
          std::ranges::all_of(record.dilations, is_step) && std::ranges::all_of(record.pad, is_small) &&
-         is_step(record.groups) && record.pad_type <= conv_pad_type::same_lower;
+         is_step(record.groups) && record.pad_type <= pads_same_lower;
 }
 
 namespace {
@@ -61,7 +61,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
     if (IsTransposed && (__builtin_mul_overflow(in, step, &stretched) || stretched >= int64_t{1} << 62))
       return write_sizes(call, "the result is too large", result);
     const auto size = !IsTransposed ? count_windows(in, padding, window, step, dilation, record.pad_type)
-                      : record.pad_type == conv_pad_type::same
+                      : record.pad_type == pads_same
                           ? std::optional(in * step)
                           : (in - 1) * step - padding + (window - 1) * dilation + 1;
     if (!size || *size < 0) return call.fail(2, kernel_too_large);
