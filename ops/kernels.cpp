@@ -11,7 +11,6 @@ namespace velt {
 // A family per line, here and in `kernel_tables` below.
 extern const std::span<const kernel_row>
     absent_hardware_kernels,
-    absent_kernel_names,
     activation_kernels,
     affine_matmul_kernels,
     arithmetic_kernels,
@@ -27,6 +26,7 @@ extern const std::span<const kernel_row>
     indexed_kernels,
     matmul_kernels,
     matvec_kernels,
+    network_convolution_kernels,
     normalization_kernels,
     pad_kernels,
     pooling_kernels,
@@ -44,8 +44,7 @@ extern const std::span<const kernel_row>
 std::span<const std::span<const kernel_row>> kernel_tables() {
   static const std::span<const kernel_row> tables[] = {
       absent_hardware_kernels,
-      absent_kernel_names,
-      activation_kernels,
+        activation_kernels,
       affine_matmul_kernels,
       arithmetic_kernels,
       attention_kernel_rows,
@@ -60,6 +59,7 @@ std::span<const std::span<const kernel_row>> kernel_tables() {
       indexed_kernels,
       matmul_kernels,
       matvec_kernels,
+      network_convolution_kernels,
       normalization_kernels,
       pad_kernels,
       pooling_kernels,

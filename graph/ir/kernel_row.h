@@ -5,8 +5,11 @@
 #include "graph/ir/access.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <span>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -51,9 +54,25 @@ struct Operands {
   }
 };
 
-struct kernel_row {
+struct kernel_name {
   uint32_t id = 0;
   const char* name = nullptr;                    // null: an id without a name
+};
+
+// An enumerator's name as text: the compiler spells it at the end of this function's own name, "... velt::KERNEL_X]".
+template <auto Kernel> constexpr auto spell() {
+  constexpr std::string_view function = __PRETTY_FUNCTION__;
+  constexpr size_t begin = function.rfind(':') + 1;
+  std::array<char, function.size() - begin> text{};            // a zero takes the place of the bracket
+  std::copy(function.begin() + begin, function.end() - 1, text.begin());
+  return text;
+}
+template <auto Kernel> inline constexpr auto spelling = spell<Kernel>();
+
+// An id and its name, both from the enumerator.
+template <auto Kernel> inline constexpr kernel_name named = {Kernel, spelling<Kernel>.data()};
+
+struct kernel_row : kernel_name {
   int (*execute)(const OpCall&) = nullptr;       // null: the id has no executor
   int (*shapes)(const ShapeCall&) = nullptr;     // null: shapes are never deduced
   bool (*verify)(const Operands&) = nullptr;     // the parameter record against the operands
@@ -66,6 +85,10 @@ struct kernel_row {
   // Every element of the output follows from the element at the same place of the first input, whose memory the output
   // may be.
   bool works_in_place = false;
+  // Only places an operand inside another one's memory, and writes nothing.
+  bool is_alias = false;
+  // Finds elements also where channels lie in groups; all others go by strides alone.
+  bool reads_groups = false;
   // Runs the operation and some of those behind it as one, where that is faster, with the same results: all sizes are
   // final. Answers how many; 0: none, each is to be executed on its own.
   size_t (*join)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
@@ -82,10 +105,10 @@ constexpr kernel_row joined(decltype(kernel_row::join) join, kernel_row row) {
 // A row whose parameter record is `Record`; `bool verify(const Record&, const Operands&)` stands beside the
 // record and makes everything that the executor reads from it safe.
 template <class Record>
-constexpr kernel_row kernel(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
-                            int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
+constexpr kernel_row kernel(kernel_name name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
+                            int (*shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
-  return {id, name, execute, shapes,
+  return {name, execute, shapes,
           [](const Operands& operands) {
             return verify(op_params<Record>(operands.graph, operands.op), operands);
           },
@@ -93,9 +116,23 @@ constexpr kernel_row kernel(uint32_t id, const char* name, uint8_t outputs, uint
 }
 
 // A row without a parameter record.
-constexpr kernel_row plain_kernel(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
-                                  int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
-  return {id, name, execute, shapes, nullptr, 0, 1, outputs, inputs};
+constexpr kernel_row plain_kernel(kernel_name name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
+                                  int (*shapes)(const ShapeCall&) = nullptr) {
+  return {name, execute, shapes, nullptr, 0, 1, outputs, inputs};
+}
+
+// A row for each enumerator from `First` to `Last`, which have no gaps, as `make` writes it.
+template <auto First, auto Last> constexpr auto rows_of(kernel_row (*make)(kernel_name)) {
+  return [&]<uint32_t... I>(std::integer_sequence<uint32_t, I...>) {
+    return std::array{make(named<static_cast<decltype(First)>(First + I)>)...};
+  }(std::make_integer_sequence<uint32_t, Last - First + 1>());
+}
+
+template <size_t... N> constexpr auto one_table(const std::array<kernel_row, N>&... tables) {
+  std::array<kernel_row, (N + ...)> all;
+  auto* next = all.begin();
+  ((next = std::ranges::copy(tables, next).out), ...);
+  return all;
 }
 
 // The row of an id, or null. The families' tables are listed in ops/kernels.cpp.
@@ -104,15 +141,12 @@ const kernel_row* find_kernel(uint32_t id);
 // The name that dumps, traces and queries show for an id: "UNKNOWN" without one.
 const char* get_kernel_name(uint32_t id);
 
-// Operations that only place an operand inside another one's memory and write nothing.
-constexpr bool is_alias_kernel(uint32_t id) { return (id >= 0x20f && id <= 0x212) || id == 0x21f; }
-
-// Whether an operation's outputs have room for all that it writes, as far as their sizes are known.
+// Whether an operation's outputs have room for all their elements, as far as their sizes are known.
 inline bool outputs_hold_their_elements(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
   const auto holds = [&](IR::TensorId id) {
     return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id)));
   };
-  return is_alias_kernel(op.kernel_id) || std::ranges::all_of(get_op_outputs(graph, op), holds);
+  return std::ranges::all_of(get_op_outputs(graph, op), holds);
 }
 
 // All rows, family by family.

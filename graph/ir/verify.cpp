@@ -14,7 +14,6 @@ namespace {
 using IR::Layout;
 using IR::Storage;
 
-constexpr uint32_t kernel_copy_interleave = 0x219;
 constexpr uint64_t persistent_alignment = 256;      // of each function's part
 // Blocks and functions that run others, and views of views, take a piece of the stack each. Functions that call others
 // twice, which do so too, take for ever.
@@ -311,20 +310,19 @@ class Verifier {
       return false;
     if (operands > 0) operands_end_ = op.operand_offset + 8 * operands;
     if (op.param_size > 0) params_end_ = op.param_offset + op.param_size;
+    const kernel_row* row = find_kernel(op.kernel_id);
     for (const IR::TensorId id : get_op_operands(graph_, op)) {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)
         return false;
-      // This processor's kernels find elements by strides alone, but for the copy into and out of groups.
       const Layout layout = resolve_version(graph_, graph_.tensors[id.index()]).layout;
       const bool is_grouped = layout == Layout::interleaved || layout == Layout::interleaved_dynamic;
-      if (layout >= Layout::interleaved && !(is_grouped && op.kernel_id == kernel_copy_interleave))
+      if (layout >= Layout::interleaved && !(is_grouped && row && row->reads_groups))
         graph_.hardware_supported = 0;
     }
     if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;
-    if (!outputs_hold_their_elements(graph_, op)) return false;
+    if (!(row && row->is_alias) && !outputs_hold_their_elements(graph_, op)) return false;
 
-    const kernel_row* row = find_kernel(op.kernel_id);
     if (!row) return true;                             // refused when it is executed
     if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
         op.output_count < row->outputs || op.input_count < row->inputs)

@@ -110,12 +110,10 @@ uint32_t planning_mode(const GraphInternal& context) {
 
 // Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
 // that run others, for what is inside.
-bool is_always_deduced(uint32_t kernel) {
-  return is_alias_kernel(kernel) || kernel == KERNEL_CALL || kernel == KERNEL_SUBGRAPH_COND ||
-         kernel == KERNEL_SUBGRAPH_WHILE;
+bool is_always_deduced(const kernel_row* row) {
+  return row && (row->is_alias || row->id == KERNEL_CALL || row->id == KERNEL_SUBGRAPH_COND ||
+                 row->id == KERNEL_SUBGRAPH_WHILE);
 }
-
-bool is_pool_kernel(uint32_t kernel) { return kernel >= 0x10000 && kernel <= 0xfffff; }
 
 int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
@@ -246,17 +244,16 @@ int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operatio
 }
 
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding) {
-  if (!is_always_deduced(op.kernel_id) && !op_has_dynamic_outputs(context, op)) return 0;
-  const ShapeCall call{context, op, executing, bounding};
-  if (is_pool_kernel(op.kernel_id)) return deduce_leading_dimension(call);
   const kernel_row* row = find_kernel(op.kernel_id);
+  if (!is_always_deduced(row) && !op_has_dynamic_outputs(context, op)) return 0;
+  const ShapeCall call{context, op, executing, bounding};
   if (row && row->shapes) {
     const int result = row->shapes(call);
     if (result < 0 && call.is_estimate()) {
       for (size_t i = 0; i < op.output_count; ++i) leave_open(call, i);
       return 2;
     }
-    if (result >= 0 && !outputs_hold_their_elements(context, op))
+    if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(context, op))
       return call.fail(8, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
     const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
     return result == 0 && !executing && std::ranges::any_of(get_op_outputs(context, op), is_unknown) ? 2 : result;

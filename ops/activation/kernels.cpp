@@ -123,22 +123,21 @@ namespace {
 using activation = velt_graph_activation_params;
 
 constexpr kernel_row rows[] = {
-    in_place(kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION, "KERNEL_ELEMENTWISE_ACTIVATION", 1, 1,
-                                execute_elementwise_activation_op, deduce_same_shape)),
-    in_place(kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC", 1, 1,
+    in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1, execute_elementwise_activation_op,
+                                deduce_same_shape)),
+    in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
                                 execute_elementwise_activation_dynamic_op, deduce_same_shape)),
-    kernel<activation>(KERNEL_CHANNELWISE_ACTIVATION, "KERNEL_CHANNELWISE_ACTIVATION", 1, 2,
-                       execute_channelwise_activation_op, deduce_same_shape),
-    kernel<activation>(KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC, "KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC", 1, 2,
-                       execute_channelwise_activation_dynamic_op, deduce_same_shape),
-    kernel<velt_graph_softmax_params>(KERNEL_SOFTMAX, "KERNEL_SOFTMAX", 1, 1, execute_softmax_op, deduce_same_shape),
-    kernel<velt_graph_softmax_dynamic_params>(KERNEL_SOFTMAX_DYNAMIC, "KERNEL_SOFTMAX_DYNAMIC", 1, 1,
-                                              execute_softmax_dynamic_op, deduce_same_shape),
+    kernel<activation>(named<KERNEL_CHANNELWISE_ACTIVATION>, 1, 2, execute_channelwise_activation_op,
+                       deduce_same_shape),
+    kernel<activation>(named<KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC>, 1, 2, execute_channelwise_activation_dynamic_op,
+                       deduce_same_shape),
+    kernel<velt_graph_softmax_params>(named<KERNEL_SOFTMAX>, 1, 1, execute_softmax_op, deduce_same_shape),
+    kernel<velt_graph_softmax_dynamic_params>(named<KERNEL_SOFTMAX_DYNAMIC>, 1, 1, execute_softmax_dynamic_op,
+                                              deduce_same_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> activation_kernels;
-const std::span<const kernel_row> activation_kernels = rows;
+extern const std::span<const kernel_row> activation_kernels = rows;
 
 }  // namespace velt

@@ -118,9 +118,12 @@ uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, u
   // before.
   struct ids { VELTDataType type; bool add; uint32_t scalar, vectors, step; };
   static constexpr ids table[] = {
-      {VELTDataTypeFloat32, true, 0x1000005, 0x1000001, 2},  {VELTDataTypeFloat32, false, 0x1000015, 0x1000010, 3},
-      {VELTDataTypeFloat16, true, 0x100000b, 0x1000007, 2},  {VELTDataTypeFloat16, false, 0x100001b, 0x1000017, 2},
-      {VELTDataTypeBFloat16, true, 0x100000e, 0x100000c, 1}, {VELTDataTypeBFloat16, false, 0x100001e, 0x100001c, 1}};
+      {VELTDataTypeFloat32, true, KERNEL_ARITHMETIC_SVADD_FP32_VXA3, KERNEL_ARITHMETIC_VADD_FP32_VXA3, 2},
+      {VELTDataTypeFloat32, false, KERNEL_ARITHMETIC_SVMUL_FP32_VXA3, KERNEL_ARITHMETIC_VMUL_FP32_VXA3, 3},
+      {VELTDataTypeFloat16, true, KERNEL_ARITHMETIC_SVADD_FP16_VXA3, KERNEL_ARITHMETIC_VADD_FP16_VXA3, 2},
+      {VELTDataTypeFloat16, false, KERNEL_ARITHMETIC_SVMUL_FP16_VXA3, KERNEL_ARITHMETIC_VMUL_FP16_VXA3, 2},
+      {VELTDataTypeBFloat16, true, KERNEL_ARITHMETIC_SVADD_BF16_VXA3, KERNEL_ARITHMETIC_VADD_BF16_VXA3, 1},
+      {VELTDataTypeBFloat16, false, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3, KERNEL_ARITHMETIC_VMUL_BF16_VXA3, 1}};
   for (const ids& row : table) {
     if (row.type != data_type || row.add != add) continue;
     if (generation == 2 && data_type == VELTDataTypeBFloat16) return general;
@@ -139,56 +142,39 @@ using binary_dynamic = velt_graph_arithmetic_binary_dynamic_params;
 using ternary = velt_graph_arithmetic_ternary_params;
 using ternary_dynamic = velt_graph_arithmetic_ternary_dynamic_params;
 
-constexpr kernel_row vxa(uint32_t id, const char* name) {
-  return kernel<binary>(id, name, 1, 2, execute_arithmetic_binary_vxa_op);
-}
-constexpr kernel_row sme(uint32_t id, const char* name) {
-  return kernel<binary>(id, name, 1, 2, execute_arithmetic_binary_sme2_op);
-}
-constexpr kernel_row of_any_size(uint32_t id, const char* name) {
-  return kernel<binary_dynamic>(id, name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
+constexpr kernel_row vxa(kernel_name name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_vxa_op); }
+constexpr kernel_row sme(kernel_name name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_sme2_op); }
+constexpr kernel_row name_alone(kernel_name name) { return {name}; }
+constexpr kernel_row of_any_size(kernel_name name) {
+  return kernel<binary_dynamic>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
 }
 
-constexpr kernel_row rows[] = {
-    kernel<unary>(KERNEL_ARITHMETIC_UNARY, "KERNEL_ARITHMETIC_UNARY", 1, 1, execute_arithmetic_unary_op,
-                  deduce_same_shape),
-    kernel<unary_dynamic>(KERNEL_ARITHMETIC_UNARY_DYNAMIC, "KERNEL_ARITHMETIC_UNARY_DYNAMIC", 1, 1,
-                          execute_arithmetic_unary_dynamic_op, deduce_same_shape),
-    kernel<binary>(KERNEL_ARITHMETIC_BINARY, "KERNEL_ARITHMETIC_BINARY", 1, 2, execute_arithmetic_binary_op,
+constexpr auto rows = one_table(std::to_array<kernel_row>({
+    kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op, deduce_same_shape),
+    kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1, execute_arithmetic_unary_dynamic_op,
+                          deduce_same_shape),
+    kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op, deduce_broadcast_shape),
+    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>),
+    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
+    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
+    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),
+    kernel<binary>(named<KERNEL_ARITHMETIC_UPCONVERT_ADD>, 1, 2, execute_arithmetic_upconvert_add_op,
                    deduce_broadcast_shape),
-    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC, "KERNEL_ARITHMETIC_BINARY_DYNAMIC"),
-    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2"),
-    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2"),
-    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3"),
-    kernel<binary>(KERNEL_ARITHMETIC_UPCONVERT_ADD, "KERNEL_ARITHMETIC_UPCONVERT_ADD", 1, 2,
-                   execute_arithmetic_upconvert_add_op, deduce_broadcast_shape),
-    kernel<ternary>(KERNEL_ARITHMETIC_TERNARY, "KERNEL_ARITHMETIC_TERNARY", 1, 3, execute_arithmetic_ternary_op,
-                    deduce_broadcast_shape),
-    kernel<ternary_dynamic>(KERNEL_ARITHMETIC_TERNARY_DYNAMIC, "KERNEL_ARITHMETIC_TERNARY_DYNAMIC", 1, 3,
-                            execute_arithmetic_ternary_dynamic_op, deduce_broadcast_shape),
-    kernel<velt_graph_relational_params>(KERNEL_RELATIONAL, "KERNEL_RELATIONAL", 1, 2, execute_relational_op,
-                                         deduce_broadcast_shape),
-    kernel<velt_graph_relational_dynamic_params>(KERNEL_RELATIONAL_DYNAMIC, "KERNEL_RELATIONAL_DYNAMIC", 1, 2,
-                                                 execute_relational_dynamic_op, deduce_broadcast_shape),
-    vxa(KERNEL_ARITHMETIC_BINARY_VXA2, "KERNEL_ARITHMETIC_BINARY_VXA2"),
-    vxa(KERNEL_ARITHMETIC_BINARY_VXA3, "KERNEL_ARITHMETIC_BINARY_VXA3"),
-    sme(0x100000, "KERNEL_ARITHMETIC_VADD_FP32_SME2"),
-    sme(0x100001, "KERNEL_ARITHMETIC_VSADD_FP32_SME2"),
-    sme(0x100002, "KERNEL_ARITHMETIC_SVADD_FP32_SME2"),
-    sme(0x100003, "KERNEL_ARITHMETIC_VMUL_FP32_SME2"),
-    sme(0x100004, "KERNEL_ARITHMETIC_VSMUL_FP32_SME2"),
-    sme(0x100005, "KERNEL_ARITHMETIC_SVMUL_FP32_SME2"),
-    sme(0x100006, "KERNEL_ARITHMETIC_VADD_BF16_SME2"),
-    sme(0x100007, "KERNEL_ARITHMETIC_VSADD_BF16_SME2"),
-    sme(0x100008, "KERNEL_ARITHMETIC_SVADD_BF16_SME2"),
-    sme(0x100009, "KERNEL_ARITHMETIC_VMUL_BF16_SME2"),
-    sme(0x10000a, "KERNEL_ARITHMETIC_VSMUL_BF16_SME2"),
-    sme(0x10000b, "KERNEL_ARITHMETIC_SVMUL_BF16_SME2"),
-};
+    kernel<ternary>(named<KERNEL_ARITHMETIC_TERNARY>, 1, 3, execute_arithmetic_ternary_op, deduce_broadcast_shape),
+    kernel<ternary_dynamic>(named<KERNEL_ARITHMETIC_TERNARY_DYNAMIC>, 1, 3, execute_arithmetic_ternary_dynamic_op,
+                            deduce_broadcast_shape),
+    kernel<velt_graph_relational_params>(named<KERNEL_RELATIONAL>, 1, 2, execute_relational_op, deduce_broadcast_shape),
+    kernel<velt_graph_relational_dynamic_params>(named<KERNEL_RELATIONAL_DYNAMIC>, 1, 2, execute_relational_dynamic_op,
+                                                 deduce_broadcast_shape),
+    vxa(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
+    vxa(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
+}), rows_of<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme),
+    rows_of<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_alone),
+    rows_of<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_alone),
+    rows_of<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_alone));
 
 }  // namespace
 
-extern const std::span<const kernel_row> arithmetic_kernels;
-const std::span<const kernel_row> arithmetic_kernels = rows;
+extern const std::span<const kernel_row> arithmetic_kernels = rows;
 
 }  // namespace velt

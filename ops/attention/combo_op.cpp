@@ -3,6 +3,9 @@
 #include "foundation/message.h"
 #include "foundation/target.h"
 #include "graph/compiler/subgraph.h"
+#include "ops/attention/records.h"
+#include "ops/matmul/records.h"
+#include "ops/pose/pose_net.h"
 
 #include <array>
 
@@ -29,29 +32,33 @@ constexpr std::string_view
     attention_of_heads = "output< scratch | Query Key Constant Value number_of_heads>";
 
 constexpr combo_row rows[] = {
-    {"combo_mul_to_mask_matmul_add", 0x1d02, "output< scratch | input0 input1 input2", 0x1d03},
-    {"combo_matmul_mul_to_mask_add", 0x1d12, "output< | input0 input1 input2>", 0x1d13},
-    {"combo_matmul_add", 0x1d22, "output< scratch? | input0 input1 input2> input3?>"},
+    {"combo_mul_to_mask_matmul_add", KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2,
+     "output< scratch | input0 input1 input2", KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3},
+    {"combo_matmul_mul_to_mask_add", KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2,
+     "output< | input0 input1 input2>", KERNEL_MATMUL_MUL_TO_MASK_ADD_BF16_FP32_VXA3},
+    {"combo_matmul_add", KERNEL_MATMUL_ADD_FP32_VXA2, "output< scratch? | input0 input1 input2> input3?>"},
     {"combo_korv_mha_part0_v1"},
     {"combo_korv_mha_part1_v1"},
-    {"combo_korv_mha_v2", 0x1d36, "output< K_cache_output< V_cache_output< scratch | Q_values mul_scalar K_cache_input "
-                                  "K_values mask_bias V_cache_input V_values"},
-    {"combo_tts_nlp_mha", 0x1d40, attention_of_heads},
-    {"combo_tts_nlp_cross_mha", 0x1d41, attention_of_heads},
-    {"combo_tts_soundstorm_ffn_silu", 0x1d42, feed_forward},
-    {"combo_tts_soundstorm_ffn_gelu", 0x1d46, feed_forward},
-    {"combo_tts_soundstorm_rope_mha", 0x1d43, rotary_attention},
-    {"combo_tts_soundstorm_CONV_GELU_MODULE", 0x1d44,
+    {"combo_korv_mha_v2", KERNEL_KORV_MHA_V2_BF16_FP32_VXA3,
+     "output< K_cache_output< V_cache_output< scratch | Q_values mul_scalar K_cache_input "
+     "K_values mask_bias V_cache_input V_values"},
+    {"combo_tts_nlp_mha", KERNEL_TTS_NLP_MHA, attention_of_heads},
+    {"combo_tts_nlp_cross_mha", KERNEL_TTS_NLP_CROSS_MHA, attention_of_heads},
+    {"combo_tts_soundstorm_ffn_silu", KERNEL_TTS_SOUNDSTORM_FFN_SILU, feed_forward},
+    {"combo_tts_soundstorm_ffn_gelu", KERNEL_TTS_SOUNDSTORM_FFN_GELU, feed_forward},
+    {"combo_tts_soundstorm_rope_mha", KERNEL_TTS_SOUNDSTORM_ROPE_MHA, rotary_attention},
+    {"combo_tts_soundstorm_CONV_GELU_MODULE", KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE,
      "output< scratch | input conv_0_weights conv_0_bias grouped_conv_weights grouped_conv_bias norm_beta norm_gamma "
      "conv_1_weights conv_1_bias"},
-    {"combo_tts_soundstorm_layer_norm", 0x1d45, "output< add_1_output< | input0 input1 input2 input3"},
-    {"combo_tts_soundstorm_ffn_mf_gelu", 0x1d47, wide_feed_forward},
-    {"combo_tts_soundstorm_ffn_mf_silu", 0x1d49, wide_feed_forward},
-    {"combo_tts_soundstorm_CONV_SWIGLU_MODULE", 0x1d48,
+    {"combo_tts_soundstorm_layer_norm", KERNEL_TTS_SOUNDSTORM_LAYER_NORM,
+     "output< add_1_output< | input0 input1 input2 input3"},
+    {"combo_tts_soundstorm_ffn_mf_gelu", KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU, wide_feed_forward},
+    {"combo_tts_soundstorm_ffn_mf_silu", KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU, wide_feed_forward},
+    {"combo_tts_soundstorm_CONV_SWIGLU_MODULE", KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE,
      "output< scratch | input conv_0_weights conv_0_bias grouped_conv_weights grouped_conv_bias norm_beta norm_gamma "
      "linear_expand_weights linear_expand_bias conv_1_weights conv_1_bias"},
-    {"combo_tts_soundstorm_CONV_MF_SWIGLU_MODULE", 0x1d4a, gated_convolution},
-    {"combo_tts_soundstorm_FFN_NORM_FFN_NORM_FFN_NORM", 0x1d4b,
+    {"combo_tts_soundstorm_CONV_MF_SWIGLU_MODULE", KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE, gated_convolution},
+    {"combo_tts_soundstorm_FFN_NORM_FFN_NORM_FFN_NORM", KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM,
      "output< add_output< scratch | input add_input norm_mul norm_add "
      "ffn_0_mf_prefix_weights ffn_0_fc_weights ffn_0_fc_bias ffn_0_proj_weights ffn_0_mf_post_weights "
      "ffn_0_mf_post_bias "
@@ -59,27 +66,29 @@ constexpr combo_row rows[] = {
      "ffn_1_mf_post_bias "
      "ffn_2_mf_prefix_weights ffn_2_fc_weights ffn_2_fc_bias ffn_2_proj_weights ffn_2_mf_post_weights "
      "ffn_2_mf_post_bias"},
-    {"combo_vio_pose", 0x1d60, "var_58< var_36< var_37< scratch | weights c h x"},
-    {"combo_tts_nlp_kv_cache_mha", 0x1d4c,
+    {"combo_vio_pose", KERNEL_VIO_POSE, "var_58< var_36< var_37< scratch | weights c h x"},
+    {"combo_tts_nlp_kv_cache_mha", KERNEL_TTS_NLP_KV_CACHE_MHA,
      "output< K_cache_output< V_cache_output< scratch | Query Key K_cache Constant Value V_cache"},
-    {"combo_tts_nlp_kv_cache_cross_mha", 0x1d4d, "output< scratch | Query K_cache Constant V_cache"},
-    {"combo_tts_nlp_ffn_gelu", 0x1d4e, "output< scratch | input> weights_0 bias_0 weights_1 bias_1 weights_2 bias_2 "
-                                       "weights_3 bias_3"},
-    {"combo_tts_nlp_retnet", 0x1d4f,
+    {"combo_tts_nlp_kv_cache_cross_mha", KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA,
+     "output< scratch | Query K_cache Constant V_cache"},
+    {"combo_tts_nlp_ffn_gelu", KERNEL_TTS_NLP_FFN_GELU,
+     "output< scratch | input> weights_0 bias_0 weights_1 bias_1 weights_2 bias_2 weights_3 bias_3"},
+    {"combo_tts_nlp_retnet", KERNEL_TTS_NLP_RETNET,
      "output< kv_output< scaled_self_key< scratch | silu sin_cos_value q_value v_value k_value self_values self_key "
      "prev_kv_const_multiplier normalization_const_multiplier"},
-    {"combo_tts_soundstorm_FIXED_CONV_MF_SWIGLU_MODULE", 0x1d50, gated_convolution},
-    {"combo_matmul_softmax_matmul", 0x1d70, "output< scratch | input0 input1 input2 input3?"},
-    {"combo_tts_soundstorm_encoder_ffn_silu", 0x1d51, feed_forward},
-    {"combo_tts_soundstorm_encoder_ffn_mf_silu", 0x1d52, wide_feed_forward},
-    {"combo_tts_soundstorm_encoder_rope_mha", 0x1d53, rotary_attention},
-    {"combo_tts_soundstorm_encoder_cross_mha", 0x1d54,
+    {"combo_tts_soundstorm_FIXED_CONV_MF_SWIGLU_MODULE", KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE,
+     gated_convolution},
+    {"combo_matmul_softmax_matmul", KERNEL_MATMUL_SOFTMAX_MATMUL, "output< scratch | input0 input1 input2 input3?"},
+    {"combo_tts_soundstorm_encoder_ffn_silu", KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU, feed_forward},
+    {"combo_tts_soundstorm_encoder_ffn_mf_silu", KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU, wide_feed_forward},
+    {"combo_tts_soundstorm_encoder_rope_mha", KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA, rotary_attention},
+    {"combo_tts_soundstorm_encoder_cross_mha", KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA,
      "output< scratch | input k_cross_prompt v_cross_prompt sin_res cos_res q_weights out_weights slice_index_val"},
-    {"combo_matmul_elementwise_activation_matmul", 0x1d71,
+    {"combo_matmul_elementwise_activation_matmul", KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL,
      "output< scratch | input matmul_0_bias matmul_0_weights matmul_1_bias matmul_1_weights"},
-    {"comobo_rotation", 0x1d72, "output | input cos sin"},
-    {"combo_attention", 0x1d80, "output scratch | params input rms_scale qkv_bias qkv_weights out_bias out_weights "
-                                "rot_cos? rot_sin?"},
+    {"comobo_rotation", KERNEL_ROTATION, "output | input cos sin"},
+    {"combo_attention", KERNEL_ATTENTION,
+     "output scratch | params input rms_scale qkv_bias qkv_weights out_bias out_weights rot_cos? rot_sin?"},
 };
 
 const combo_row& row_of(combo_kind which) {

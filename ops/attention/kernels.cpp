@@ -50,33 +50,33 @@ bool verify_attention(const Operands& operands) {
 // Scratch memory is counted in bytes, and heads are whole numbers.
 bool verify_tts_nlp(const Operands& operands) {
   const uint32_t id = operands.op.kernel_id;
-  const size_t outputs = id == 0x1d4c ? 4 : 2, heads = id == 0x1d40 || id == 0x1d41 ? 6 : no_operand;
+  const size_t outputs = id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2,
+               heads = id == KERNEL_TTS_NLP_MHA || id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
   if (operands.outputs() != outputs) return false;
   for (size_t i = 0; i < outputs + operands.inputs(); ++i)
     if (i != outputs - 1 && i != heads && type_of(operands, i) != VELTDataTypeFloat16) return false;
   return true;
 }
 
-constexpr kernel_row speech(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs) {
-  return {id, name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
+constexpr kernel_row speech(kernel_name name, uint8_t outputs, uint8_t inputs) {
+  return {name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
 }
 
 constexpr kernel_row rows[] = {
-    speech(0x1d40, "KERNEL_TTS_NLP_MHA", 2, 5),
-    speech(0x1d41, "KERNEL_TTS_NLP_CROSS_MHA", 2, 5),
-    speech(0x1d4c, "KERNEL_TTS_NLP_KV_CACHE_MHA", 4, 6),
-    speech(0x1d4d, "KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA", 2, 4),
-    plain_kernel(0x1d4e, "KERNEL_TTS_NLP_FFN_GELU", 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
-    plain_kernel(0x1d4f, "KERNEL_TTS_NLP_RETNET", 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
-    {0x1d70, "KERNEL_MATMUL_SOFTMAX_MATMUL", execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
+    speech(named<KERNEL_TTS_NLP_MHA>, 2, 5),
+    speech(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
+    speech(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
+    speech(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
+    plain_kernel(named<KERNEL_TTS_NLP_FFN_GELU>, 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
+    plain_kernel(named<KERNEL_TTS_NLP_RETNET>, 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
+    {named<KERNEL_MATMUL_SOFTMAX_MATMUL>, execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
      1, 2, 3},
-    {0x1d72, "KERNEL_ROTATION", execute_rotation_op, deduce_same_shape, verify_rotation, 0, 1, 1, 3},
-    {0x1d80, "KERNEL_ATTENTION", execute_attention_op, nullptr, verify_attention, 0, 1, 2, 7},
+    {named<KERNEL_ROTATION>, execute_rotation_op, deduce_same_shape, verify_rotation, 0, 1, 1, 3},
+    {named<KERNEL_ATTENTION>, execute_attention_op, nullptr, verify_attention, 0, 1, 2, 7},
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> attention_kernel_rows;
-const std::span<const kernel_row> attention_kernel_rows = rows;
+extern const std::span<const kernel_row> attention_kernel_rows = rows;
 
 }  // namespace velt

@@ -5,14 +5,13 @@
 #include "graph/compiler/rewrite.h"
 #include "ops/activation/activation_op.h"
 #include "ops/arithmetic/binary_op.h"
+#include "ops/attention/records.h"
 #include "ops/matmul/matmul_op.h"
 
 #include <cmath>
 
 namespace velt::graph_compiler::op {
 namespace {
-
-constexpr uint32_t one_query_kernel = 0x2400;
 
 // 1 / sqrt(size), rounded once.
 std::unique_ptr<TensorConstant> make_scale(VELTDataType type, int64_t size) {
@@ -101,7 +100,7 @@ int sdpa::finalize_kernel(TargetUnit) {
 }
 
 int sdpa::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, one_query_kernel, {"output", "gemm_intermediate"},
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SDPA_VXA3, {"output", "gemm_intermediate"},
                                       {"key", "query", "value"});
   if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
   if (const Tensor* mask = find_input("attention_mask")) call.inputs.push_back(tensors.at(mask));

@@ -6,6 +6,7 @@
 #include "kernels/gemm/gemm.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/executors.h"
+#include "ops/attention/records.h"
 
 #include <algorithm>
 #include <cstring>
@@ -14,15 +15,6 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16;
-
-enum kernel : uint32_t {
-  self_attention = 0x1d40,
-  cross_attention = 0x1d41,
-  cached_attention = 0x1d4c,
-  cached_cross_attention = 0x1d4d,
-  feed_forward = 0x1d4e,
-  retention = 0x1d4f
-};
 
 // Rows of elements, of which each head has its part.
 struct head_rows {
@@ -143,7 +135,7 @@ int tts_nlp_mha(const OpCall& call) {
   a.head_dim = width / a.heads;
   a.out = rows_of(out, a.head_dim), a.queries = rows_of(queries, a.head_dim);
   a.keys = rows_of(keys, a.head_dim), a.values = rows_of(values, a.head_dim);
-  a.is_causal = call.op.kernel_id == self_attention;
+  a.is_causal = call.op.kernel_id == KERNEL_TTS_NLP_MHA;
   return a.run();
 }
 
@@ -200,41 +192,43 @@ int tts_nlp_kv_cache_cross_mha(const OpCall& call) {
 
 int execute_tts_nlp_op(const OpCall& call) {
   switch (call.op.kernel_id) {
-    case self_attention:
-    case cross_attention: return tts_nlp_mha(call);
-    case cached_attention: return tts_nlp_kv_cache_mha(call);
-    case cached_cross_attention: return tts_nlp_kv_cache_cross_mha(call);
+    case KERNEL_TTS_NLP_MHA:
+    case KERNEL_TTS_NLP_CROSS_MHA: return tts_nlp_mha(call);
+    case KERNEL_TTS_NLP_KV_CACHE_MHA: return tts_nlp_kv_cache_mha(call);
+    case KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA: return tts_nlp_kv_cache_cross_mha(call);
     default: return call.fail(8, "VELT: code path not supported on this device.");
   }
 }
 
 int deduce_tts_nlp_shapes(const ShapeCall& call) {
   const uint32_t id = call.op.kernel_id;
+  const bool extends_cache = id == KERNEL_TTS_NLP_KV_CACHE_MHA, reads_cache = id == KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA,
+             is_retention = id == KERNEL_TTS_NLP_RETNET;
   const auto operand = [&](size_t i) -> auto& { return get_op_tensor(call.context, call.op, i); };
   // A dimension's current size; 0 where there is none.
   const auto size = [&](size_t i, uint32_t k) {
     return k < operand(i).rank ? get_tensor_sizes(call.context, operand(i))[k] : 0;
   };
   // The rows of the output are those of the queries.
-  const size_t queries = id == retention ? 6 : id == cached_attention ? 4 : 2;
+  const size_t queries = is_retention ? 6 : extends_cache ? 4 : 2;
   for (uint32_t k = 0; k < 2; ++k) call.sizes().set(k, size(queries, k));
-  if (id == cached_attention) {
+  if (extends_cache) {
     call.sizes(1).set(2, size(5, 1) + size(6, 2));
     call.sizes(2).set(2, size(8, 1) + size(9, 2));
   }
-  if (id == retention) {
+  if (is_retention) {
     call.sizes(1).set(0, size(7, 0));
     call.sizes(2).set(0, 2);
     return 0;
   }
-  const int64_t keys = id == cached_attention ? size(1, 2) : size(3, id == cached_cross_attention ? 3 : 1);
+  const int64_t keys = extends_cache ? size(1, 2) : size(3, reads_cache ? 3 : 1);
   const auto row = checked_add<int64_t>(keys, 31);
   const auto padded = row ? checked_mul<int64_t>(*row / 32 * 32, size(0, 1)) : row;
-  const auto bytes = id == feed_forward ? checked_mul<int64_t>(66, size(6, 0))
-                     : padded           ? checked_mul<int64_t>(id == cached_cross_attention ? 1536 : 6, *padded)
-                                        : padded;
+  const auto bytes = id == KERNEL_TTS_NLP_FFN_GELU ? checked_mul<int64_t>(66, size(6, 0))
+                     : padded                      ? checked_mul<int64_t>(reads_cache ? 1536 : 6, *padded)
+                                                   : padded;
   if (!bytes || *bytes < 0) return -1;
-  call.sizes(id == cached_attention ? 3 : 1).force(0, *bytes);
+  call.sizes(extends_cache ? 3 : 1).force(0, *bytes);
   return 0;
 }
 

@@ -3,6 +3,7 @@
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
 #include "ops/control/control_exec.h"
+#include "ops/data_movement/records.h"
 
 #include <algorithm>
 #include <utility>
@@ -99,22 +100,19 @@ int do_nothing(const OpCall&) { return 0; }
 int leave_shapes(const ShapeCall&) { return 0; }
 
 constexpr kernel_row rows[] = {
-    plain_kernel(0x1500, "KERNEL_MISC_SHAPE", 1, 1, execute_misc_shape_op),
-    kernel<subgraph_params>(KERNEL_SUBGRAPH_IN_ORDER, "KERNEL_SUBGRAPH_IN_ORDER", 0, 0, execute_subgraph_in_order_op,
+    plain_kernel(named<KERNEL_MISC_SHAPE>, 1, 1, execute_misc_shape_op),
+    kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
                             deduce_in_order_shapes),
-    kernel<cond_params>(KERNEL_SUBGRAPH_COND, "KERNEL_SUBGRAPH_COND", 1, 1, execute_subgraph_cond_op,
-                        deduce_cond_shapes),
-    kernel<while_params>(KERNEL_SUBGRAPH_WHILE, "KERNEL_SUBGRAPH_WHILE", 2, 0, execute_subgraph_while_op,
-                         deduce_while_shapes),
-    kernel<subgraph_params>(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, "KERNEL_SUBGRAPH_DYNAMIC_PLANNING", 0, 0,
-                            execute_subgraph_dynamic_planning_op, leave_shapes),
-    kernel<call_params>(KERNEL_CALL, "KERNEL_CALL", 0, 0, execute_call_op, deduce_call_shapes),
-    plain_kernel(KERNEL_SUBGRAPH_OUTPUTS_SINK, "KERNEL_SUBGRAPH_OUTPUTS_SINK", 0, 0, do_nothing, leave_shapes),
+    kernel<cond_params>(named<KERNEL_SUBGRAPH_COND>, 1, 1, execute_subgraph_cond_op, deduce_cond_shapes),
+    kernel<while_params>(named<KERNEL_SUBGRAPH_WHILE>, 2, 0, execute_subgraph_while_op, deduce_while_shapes),
+    kernel<subgraph_params>(named<KERNEL_SUBGRAPH_DYNAMIC_PLANNING>, 0, 0, execute_subgraph_dynamic_planning_op,
+                            leave_shapes),
+    kernel<call_params>(named<KERNEL_CALL>, 0, 0, execute_call_op, deduce_call_shapes),
+    plain_kernel(named<KERNEL_SUBGRAPH_OUTPUTS_SINK>, 0, 0, do_nothing, leave_shapes),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> control_kernels;
-const std::span<const kernel_row> control_kernels = rows;
+extern const std::span<const kernel_row> control_kernels = rows;
 
 }  // namespace velt

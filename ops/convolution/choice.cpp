@@ -185,7 +185,7 @@ uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, con
   const target_hardware hardware = get_target_hardware(given.target);
   if (given.units == graph_compiler::SupportedUnits::SME && hardware.matrix_extension == 0x20000000 &&
       layer.o_desc.data_type == VELTDataTypeFloat32)
-    return is_row ? KERNEL_CONV_TRANS_1D_SME2 : KERNEL_CONV_TRANS_2D_SME2;
+    return is_row ? KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0 : KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0;
   if (transposed_conv_vector_path_eligible(layer, given)) return KERNEL_CONV_TRANS_VECTOR;
   if (!transposed_conv_matrix_kernel_eligible(layer, given)) return 0;
   return KERNEL_CONV_TRANS_2D_NEON + static_cast<uint32_t>(std::min(hardware.vxa_generation, 3));

@@ -188,32 +188,31 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
 
 constexpr kernel_row rows[] = {
     joined(run_joined_convolution,
-           kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2, execute_convolution_op,
-                                  deduce_leading_dimension)),
+           kernel<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>, 1, 2, execute_convolution_op,
+                                         deduce_leading_dimension)),
     joined(run_joined_convolution,
-           kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_convolution_op,
-                                       deduce_leading_dimension)),
-    kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_convolution_op,
+           kernel<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>, 1, 2, execute_convolution_op,
+                                              deduce_leading_dimension)),
+    kernel<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>, 1, 2, execute_convolution_op,
                                        deduce_leading_dimension),
     joined(run_joined_convolution,
-           kernel<conv_dynamic_params>(KERNEL_CONV_VERSION_2_DYNAMIC, "KERNEL_CONV_VERSION_2_DYNAMIC", 1, 2,
-                                execute_convolution_op, deduce_conv_dynamic_shape)),
-    kernel<conv_gradient_params>(KERNEL_CONV_CREATE_APPLY_BACKWARD, "KERNEL_CONV_CREATE_APPLY_BACKWARD", 1, 3,
-                                 execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
-    kernel<conv_transpose_vector_params>(KERNEL_CONV_TRANS_VECTOR, "KERNEL_CONV_TRANS_VECTOR", 1, 2,
-                                         execute_conv_trans_vector_op, deduce_leading_dimension),
+           kernel<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>, 1, 2, execute_convolution_op,
+                                       deduce_conv_dynamic_shape)),
+    kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, 1, 3, execute_conv_create_apply_backward_op,
+                                 deduce_conv_create_apply_backward_shape),
+    kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
+                                         deduce_leading_dimension),
     joined(run_joined_expansion,
-           kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
-                                         execute_conv_manipulate_input_op,
-                                         deduce_conv_manipulate_input_shape<conv_transpose_expand_params>)),
-    kernel<conv_transpose_3d_expand_params>(KERNEL_CONV_TRANS_3D_EXPAND_INPUT, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT", 1,
-                                            1, execute_conv_manipulate_input_3d_op,
+           kernel<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>, 1, 1,
+                                                execute_conv_manipulate_input_op,
+                                                deduce_conv_manipulate_input_shape<conv_transpose_expand_params>)),
+    kernel<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>, 1, 1,
+                                            execute_conv_manipulate_input_3d_op,
                                             deduce_conv_manipulate_input_shape<conv_transpose_3d_expand_params>),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> convolution_kernels;
-const std::span<const kernel_row> convolution_kernels = rows;
+extern const std::span<const kernel_row> convolution_kernels = rows;
 
 }  // namespace velt

@@ -136,123 +136,124 @@ bool verify(const velt_graph_slice_by_size_params& record, const Operands& opera
 
 namespace {
 
-constexpr kernel_row copy_record(uint32_t id, const char* name) {
-  kernel_row row = kernel<velt_graph_copy_params>(id, name, 1, 1, execute_copy_op);
+constexpr kernel_row copy_record(kernel_name name) {
+  kernel_row row = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
   row.dump = dump_copy_params;
   return row;
 }
 
-constexpr kernel_row slice_update_record(uint32_t id, const char* name) {
-  return kernel<velt_graph_slice_update_params>(id, name, 1, 2, execute_slice_update_op);
+template <class Record> constexpr kernel_row alias(kernel_name name, uint8_t inputs, int (*shapes)(const ShapeCall&)) {
+  kernel_row row = kernel<Record>(name, 1, inputs, execute_alias_op, shapes);
+  row.is_alias = true;
+  return row;
+}
+constexpr kernel_row reads_groups(kernel_row row) {
+  row.reads_groups = true;
+  return row;
 }
 
-constexpr kernel_row transpose_of_absent_hardware(uint32_t id, const char* name) {
-  return plain_kernel(id, name, 1, 1, execute_for_absent_hardware);
+constexpr kernel_row slice_update_record(kernel_name name) {
+  return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
 }
-constexpr kernel_row dynamic_transpose_of_absent_hardware(uint32_t id, const char* name) {
-  return kernel<velt_graph_permute_params>(id, name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
+
+constexpr kernel_row transpose_of_absent_hardware(kernel_name name) {
+  return plain_kernel(name, 1, 1, execute_for_absent_hardware);
+}
+constexpr kernel_row dynamic_transpose_of_absent_hardware(kernel_name name) {
+  return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
 }
 
 constexpr kernel_row rows[] = {
-    joined(run_joined_copies, copy_record(KERNEL_COPY_GENERIC, "KERNEL_COPY_GENERIC")),
-    copy_record(KERNEL_COPY_SME2_0, "KERNEL_COPY_SME2_0"),
-    copy_record(KERNEL_CAST_GENERIC, "KERNEL_CAST_GENERIC"),
-    copy_record(KERNEL_CAST_SME2_0, "KERNEL_CAST_SME2_0"),
-    kernel<copy_dynamic_params>(KERNEL_COPY_DYNAMIC, "KERNEL_COPY_DYNAMIC", 1, 1, execute_copy_dynamic_op,
-                                deduce_copy_shape),
-    kernel<copy_dynamic_params>(KERNEL_COPY_ALIAS_DYNAMIC, "KERNEL_COPY_ALIAS_DYNAMIC", 1, 1, execute_alias_op,
-                                deduce_copy_alias_shape),
-    kernel<cast_dynamic_params>(KERNEL_CAST_DYNAMIC, "KERNEL_CAST_DYNAMIC", 1, 1, execute_cast_dynamic_op,
-                                deduce_cast_shape),
+    joined(run_joined_copies, copy_record(named<KERNEL_COPY_GENERIC>)),
+    copy_record(named<KERNEL_COPY_SME2_0>),
+    {named<KERNEL_COPY_VXA1>},
+    {named<KERNEL_COPY_VXA2>},
+    {named<KERNEL_COPY_VXA3>},
+    copy_record(named<KERNEL_CAST_GENERIC>),
+    copy_record(named<KERNEL_CAST_SME2_0>),
+    {named<KERNEL_CAST_VXA1>},
+    {named<KERNEL_CAST_VXA2>},
+    {named<KERNEL_CAST_VXA3>},
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, 1, 1, execute_copy_dynamic_op, deduce_copy_shape),
+    alias<copy_dynamic_params>(named<KERNEL_COPY_ALIAS_DYNAMIC>, 1, deduce_copy_alias_shape),
+    kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, 1, 1, execute_cast_dynamic_op, deduce_cast_shape),
 
-    kernel<copy_dynamic_params>(KERNEL_COPY_RESHAPE_DYNAMIC, "KERNEL_COPY_RESHAPE_DYNAMIC", 1, 2,
-                                execute_reshape_dynamic_op, deduce_reshape_shape),
-    kernel<copy_dynamic_params>(KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC, "KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC", 1, 2,
-                                execute_alias_op, deduce_reshape_alias_shape),
-    kernel<copy_dynamic_params>(KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, "KERNEL_COPY_RESHAPE_LIKE_DYNAMIC", 1, 4,
-                                execute_reshape_dynamic_op, deduce_reshape_like_shape),
-    kernel<flatten2d_params>(KERNEL_COPY_FLATTEN2D_DYNAMIC, "KERNEL_COPY_FLATTEN2D_DYNAMIC", 1, 1,
-                             execute_flatten2d_dynamic_op, deduce_flatten2d_shape),
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, 1, 2, execute_reshape_dynamic_op,
+                                deduce_reshape_shape),
+    alias<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC>, 2, deduce_reshape_alias_shape),
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_LIKE_DYNAMIC>, 1, 4, execute_reshape_dynamic_op,
+                                deduce_reshape_like_shape),
+    kernel<flatten2d_params>(named<KERNEL_COPY_FLATTEN2D_DYNAMIC>, 1, 1, execute_flatten2d_dynamic_op,
+                             deduce_flatten2d_shape),
 
-    kernel<velt_graph_permute_params>(KERNEL_COPY_PERMUTE_DYNAMIC, "KERNEL_COPY_PERMUTE_DYNAMIC", 1, 1,
-                                      execute_permute_dynamic_op, deduce_permute_shape),
-    kernel<velt_graph_transpose_params>(KERNEL_TRANSPOSE2D_GENERIC, "KERNEL_TRANSPOSE2D_GENERIC", 1, 1,
-                                        execute_transpose2d_op),
-    kernel<velt_graph_permute_params>(KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC, "KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC", 1, 1,
-                                      execute_permute_dynamic_op, deduce_permute_shape),
-    transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_SME2, "KERNEL_TRANSPOSE2D_SME2"),
-    transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_VXA1, "KERNEL_TRANSPOSE2D_VXA1"),
-    transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_VXA2, "KERNEL_TRANSPOSE2D_VXA2"),
-    transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_VXA3, "KERNEL_TRANSPOSE2D_VXA3"),
-    dynamic_transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_SME2_DYNAMIC, "KERNEL_TRANSPOSE2D_SME2_DYNAMIC"),
-    dynamic_transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_VXA1_DYNAMIC, "KERNEL_TRANSPOSE2D_VXA1_DYNAMIC"),
-    dynamic_transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_VXA2_DYNAMIC, "KERNEL_TRANSPOSE2D_VXA2_DYNAMIC"),
-    dynamic_transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_VXA3_DYNAMIC, "KERNEL_TRANSPOSE2D_VXA3_DYNAMIC"),
-    kernel<reverse_params>(KERNEL_REVERSE, "KERNEL_REVERSE", 1, 1, execute_reverse_op, deduce_same_shape),
+    kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
+                                      deduce_permute_shape),
+    kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, execute_transpose2d_op),
+    kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
+                                      deduce_permute_shape),
+    transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_SME2>),
+    transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA1>),
+    transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA2>),
+    transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA3>),
+    dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_SME2_DYNAMIC>),
+    dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA1_DYNAMIC>),
+    dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA2_DYNAMIC>),
+    dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA3_DYNAMIC>),
+    kernel<reverse_params>(named<KERNEL_REVERSE>, 1, 1, execute_reverse_op, deduce_same_shape),
 
-    kernel<velt_graph_reverse_sequence_params>(KERNEL_REVERSE_SEQUENCE, "KERNEL_REVERSE_SEQUENCE", 1, 2,
-                                               execute_reverse_sequence_op, deduce_same_shape),
-    kernel<velt_graph_concat_and_slice_params>(KERNEL_CONCAT_AND_SLICE, "KERNEL_CONCAT_AND_SLICE", 2, 2,
-                                               execute_concat_and_slice_op, deduce_leading_dimension),
-    kernel<velt_graph_stack_params>(KERNEL_COPY_STACK_DYNAMIC, "KERNEL_COPY_STACK_DYNAMIC", 1, 1,
-                                    execute_stack_dynamic_op, deduce_stack_shape),
-    kernel<velt_graph_sliding_windows_params>(KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
-                                              "KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC", 1, 1,
+    kernel<velt_graph_reverse_sequence_params>(named<KERNEL_REVERSE_SEQUENCE>, 1, 2, execute_reverse_sequence_op,
+                                               deduce_same_shape),
+    kernel<velt_graph_concat_and_slice_params>(named<KERNEL_CONCAT_AND_SLICE>, 2, 2, execute_concat_and_slice_op,
+                                               deduce_leading_dimension),
+    kernel<velt_graph_stack_params>(named<KERNEL_COPY_STACK_DYNAMIC>, 1, 1, execute_stack_dynamic_op,
+                                    deduce_stack_shape),
+    kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1,
                                               execute_sliding_windows_dynamic_op, deduce_sliding_windows_shape),
-    kernel<velt_graph_interleave_params>(KERNEL_COPY_INTERLEAVE_DYNAMIC, "KERNEL_COPY_INTERLEAVE_DYNAMIC", 1, 1,
-                                         execute_copy_interleave_dynamic_op, deduce_same_shape),
+    reads_groups(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, 1, 1,
+                                                      execute_copy_interleave_dynamic_op, deduce_same_shape)),
 
-    kernel<concat_dynamic_params>(KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, "KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON", 1,
-                                  1, execute_concat_dynamic_op, deduce_concat_shape),
-    kernel<concat_dynamic_params>(KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON,
-                                  "KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON", 1, 1, execute_concat_dynamic_op,
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, execute_concat_dynamic_op,
+                                  deduce_concat_shape),
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, 1, 1, execute_concat_dynamic_op,
                                   deduce_concat_shape),
 
-    kernel<velt_graph_slice_by_index_params>(KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC, "KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC",
-                                             1, 1, execute_slice_by_index_dynamic_op, deduce_slice_by_index_shape),
-    kernel<velt_graph_slice_by_index_params>(KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC,
-                                             "KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC", 1, 1, execute_alias_op,
-                                             deduce_slice_by_index_alias_shape),
-    kernel<velt_graph_slice_by_size_params>(KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC, "KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC", 1,
-                                            1, execute_slice_by_size_dynamic_op, deduce_slice_by_size_shape),
-    kernel<velt_graph_slice_by_size_params>(KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC,
-                                            "KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC", 1, 1, execute_alias_op,
-                                            deduce_slice_by_size_alias_shape),
+    kernel<velt_graph_slice_by_index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1,
+                                             execute_slice_by_index_dynamic_op, deduce_slice_by_index_shape),
+    alias<velt_graph_slice_by_index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1,
+                                            deduce_slice_by_index_alias_shape),
+    kernel<velt_graph_slice_by_size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1,
+                                            execute_slice_by_size_dynamic_op, deduce_slice_by_size_shape),
+    alias<velt_graph_slice_by_size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1,
+                                           deduce_slice_by_size_alias_shape),
 
-    kernel<velt_graph_slice_expr_params>(KERNEL_COPY_SLICE_EXPR, "KERNEL_COPY_SLICE_EXPR", 1, 1, execute_slice_expr_op,
+    kernel<velt_graph_slice_expr_params>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, execute_slice_expr_op,
                                          deduce_slice_expr_shape),
-    plain_kernel(KERNEL_COPY_APPEND_SLICE_KORV_V0, "KERNEL_COPY_APPEND_SLICE_KORV_V0", 1, 4,
-                 execute_append_slice_between_op, deduce_same_shape),
-    kernel<velt_graph_slice_expr_params>(KERNEL_COPY_APPEND_SLICE_KORV_V1, "KERNEL_COPY_APPEND_SLICE_KORV_V1", 1, 2,
-                                         execute_append_slice_korv_op, deduce_same_shape),
+    plain_kernel(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, execute_append_slice_between_op, deduce_same_shape),
+    kernel<velt_graph_slice_expr_params>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2, execute_append_slice_korv_op,
+                                         deduce_same_shape),
 
-    slice_update_record(KERNEL_COPY_SLICE_UPDATE, "KERNEL_COPY_SLICE_UPDATE"),
-    slice_update_record(KERNEL_COPY_SLICE_UPDATE_VXA1, "KERNEL_COPY_SLICE_UPDATE_VXA1"),
-    slice_update_record(KERNEL_COPY_SLICE_UPDATE_VXA2, "KERNEL_COPY_SLICE_UPDATE_VXA2"),
-    slice_update_record(KERNEL_COPY_SLICE_UPDATE_VXA3, "KERNEL_COPY_SLICE_UPDATE_VXA3"),
-    slice_update_record(KERNEL_COPY_SLICE_UPDATE_SME2_0, "KERNEL_COPY_SLICE_UPDATE_SME2_0"),
-    kernel<velt_graph_slice_update_dynamic_params>(KERNEL_COPY_SLICE_UPDATE_DYNAMIC, "KERNEL_COPY_SLICE_UPDATE_DYNAMIC",
-                                                   1, 2, execute_slice_update_dynamic_op, deduce_same_shape),
-    kernel<velt_graph_slice_update_dynamic_params>(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC,
-                                                   "KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC", 1, 2, execute_alias_op,
-                                                   deduce_slice_update_alias_shape),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA1>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA2>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
+    kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, 1, 2,
+                                                   execute_slice_update_dynamic_op, deduce_same_shape),
+    alias<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, 2,
+                                                  deduce_slice_update_alias_shape),
 
-    kernel<velt_graph_slice_grad_params>(KERNEL_COPY_SLICE_GRAD, "KERNEL_COPY_SLICE_GRAD", 1, 1, execute_slice_grad_op),
-    kernel<velt_graph_slice_by_index_params>(KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC,
-                                             "KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC", 1, 2,
+    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1, execute_slice_grad_op),
+    kernel<velt_graph_slice_by_index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2,
                                              execute_slice_by_index_grad_dynamic_op, deduce_slice_grad_shape),
-    kernel<velt_graph_slice_by_size_params>(KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC,
-                                            "KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC", 1, 2,
+    kernel<velt_graph_slice_by_size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2,
                                             execute_slice_by_size_grad_dynamic_op, deduce_slice_grad_shape),
 
-    plain_kernel(KERNEL_SHAPE_DEDUCE_RESHAPE, "KERNEL_SHAPE_DEDUCE_RESHAPE", 1, 2, execute_shape_deduce_reshape_op),
-    kernel<shape_concat_params>(KERNEL_SHAPE_DEDUCE_CONCAT, "KERNEL_SHAPE_DEDUCE_CONCAT", 1, 1,
-                                execute_shape_deduce_concat_op),
+    plain_kernel(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, 1, 2, execute_shape_deduce_reshape_op),
+    kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, 1, 1, execute_shape_deduce_concat_op),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> data_movement_kernels;
-const std::span<const kernel_row> data_movement_kernels = rows;
+extern const std::span<const kernel_row> data_movement_kernels = rows;
 
 }  // namespace velt

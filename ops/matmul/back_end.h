@@ -13,9 +13,13 @@ enum class product_back_end : uint8_t { intel64, neon, vxa1, vxa2, vxa3, sme2 };
 
 // The kernels of each, for known sizes, for sizes known at run time, and the latter with dimensions in any order.
 struct product_kernels { uint32_t fixed, dynamic, strided_dynamic; };
-inline constexpr product_kernels kernels_of_product[] = {{0xb02, 0xb07, 0xb12}, {0xb03, 0xb08, 0xb13},
-                                                         {0xb04, 0xb09, 0xb14}, {0xb05, 0xb0a, 0xb15},
-                                                         {0xb06, 0xb0b, 0xb16}, {0xb31, 0xb32, 0xb17}};
+inline constexpr product_kernels kernels_of_product[] = {
+    {KERNEL_MATMUL_INTEL64, KERNEL_MATMUL_INTEL64_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC},
+    {KERNEL_MATMUL_NEON, KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC},
+    {KERNEL_MATMUL_VXA1, KERNEL_MATMUL_VXA1_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_VXA1_DYNAMIC},
+    {KERNEL_MATMUL_VXA2, KERNEL_MATMUL_VXA2_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_VXA2_DYNAMIC},
+    {KERNEL_MATMUL_VXA3, KERNEL_MATMUL_VXA3_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_VXA3_DYNAMIC},
+    {KERNEL_MATMUL_SME2, KERNEL_MATMUL_SME2_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC}};
 
 struct product_types { VELTDataType out = 0, bias = 0; };
 

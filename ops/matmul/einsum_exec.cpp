@@ -162,14 +162,13 @@ bool verify(const velt_graph_dot_product_params&, const Operands& operands) {
 namespace {
 
 constexpr kernel_row einsum_rows[] = {
-    kernel<velt_graph_dot_product_params>(0xb01, "KERNEL_DOT_PRODUCT_GENERIC", 1, 2, execute_dot_product_op),
-    kernel<velt_graph_einsum_params>(0xb10, "KERNEL_EINSUM_ONE_INPUT", 1, 1, execute_einsum_op, deduce_einsum_shape),
-    kernel<velt_graph_einsum_params>(0xb11, "KERNEL_EINSUM_TWO_INPUT", 1, 2, execute_einsum_op, deduce_einsum_shape),
+    kernel<velt_graph_dot_product_params>(named<KERNEL_DOT_PRODUCT_GENERIC>, 1, 2, execute_dot_product_op),
+    kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_ONE_INPUT>, 1, 1, execute_einsum_op, deduce_einsum_shape),
+    kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_TWO_INPUT>, 1, 2, execute_einsum_op, deduce_einsum_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> einsum_kernels;
-const std::span<const kernel_row> einsum_kernels = einsum_rows;
+extern const std::span<const kernel_row> einsum_kernels = einsum_rows;
 
 }  // namespace velt

@@ -3,6 +3,7 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
 #include "ops/matmul/einsum_records.h"
+#include "ops/matmul/records.h"
 
 #include <algorithm>
 #include <cstring>
@@ -53,7 +54,8 @@ int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   write(record.output, arrow + 2, equation.size());
   record.compute_type = compute_type_of(*this);
   record.single_thread = is_single_threaded(*this);
-  IR::gen::Operation call = make_call(*this, tensors, input_count == 1 ? 0xb10 : 0xb11);
+  IR::gen::Operation call = make_call(*this, tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
+                                                                        : KERNEL_EINSUM_TWO_INPUT);
   call.set_parameters(record);
   builder.add_operation(std::move(call));
   return 0;
@@ -77,7 +79,7 @@ int dot_product::validate() {
 }
 
 int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit(builder, *this, tensors, 0xb01,
+  return emit(builder, *this, tensors, KERNEL_DOT_PRODUCT_GENERIC,
               velt_graph_dot_product_params{compute_type_of(*this), is_single_threaded(*this), {}}, {"output"},
               {"input0", "input1"});
 }

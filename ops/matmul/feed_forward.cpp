@@ -4,10 +4,10 @@
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
 #include "kernels/activation/activation.h"
 #include "kernels/contraction/contraction.h"
+#include "ops/matmul/records.h"
 
 #include <algorithm>
 #include <atomic>
@@ -102,12 +102,11 @@ bool fits(const Operands& operands) {
 }
 
 constexpr kernel_row feed_forward_rows[] = {
-    {0x1d71, "KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL", execute_matmul_elementwise_activation_matmul_op, nullptr,
+    {named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, execute_matmul_elementwise_activation_matmul_op, nullptr,
      fits, 0, 1, 2, 5}};
 
 }  // namespace
 
-extern const std::span<const kernel_row> feed_forward_kernels;
-const std::span<const kernel_row> feed_forward_kernels = feed_forward_rows;
+extern const std::span<const kernel_row> feed_forward_kernels = feed_forward_rows;
 
 }  // namespace velt

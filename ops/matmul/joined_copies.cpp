@@ -111,7 +111,8 @@ class parted_product {
 }  // namespace
 
 size_t run_joined_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
-  if (behind.size() < 2 || behind[0].kernel_id != KERNEL_COPY_GENERIC || behind[1].kernel_id != 0xb02) return 0;
+  if (behind.size() < 2 || behind[0].kernel_id != KERNEL_COPY_GENERIC || behind[1].kernel_id != KERNEL_MATMUL_INTEL64)
+    return 0;
   const auto follow = [&](size_t i) {
     return OpCall{call.context, behind[i], call.scratch, call.workspace};
   };

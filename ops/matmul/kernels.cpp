@@ -243,8 +243,9 @@ std::optional<velt_graph_matmul_params> find_product(const GraphInternal& contex
     fold_rows(product);
     return product;
   };
-  if (op.kernel_id == 0xb02) return folded(op_params<velt_graph_matmul_params>(context, op));
-  if (op.kernel_id != 0xb07 && op.kernel_id != 0xb12) return std::nullopt;
+  if (op.kernel_id == KERNEL_MATMUL_INTEL64) return folded(op_params<velt_graph_matmul_params>(context, op));
+  const bool is_strided = op.kernel_id == KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC;
+  if (!is_strided && op.kernel_id != KERNEL_MATMUL_INTEL64_DYNAMIC) return std::nullopt;
   product_operands o;
   size_t i = 0;
   for (view* operand : {&o.out, &o.right, &o.left}) {
@@ -254,7 +255,7 @@ std::optional<velt_graph_matmul_params> find_product(const GraphInternal& contex
   }
   product_dims dims;
   bool single_thread;
-  if (op.kernel_id == 0xb12) {
+  if (is_strided) {
     const auto& record = op_params<velt_graph_strided_matmul_params>(context, op);
     dims = record.dims;
     single_thread = record.single_thread;
@@ -350,51 +351,38 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
 namespace {
 
 // Products for hardware that models are compiled for.
-constexpr kernel_row absent(uint32_t id, const char* name) {
-  return plain_kernel(id, name, 0, 0, execute_for_absent_hardware);
+constexpr kernel_row absent(kernel_name name) { return plain_kernel(name, 0, 0, execute_for_absent_hardware); }
+constexpr kernel_row absent_dynamic(kernel_name name) {
+  return kernel<matmul_dynamic_params>(name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
 }
-constexpr kernel_row absent_dynamic(uint32_t id, const char* name) {
-  return kernel<matmul_dynamic_params>(id, name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
-}
-constexpr kernel_row absent_strided(uint32_t id, const char* name) {
-  return kernel<velt_graph_strided_matmul_params>(id, name, 1, 2, execute_for_absent_hardware,
+constexpr kernel_row absent_strided(kernel_name name) {
+  return kernel<velt_graph_strided_matmul_params>(name, 1, 2, execute_for_absent_hardware,
                                                   deduce_strided_matmul_shape);
 }
 
-constexpr kernel_row rows[] = {
+constexpr auto rows = one_table(std::to_array<kernel_row>({
     joined(run_joined_attention,
-           kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op<multiply_matrices>,
-                                     deduce_matmul_shape)),
-    joined(run_joined_attention, kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2,
-                                  execute_matmul_dynamic_op<multiply_matrices>, deduce_matmul_dynamic_shape)),
-    kernel<velt_graph_matmul_params>(0xb0d, "KERNEL_MATMUL_LARGE_N_REPACK", 1, 2, execute_matmul_op<multiply_groups>,
+           kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, 1, 2, execute_matmul_op<multiply_matrices>,
+                                            deduce_matmul_shape)),
+    joined(run_joined_attention,
+           kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, 1, 2,
+                                         execute_matmul_dynamic_op<multiply_matrices>, deduce_matmul_dynamic_shape)),
+    kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_LARGE_N_REPACK>, 1, 2, execute_matmul_op<multiply_groups>,
                                      deduce_matmul_large_n_repack_shape),
-    kernel<matmul_dynamic_params>(0xb0e, "KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC", 1, 2,
+    kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>, 1, 2,
                                   execute_matmul_dynamic_op<multiply_groups>, deduce_matmul_large_n_repack_shape),
     joined(run_joined_attention,
-           kernel<velt_graph_strided_matmul_params>(0xb12, "KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC", 1, 2,
-                                             execute_strided_matmul_op, deduce_strided_matmul_shape)),
+           kernel<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>, 1, 2,
+                                                    execute_strided_matmul_op, deduce_strided_matmul_shape)),
 
-    absent(0xb03, "KERNEL_MATMUL_NEON"),
-    absent(0xb04, "KERNEL_MATMUL_VXA1"),
-    absent(0xb05, "KERNEL_MATMUL_VXA2"),
-    absent(0xb06, "KERNEL_MATMUL_VXA3"),
-    absent(0xb31, "KERNEL_MATMUL_SME2"),
-    absent_dynamic(0xb08, "KERNEL_MATMUL_NEON_DYNAMIC"),
-    absent_dynamic(0xb09, "KERNEL_MATMUL_VXA1_DYNAMIC"),
-    absent_dynamic(0xb0a, "KERNEL_MATMUL_VXA2_DYNAMIC"),
-    absent_dynamic(0xb0b, "KERNEL_MATMUL_VXA3_DYNAMIC"),
-    absent_dynamic(0xb32, "KERNEL_MATMUL_SME2_DYNAMIC"),
-    absent_strided(0xb13, "KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC"),
-    absent_strided(0xb14, "KERNEL_EINSUM_STRIDED_MATMUL_VXA1_DYNAMIC"),
-    absent_strided(0xb15, "KERNEL_EINSUM_STRIDED_MATMUL_VXA2_DYNAMIC"),
-    absent_strided(0xb16, "KERNEL_EINSUM_STRIDED_MATMUL_VXA3_DYNAMIC"),
-    absent_strided(0xb17, "KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC"),
-};
+    absent(named<KERNEL_MATMUL_SME2>),
+    absent_dynamic(named<KERNEL_MATMUL_SME2_DYNAMIC>),
+}), rows_of<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(absent),
+    rows_of<KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_MATMUL_VXA3_DYNAMIC>(absent_dynamic),
+    rows_of<KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC>(absent_strided));
 
 }  // namespace
 
-extern const std::span<const kernel_row> matmul_kernels;
-const std::span<const kernel_row> matmul_kernels = rows;
+extern const std::span<const kernel_row> matmul_kernels = rows;
 
 }  // namespace velt

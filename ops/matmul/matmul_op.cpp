@@ -77,7 +77,8 @@ velt_graph_matmul_params matmul::make_params() const {
 }
 
 uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
-  if (large_n_repack) return has_dynamic_operand() ? large_n_dynamic : large_n;
+  if (large_n_repack)
+    return has_dynamic_operand() ? KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC : KERNEL_MATMUL_LARGE_N_REPACK;
   if (preset_kernel_id) return preset_kernel_id;
   const product_kernels& kernels = kernels_of_product[size_t(choose_back_end(*this, unit))];
   return has_dynamic_operand() ? kernels.dynamic : kernels.fixed;
@@ -92,7 +93,7 @@ SupportedUnits matmul::supported_target_units() const {
 }
 
 uint64_t matmul::get_scratch_size(TargetUnit) const {
-  if (preset_kernel_id != grouped_int4_vxa3) return 0;
+  if (preset_kernel_id != KERNEL_MATMUL_VXA3_GRP_INT4_V2) return 0;
   const uint64_t clusters = get_global_config().processor.performance_clusters,
                  threads = is_single_threaded(*this) ? 1 : std::max<uint64_t>(clusters, 2);
   return threads * 0x1a000;
@@ -106,14 +107,14 @@ three_bit_matrix matmul::three_bit_weights() const {
 int64_t matmul::scratch_bytes(TargetUnit unit) const {
   const Tensor &x = *input("input0"), &out = *output("output");
   const uint32_t kernel = choose_kernel_id(unit);
-  if (kernel == grouped_int4_vxa3) {
+  if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2) {
     const int64_t bytes = out.data_size_in_bytes();
     const int64_t parts = matmul_split_count(target_of(*this), uint64_t(x.shape.back()));
     return bytes < 0 ? scratch_at_run_time : bytes * (parts - 1);
   }
-  if (kernel == three_bit_vxa3) return three_bit_lut_matvec_scratch_size(three_bit_weights());
-  if (kernel == affine_int8) return input("input1")->shape[1] * int64_t{sizeof(float)};
-  if (kernel == grouped_int4_vxa2) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
+  if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) return three_bit_lut_matvec_scratch_size(three_bit_weights());
+  if (kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) return input("input1")->shape[1] * int64_t{sizeof(float)};
+  if (kernel == KERNEL_MATMUL_VXA2_GRP_INT4) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;
   if (has_dynamic_operand()) return scratch_at_run_time;
   return scratch_size_of(*this, choose_back_end(*this, unit), make_params());
@@ -134,7 +135,8 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
 
   const VELTDataType computed = compute_type ? compute_type : output("output")->data_type;
   const bool single_thread = is_single_threaded(*this);
-  if (kernel == grouped_int4_vxa3 || kernel == grouped_int4_vxa2 || kernel == int4_tiles_vxa3) {
+  if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2 || kernel == KERNEL_MATMUL_VXA2_GRP_INT4 ||
+      kernel == KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3) {
     const uint32_t flags = grouped_flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |
                            (find_input("qparam") ? matmul_grouped_params::has_qparam : 0u);
     call.set_parameters(
@@ -142,11 +144,11 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     const uint32_t wanted = owner->options()->get_predefined_optimizations();
     if (!single_thread && (wanted == PredefinedOptimization::KORV || wanted == PredefinedOptimization::KORV_noint4))
       builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
-  } else if (kernel == three_bit_vxa3) {
+  } else if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) {
     call.set_parameters(matmul_lut_params{compute_type, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n),
                                           uint16_t(group_size_k), {},
                                           int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()))});
-  } else if (has_dynamic_operand() || kernel == affine_int8) {
+  } else if (has_dynamic_operand() || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
     call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});
   } else {
     call.set_parameters(make_params());

@@ -7,17 +7,6 @@
 
 namespace velt::graph_compiler::op {
 
-// Kernels that the rewrites choose, for weights in a form of their own.
-enum preset_kernel : uint32_t {
-  large_n = 0xb0d,
-  large_n_dynamic = 0xb0e,
-  grouped_int4_vxa3 = 0xb0f,
-  grouped_int4_vxa2 = 0xb28,
-  three_bit_vxa3 = 0xb29,
-  int4_tiles_vxa3 = 0xb82,
-  affine_int8 = 0xb30,
-};
-
 // "output" = "input0" x "input1" over the last two dimensions, broadcast over the others, + "bias" in every row.
 // A rewrite may give it packed weights, a kernel that reads them, and the inputs "qparam", "custom_lut", "zero_point"
 // and "scale" of that kernel.

@@ -2,6 +2,7 @@
 
 #include "foundation/checked.h"
 #include "foundation/layout.h"
+#include "ops/matvec/records.h"
 
 #include <algorithm>
 
@@ -38,9 +39,9 @@ matvec_types types_on(const matvec_types& given, matvec_back_end back_end) {
 
 }  // namespace
 
-matvec_back_end matvec_back_end_of(uint32_t kernel_id) {
+matvec_back_end matvec_back_end_of(uint32_t kernel) {
   constexpr matvec_back_end by_pair[] = {{0, extension_with_kernels}, {0, 0}, {3, 0}, {2, 0}, {1, 0}};
-  return by_pair[(kernel_id - 0xb60) / 2];
+  return by_pair[(kernel - KERNEL_MATVEC_SME2) / 2];
 }
 
 VELTDataType matvec_compute_type(const matvec_types& t) {

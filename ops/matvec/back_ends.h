@@ -16,7 +16,7 @@ struct matvec_back_end {
   int32_t vxa_generation = 0;
   uint32_t extension = 0;
 };
-matvec_back_end matvec_back_end_of(uint32_t kernel_id);      // 0xb60 to 0xb69
+matvec_back_end matvec_back_end_of(uint32_t kernel);      // not of the generic ones
 
 struct matvec_types {
   VELTDataType vector = 0, matrix = 0, output = 0;

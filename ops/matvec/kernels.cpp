@@ -162,9 +162,9 @@ std::optional<matvec_layer> find_layer(const OpCall& call) {
     return found;
   };
   switch (call.op.kernel_id) {
-    case 0xb00: return read(settings_of(op_params<velt_graph_matvec_params>(call)));
-    case 0xb62: return read(settings_of(op_params<velt_graph_matvec_variant_params>(call)));
-    case 0xb63: return read(settings_of(op_params<matvec_variant_dynamic_params>(call)));
+    case KERNEL_MATVEC_GENERIC: return read(settings_of(op_params<velt_graph_matvec_params>(call)));
+    case KERNEL_MATVEC_NEON: return read(settings_of(op_params<velt_graph_matvec_variant_params>(call)));
+    case KERNEL_MATVEC_NEON_DYNAMIC: return read(settings_of(op_params<matvec_variant_dynamic_params>(call)));
     default: return {};
   }
 }
@@ -208,8 +208,6 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
 
 // --- Records ---
 
-constexpr uint32_t sparse_matvec = 0x1a00;
-
 bool is_matvec(const Operands& operands) {
   return all_floating(operands) && operands.output().rank >= 1 && operands.input(0).rank >= 1 &&
          operands.input(1).rank == 2;
@@ -218,7 +216,7 @@ bool is_matvec(const Operands& operands) {
 }  // namespace
 
 bool verify(const velt_graph_matvec_params& record, const Operands& operands) {
-  return is_matvec(operands) && record.sparse == (operands.op.kernel_id == sparse_matvec);
+  return is_matvec(operands) && record.sparse == (operands.op.kernel_id == KERNEL_SPARSE_MATVEC_GENERIC);
 }
 bool verify(const matvec_variant_dynamic_params& record, const Operands& operands) {
   return is_matvec(operands) && (record.has_bias != 0) == (operands.inputs() > 2) &&
@@ -230,35 +228,34 @@ bool verify(const velt_graph_matvec_variant_params& record, const Operands& oper
 
 namespace {
 
-constexpr kernel_row of_known_sizes(uint32_t id, const char* name) {
-  return kernel<velt_graph_matvec_variant_params>(id, name, 1, 2, execute_matvec_op<velt_graph_matvec_variant_params>);
+constexpr kernel_row of_known_sizes(kernel_name name) {
+  return kernel<velt_graph_matvec_variant_params>(name, 1, 2, execute_matvec_op<velt_graph_matvec_variant_params>);
 }
-constexpr kernel_row of_any_size(uint32_t id, const char* name) {
-  return kernel<matvec_variant_dynamic_params>(id, name, 1, 2, execute_matvec_op<matvec_variant_dynamic_params>,
+constexpr kernel_row of_any_size(kernel_name name) {
+  return kernel<matvec_variant_dynamic_params>(name, 1, 2, execute_matvec_op<matvec_variant_dynamic_params>,
                                                deduce_matvec_variant_shape);
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_matvec_params>(0xb00, "KERNEL_MATVEC_GENERIC", 1, 2, execute_matvec_op<velt_graph_matvec_params>,
+    kernel<velt_graph_matvec_params>(named<KERNEL_MATVEC_GENERIC>, 1, 2, execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),
-    of_known_sizes(0xb60, "KERNEL_MATVEC_SME2"),
-    of_any_size(0xb61, "KERNEL_MATVEC_SME2_DYNAMIC"),
-    of_known_sizes(0xb62, "KERNEL_MATVEC_NEON"),
-    of_any_size(0xb63, "KERNEL_MATVEC_NEON_DYNAMIC"),
-    of_known_sizes(0xb64, "KERNEL_MATVEC_VXA3"),
-    of_any_size(0xb65, "KERNEL_MATVEC_VXA3_DYNAMIC"),
-    of_known_sizes(0xb66, "KERNEL_MATVEC_VXA2"),
-    of_any_size(0xb67, "KERNEL_MATVEC_VXA2_DYNAMIC"),
-    of_known_sizes(0xb68, "KERNEL_MATVEC_VXA1"),
-    of_any_size(0xb69, "KERNEL_MATVEC_VXA1_DYNAMIC"),
-    kernel<velt_graph_matvec_params>(sparse_matvec, "KERNEL_SPARSE_MATVEC_GENERIC", 1, 2,
+    of_known_sizes(named<KERNEL_MATVEC_SME2>),
+    of_any_size(named<KERNEL_MATVEC_SME2_DYNAMIC>),
+    of_known_sizes(named<KERNEL_MATVEC_NEON>),
+    of_any_size(named<KERNEL_MATVEC_NEON_DYNAMIC>),
+    of_known_sizes(named<KERNEL_MATVEC_VXA3>),
+    of_any_size(named<KERNEL_MATVEC_VXA3_DYNAMIC>),
+    of_known_sizes(named<KERNEL_MATVEC_VXA2>),
+    of_any_size(named<KERNEL_MATVEC_VXA2_DYNAMIC>),
+    of_known_sizes(named<KERNEL_MATVEC_VXA1>),
+    of_any_size(named<KERNEL_MATVEC_VXA1_DYNAMIC>),
+    kernel<velt_graph_matvec_params>(named<KERNEL_SPARSE_MATVEC_GENERIC>, 1, 2,
                                      execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> matvec_kernels;
-const std::span<const kernel_row> matvec_kernels = rows;
+extern const std::span<const kernel_row> matvec_kernels = rows;
 
 }  // namespace velt

@@ -10,8 +10,6 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr uint32_t generic_kernel = 0xb00, first_variant = 0xb60, sparse_kernel = 0x1a00;
-
 uint64_t bytes_of(uint64_t elements, const Tensor& tensor) { return elements * get_data_size(tensor.data_type); }
 
 }  // namespace
@@ -82,16 +80,16 @@ SupportedUnits matvec::supported_target_units() const {
 }
 
 uint32_t matvec::kernel_for(TargetUnit unit) const {
-  if (encoding) return sparse_kernel;
+  if (encoding) return KERNEL_SPARSE_MATVEC_GENERIC;
   const uint32_t dynamic = has_dynamic_size();
-  if (unit == TargetUnit::Default) return 0xb62 + dynamic;
+  if (unit == TargetUnit::Default) return KERNEL_MATVEC_NEON + dynamic;
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (unit == TargetUnit::VXA && hardware.vxa_generation > 0)
-    return 0xb6a - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3)) + dynamic;
+    return KERNEL_MATVEC_VXA1 - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3) - 1) + dynamic;
   const matvec_types used = types();
   const bool has_kernel = unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000 &&
                           matvec_compute_type(used) == VELTDataTypeFloat32 && used.vector == used.matrix;
-  return has_kernel ? first_variant + dynamic : generic_kernel;
+  return has_kernel ? KERNEL_MATVEC_SME2 + dynamic : KERNEL_MATVEC_GENERIC;
 }
 
 // The weights get the layout that the back end wants, which decides the workspace. Hosts need none.
@@ -100,7 +98,7 @@ int matvec::repack_data(TargetUnit unit) {
   if (encoding) return 0;
   const uint32_t kernel = kernel_for(unit);
   if (input("matrix")->is_constant() && is_better_turned()) turn_constant(kernel);
-  if (kernel == generic_kernel || runs_on_host() || recurrent_kernel()) return 0;
+  if (kernel == KERNEL_MATVEC_GENERIC || runs_on_host() || recurrent_kernel()) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {
     const Tensor& x = *input("vector");
@@ -122,7 +120,7 @@ bool matvec::is_better_turned() const { return runs_on_host() ? transpose : !tra
 uint64_t matvec::line_bytes(uint32_t kernel, const Tensor& weights) const {
   const uint64_t size = get_data_size(weights.data_type), count = static_cast<uint64_t>(weights.shape[1]);
   if (runs_on_host()) return count * size;
-  if (kernel == generic_kernel)
+  if (kernel == KERNEL_MATVEC_GENERIC)
     return align_up(count * size, uint64_t{weights.required_alignment(owner->options()->optimization_preference == 1)});
   const StorageInfo wanted = matvec_type_config(types(), matvec_back_end_of(kernel)).matrix;
   const uint64_t computed = get_data_size(wanted.data_type);
@@ -152,7 +150,7 @@ int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
   const uint8_t single_thread = is_single_threaded(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, bias != nullptr, !transpose, {}};
-  if (kernel == generic_kernel || encoding)
+  if (kernel == KERNEL_MATVEC_GENERIC || encoding)
     call.set_parameters(
         velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, encoding != 0, !transpose, 0});
   else if (has_dynamic_size())

@@ -6,6 +6,7 @@
 #include "graph/ir/options.h"
 #include "kernels/sparse_weights/block.h"
 #include "ops/matvec/matvec_op.h"
+#include "ops/matvec/records.h"
 #include "ops/sparse_weights/encoded_constant.h"
 
 namespace velt::graph_compiler::op {
@@ -19,9 +20,11 @@ Tensor* other_input(const Operation& op, const Tensor* one) {
 
 // The kernel of a path for weights in an encoding, 0 being the dense ones; 0: there is none.
 uint32_t choose_wavernn_kernel(matvec::path path, uint32_t encoding) {
-  if (path == matvec::dense_with_bias) return encoding == 0 ? 0xb80 : 0;
-  const uint32_t first = path == matvec::sparse_with_bias ? 0x1a80 : 0x1a81;
-  return encoding == 0x20275BAA ? first : encoding == 0xBEB79BBA ? first + 2 : 0;
+  if (path == matvec::dense_with_bias) return encoding ? 0u : KERNEL_MATVEC_WAVERNN_0;
+  const bool adds_more = path != matvec::sparse_with_bias;
+  return encoding == 0x20275BAA   ? KERNEL_SPARSE_MATVEC_WAVERNN_0 + adds_more
+         : encoding == 0xBEB79BBA ? KERNEL_SPARSE_MATVEC_WAVERNN_2 + adds_more
+                                  : 0;
 }
 
 }  // namespace

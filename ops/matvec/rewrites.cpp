@@ -74,7 +74,7 @@ void matvec::become_matmul(const affine_dequantize& affine) {
   product->type = "internal.matmul";
   product->location = location;
   product->transpose_y = product->int8_weights = true;
-  product->preset_kernel_id = affine_int8;
+  product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
   product->set_input("input1", affine.input("quantized_data"));
   for (const char* name : {"zero_point", "scale"}) product->set_input(name, affine.input(name));
   // A single vector is a matrix of one row.

@@ -81,38 +81,37 @@ constexpr norm_traits single{.single_thread = true}, train{.unbiased = true},
     channel_single{.single_thread = true, .unbiased = true, .adds_epsilon_to_deviation = true};
 
 template <class Record, auto execute, norm_traits traits = norm_traits{}>
-constexpr kernel_row row(uint32_t id, const char* name, uint8_t inputs = 1) {
-  return kernel<Record>(id, name, 1, inputs, run_norm<execute, traits>, deduce_same_shape);
+constexpr kernel_row row(kernel_name name, uint8_t inputs = 1) {
+  return kernel<Record>(name, 1, inputs, run_norm<execute, traits>, deduce_same_shape);
 }
 
 constexpr kernel_row rows[] = {
-    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op>(0x900, "KERNEL_BATCHNORM", 3)),
-    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op, single>(0x90a, "KERNEL_BATCHNORM_ST", 3)),
-    row<norm, execute_instancenorm_op>(0x901, "KERNEL_INSTANCENORM"),
-    row<norm, execute_instancenorm_op, single>(0x90b, "KERNEL_INSTANCENORM_ST"),
-    row<layer_norm, execute_layernorm_op>(0x902, "KERNEL_LAYERNORM"),
-    row<layer_norm, execute_layernorm_op, single>(0x90c, "KERNEL_LAYERNORM_ST"),
-    row<layer_norm, execute_layernorm_op, train>(0x906, "KERNEL_LAYERNORM_TRAIN"),
-    row<layer_norm, execute_layernorm_op, train_single>(0x90f, "KERNEL_LAYERNORM_TRAIN_ST"),
-    row<layer_norm_v2, execute_layernorm_v2_op>(0x908, "KERNEL_LAYERNORM_V2"),
-    row<layer_norm_v2, execute_layernorm_v2_op, single>(0x910, "KERNEL_LAYERNORM_V2_ST"),
-    row<layer_norm_v2, execute_layernorm_v2_op, train>(0x909, "KERNEL_LAYERNORM_V2_TRAIN"),
-    row<layer_norm_v2, execute_layernorm_v2_op, train_single>(0x911, "KERNEL_LAYERNORM_V2_TRAIN_ST"),
-    row<norm, execute_channelnorm_op, channel>(0x903, "KERNEL_CHANNELNORM"),
-    row<norm, execute_channelnorm_op, channel_single>(0x90d, "KERNEL_CHANNELNORM_ST"),
-    row<norm, execute_channelnorm_op>(0x904, "KERNEL_CHANNELNORM_V2"),
-    row<norm, execute_channelnorm_op, single>(0x90e, "KERNEL_CHANNELNORM_V2_ST"),
-    row<norm, execute_channelnorm_op>(0x912, "KERNEL_CHANNELNORM_V2_SME2"),
-    row<norm, execute_channelnorm_op, single>(0x913, "KERNEL_CHANNELNORM_V2_ST_SME2"),
-    kernel<velt_graph_spatial_norm_params>(0x905, "KERNEL_SPATIAL_NORM", 1, 1, execute_spatial_norm_op,
+    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op>(named<KERNEL_BATCHNORM>, 3)),
+    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op, single>(named<KERNEL_BATCHNORM_ST>, 3)),
+    row<norm, execute_instancenorm_op>(named<KERNEL_INSTANCENORM>),
+    row<norm, execute_instancenorm_op, single>(named<KERNEL_INSTANCENORM_ST>),
+    row<layer_norm, execute_layernorm_op>(named<KERNEL_LAYERNORM>),
+    row<layer_norm, execute_layernorm_op, single>(named<KERNEL_LAYERNORM_ST>),
+    row<layer_norm, execute_layernorm_op, train>(named<KERNEL_LAYERNORM_TRAIN>),
+    row<layer_norm, execute_layernorm_op, train_single>(named<KERNEL_LAYERNORM_TRAIN_ST>),
+    row<layer_norm_v2, execute_layernorm_v2_op>(named<KERNEL_LAYERNORM_V2>),
+    row<layer_norm_v2, execute_layernorm_v2_op, single>(named<KERNEL_LAYERNORM_V2_ST>),
+    row<layer_norm_v2, execute_layernorm_v2_op, train>(named<KERNEL_LAYERNORM_V2_TRAIN>),
+    row<layer_norm_v2, execute_layernorm_v2_op, train_single>(named<KERNEL_LAYERNORM_V2_TRAIN_ST>),
+    row<norm, execute_channelnorm_op, channel>(named<KERNEL_CHANNELNORM>),
+    row<norm, execute_channelnorm_op, channel_single>(named<KERNEL_CHANNELNORM_ST>),
+    row<norm, execute_channelnorm_op>(named<KERNEL_CHANNELNORM_V2>),
+    row<norm, execute_channelnorm_op, single>(named<KERNEL_CHANNELNORM_V2_ST>),
+    row<norm, execute_channelnorm_op>(named<KERNEL_CHANNELNORM_V2_SME2>),
+    row<norm, execute_channelnorm_op, single>(named<KERNEL_CHANNELNORM_V2_ST_SME2>),
+    kernel<velt_graph_spatial_norm_params>(named<KERNEL_SPATIAL_NORM>, 1, 1, execute_spatial_norm_op,
                                            deduce_same_shape),
-    kernel<velt_graph_local_response_norm_params>(0x907, "KERNEL_LOCAL_RESPONSE_NORM", 1, 1,
+    kernel<velt_graph_local_response_norm_params>(named<KERNEL_LOCAL_RESPONSE_NORM>, 1, 1,
                                                   execute_local_response_norm_op, deduce_same_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> normalization_kernels;
-const std::span<const kernel_row> normalization_kernels = rows;
+extern const std::span<const kernel_row> normalization_kernels = rows;
 
 }  // namespace velt

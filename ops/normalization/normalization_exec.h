@@ -3,6 +3,7 @@
 
 #include "graph/runtime/op_call.h"
 #include "kernels/normalization/normalization.h"
+#include "ops/normalization/records.h"
 
 #include <optional>
 
@@ -22,7 +23,7 @@ int execute_layernorm_op(const OpCall& call, norm_traits traits);          // ov
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // over any dimensions
 
 // Batch normalization, on several threads or one.
-constexpr bool is_batch_norm(uint32_t kernel) { return kernel == 0x900 || kernel == 0x90a; }
+constexpr bool is_batch_norm(uint32_t kernel) { return kernel == KERNEL_BATCHNORM || kernel == KERNEL_BATCHNORM_ST; }
 // What it does to each channel, when it changes an image without gaps where it lies. `out` and `x` are the same.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call);
 

@@ -14,14 +14,15 @@ struct kernel_ids { uint32_t id, single_thread_id; };
 // In the order of `norm_kind`. Layer normalizations have other kernels for axes that are not the last ones.
 struct norm_row { std::string_view name; kernel_ids kernels, for_any_axes = {}; };
 constexpr norm_row rows[] = {
-    {"batch_norm", {0x900, 0x90a}},
-    {"instance_norm", {0x901, 0x90b}},
-    {"layer_norm", {0x902, 0x90c}, {0x908, 0x910}},
-    {"layer_norm_train", {0x906, 0x90f}, {0x909, 0x911}},
-    {"channel_norm", {0x903, 0x90d}},
-    {"channel_norm_v2", {0x904, 0x90e}},
+    {"batch_norm", {KERNEL_BATCHNORM, KERNEL_BATCHNORM_ST}},
+    {"instance_norm", {KERNEL_INSTANCENORM, KERNEL_INSTANCENORM_ST}},
+    {"layer_norm", {KERNEL_LAYERNORM, KERNEL_LAYERNORM_ST}, {KERNEL_LAYERNORM_V2, KERNEL_LAYERNORM_V2_ST}},
+    {"layer_norm_train", {KERNEL_LAYERNORM_TRAIN, KERNEL_LAYERNORM_TRAIN_ST},
+     {KERNEL_LAYERNORM_V2_TRAIN, KERNEL_LAYERNORM_V2_TRAIN_ST}},
+    {"channel_norm", {KERNEL_CHANNELNORM, KERNEL_CHANNELNORM_ST}},
+    {"channel_norm_v2", {KERNEL_CHANNELNORM_V2, KERNEL_CHANNELNORM_V2_ST}},
 };
-constexpr kernel_ids matrix_extension_kernels = {0x912, 0x913};
+constexpr kernel_ids matrix_extension_kernels = {KERNEL_CHANNELNORM_V2_SME2, KERNEL_CHANNELNORM_V2_ST_SME2};
 
 const norm_row& row_of(norm_kind kind) { return rows[static_cast<size_t>(kind)]; }
 uint32_t id_for(const Operation& op, const kernel_ids& ids) {

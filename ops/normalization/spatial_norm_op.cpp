@@ -44,7 +44,7 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   if (!is_rms && rank <= 2) return fail("spatial_norm::generate_ir: Input rank must be 3 or higher for l2 norm.");
   if (is_rms && (rank == 0 || !find_input("scale"))) return fail("RMSNorm: Missing scale tensor.");
 
-  IR::gen::Operation call = make_call(*this, tensors, 0x905, {"output"}, {"input"});
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SPATIAL_NORM, {"output"}, {"input"});
   for (const char* parameter : {"epsilon", "scale"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
   const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
@@ -73,7 +73,7 @@ int local_response_norm::validate() {
 }
 
 int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, 0x907, {"output"}, {"input"});
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_LOCAL_RESPONSE_NORM, {"output"}, {"input"});
   for (const char* parameter : {"alpha", "beta", "k"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
   set_record(call, *this, velt_graph_local_response_norm_params{size, alpha, beta, k});

@@ -111,20 +111,19 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <size_t N, pool_function function> constexpr kernel_row row(uint32_t id, const char* name) {
-  return kernel<pool_params<N>>(id, name, 1, 1, execute_pool<N, function>, deduce_pool_shape<N>);
+template <size_t N, pool_function function> constexpr kernel_row row(kernel_name name) {
+  return kernel<pool_params<N>>(name, 1, 1, execute_pool<N, function>, deduce_pool_shape<N>);
 }
 constexpr kernel_row rows[] = {
-    row<2, pool_function::maximum>(KERNEL_MAXPOOL, "KERNEL_MAXPOOL"),
-    row<2, pool_function::average>(KERNEL_AVGPOOL, "KERNEL_AVGPOOL"),
-    row<2, pool_function::l2>(KERNEL_L2POOL, "KERNEL_L2POOL"),
-    row<3, pool_function::maximum>(KERNEL_3D_MAXPOOL, "KERNEL_3D_MAXPOOL"),
-    row<3, pool_function::average>(KERNEL_3D_AVGPOOL, "KERNEL_3D_AVGPOOL"),
+    row<2, pool_function::maximum>(named<KERNEL_MAXPOOL>),
+    row<2, pool_function::average>(named<KERNEL_AVGPOOL>),
+    row<2, pool_function::l2>(named<KERNEL_L2POOL>),
+    row<3, pool_function::maximum>(named<KERNEL_3D_MAXPOOL>),
+    row<3, pool_function::average>(named<KERNEL_3D_AVGPOOL>),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> pooling_kernels;
-const std::span<const kernel_row> pooling_kernels = rows;
+extern const std::span<const kernel_row> pooling_kernels = rows;
 
 }  // namespace velt

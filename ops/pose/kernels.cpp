@@ -61,12 +61,11 @@ int deduce_pose_shapes(const ShapeCall& call) {
 }
 
 constexpr kernel_row rows[] = {
-    {KERNEL_VIO_POSE, "KERNEL_VIO_POSE", execute_vio_pose_op, deduce_pose_shapes, verify, 0, 1, 4, 4},
+    {named<KERNEL_VIO_POSE>, execute_vio_pose_op, deduce_pose_shapes, verify, 0, 1, 4, 4},
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> pose_kernels;
-const std::span<const kernel_row> pose_kernels = rows;
+extern const std::span<const kernel_row> pose_kernels = rows;
 
 }  // namespace velt

@@ -8,7 +8,7 @@
 
 namespace velt {
 
-inline constexpr uint32_t KERNEL_VIO_POSE = 0x1d60;
+enum : uint32_t { KERNEL_VIO_POSE = 0x1d60 };
 
 // What a dimension of a tensor counts: nothing, or the values of the input, of a layer in the encoder and decoder, of a
 // cell's state, of the output, or of a cell's four gates.

@@ -92,10 +92,10 @@ int deduce_shape_of_codes(const ShapeCall& call) {
   return 0;
 }
 
-template <class Record> constexpr kernel_row decodes(uint32_t id, const char* name, uint8_t inputs) {
+template <class Record> constexpr kernel_row decodes(kernel_name name, uint8_t inputs) {
   return joined(run_joined_dequantization,
-                kernel<Record>(id, name, 1, inputs, dequantize_op<Record>,
-                               decoding_of(id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape));
+                kernel<Record>(name, 1, inputs, dequantize_op<Record>,
+                               decoding_of(name.id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape));
 }
 
 // --- To codes --------------------------------------------------------------------------------------------------------
@@ -129,8 +129,8 @@ int deduce_block_shapes(const ShapeCall& call) {
   return 0;
 }
 
-template <bool has_table> constexpr kernel_row finds_scales(uint32_t id, const char* name) {
-  return kernel<kbit_quantize_params>(id, name, has_table ? 2 : 3, has_table ? 2 : 1, quantize_blocks_op<has_table>,
+template <bool has_table> constexpr kernel_row finds_scales(kernel_name name) {
+  return kernel<kbit_quantize_params>(name, has_table ? 2 : 3, has_table ? 2 : 1, quantize_blocks_op<has_table>,
                                       deduce_block_shapes);
 }
 
@@ -214,12 +214,12 @@ int deduce_dense_shape(const ShapeCall& call) {
   return write_sizes(call, complaint, result);
 }
 
-constexpr kernel_row depalettizes(uint32_t id, const char* name) {
+constexpr kernel_row depalettizes(kernel_name name) {
   return joined(run_joined_dequantization,
-                kernel<block_depalettize_params>(id, name, 1, 2, depalettize_op, deduce_dense_shape));
+                kernel<block_depalettize_params>(name, 1, 2, depalettize_op, deduce_dense_shape));
 }
-template <class Record> constexpr kernel_row restores(uint32_t id, const char* name, int (*execute)(const OpCall&)) {
-  return kernel<Record>(id, name, 1, 3, execute);
+template <class Record> constexpr kernel_row restores(kernel_name name, int (*execute)(const OpCall&)) {
+  return kernel<Record>(name, 1, 3, execute);
 }
 
 }  // namespace
@@ -244,41 +244,36 @@ using kbit = kbit_quantize_params;
 using nd = dequantize_nd_params;
 
 constexpr kernel_row rows[] = {
-    restores<affine_dequantize_params>(KERNEL_AFFINE_DEQUANTIZE, "KERNEL_AFFINE_DEQUANTIZE",
-                                       affine_dequantize_op<affine_dequantize_params>),
-    restores<affine_dequantize_repack_params>(KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
-                                              "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK",
+    restores<affine_dequantize_params>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine_dequantize_params>),
+    restores<affine_dequantize_repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>,
                                               affine_dequantize_op<affine_dequantize_repack_params>),
-    restores<affine_dequantize_repack_params>(KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK,
-                                              "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK", affine_dequantize_conv_op),
-    finds_scales<false>(KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT, "KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT"),
-    finds_scales<true>(KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT"),
-    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT", 3),
-    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", 2),
-    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT", 3),
-    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT,
-                  "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT", 3),
-    kernel<kbit>(KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8, "KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8", 1, 2,
-                 quantize_op, deduce_same_shape),
-    kernel<kbit>(KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8, "KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8", 1, 3,
-                 quantize_op, deduce_same_shape),
-    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8, "KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8", 2),
-    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8, "KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8", 3),
-    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC"),
-    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC"),
-    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC"),
-    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC"),
-    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC"),
-    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC"),
-    decodes<nd>(KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT, "KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT", 2),
-    decodes<nd>(KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT,
-                "KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT", 3),
-    decodes<nd>(KERNEL_DEQUANTIZE_GENERIC, "KERNEL_DEQUANTIZE_GENERIC", 2),
+    restores<affine_dequantize_repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, affine_dequantize_conv_op),
+    finds_scales<false>(named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT>),
+    finds_scales<true>(named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT>),
+    {named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT>},
+    {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT>},
+    {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_RESTRICT_4BIT>},
+    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT>, 3),
+    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, 2),
+    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, 3),
+    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
+    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, 1, 2, quantize_op, deduce_same_shape),
+    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, 1, 3, quantize_op, deduce_same_shape),
+    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, 2),
+    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, 3),
+    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC>),
+    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC>),
+    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC>),
+    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC>),
+    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC>),
+    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC>),
+    decodes<nd>(named<KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT>, 2),
+    decodes<nd>(named<KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
+    decodes<nd>(named<KERNEL_DEQUANTIZE_GENERIC>, 2),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> quantization_kernels;
-const std::span<const kernel_row> quantization_kernels = rows;
+extern const std::span<const kernel_row> quantization_kernels = rows;
 
 }  // namespace velt

@@ -136,7 +136,8 @@ const char* quantize::limit_of_kernel() const {
         return "start of each input block must be byte-aligned";
     }
   const uint32_t kernel = select_kernel();
-  const bool takes_any_rank = (kernel & 0xff00) == 0x1f00 || (kernel & 0xff00) == 0x2300;
+  const bool has_8_bits = kernel >= KERNEL_KBIT_QUANTIZE_8BIT && kernel <= KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8,
+             takes_any_rank = has_8_bits || kernel == KERNEL_DEQUANTIZE_GENERIC;
   if (!takes_any_rank && std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; }) > 2)
     return "VELT currently only supports (de)quantization with blocks of rank 1 or 2";
   return nullptr;

@@ -146,13 +146,11 @@ constexpr kernel_row with_state(kernel_row row, int (*reset)(const GraphInternal
 }
 
 constexpr kernel_row rows[] = {
-    with_state(kernel<gumbelmax_params>(KERNEL_GUMBELMAX, "KERNEL_GUMBELMAX", 1, 1, execute_gumbelmax_op),
-               reset_gumbelmax_state),
-    kernel<random_op_params>(KERNEL_RANDOM, "KERNEL_RANDOM", 1, 0, execute_random_op, deduce_random_shape)};
+    with_state(kernel<gumbelmax_params>(named<KERNEL_GUMBELMAX>, 1, 1, execute_gumbelmax_op), reset_gumbelmax_state),
+    kernel<random_op_params>(named<KERNEL_RANDOM>, 1, 0, execute_random_op, deduce_random_shape)};
 
 }  // namespace
 
-extern const std::span<const kernel_row> random_kernel_rows;
-const std::span<const kernel_row> random_kernel_rows = rows;
+extern const std::span<const kernel_row> random_kernel_rows = rows;
 
 }  // namespace velt

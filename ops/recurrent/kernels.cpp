@@ -77,42 +77,40 @@ static bool verify(const gru_fused_params& record, const Operands& operands) {
 
 namespace {
 
-constexpr kernel_row gru_fused(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs) {
-  return kernel<gru_fused_params>(id, name, outputs, inputs, execute_gru_fused_op);
+constexpr kernel_row gru_fused(kernel_name name, uint8_t outputs, uint8_t inputs) {
+  return kernel<gru_fused_params>(name, outputs, inputs, execute_gru_fused_op);
 }
 
 template <class Record>
-constexpr kernel_row layer(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
+constexpr kernel_row layer(kernel_name name, uint8_t outputs, uint8_t inputs,
                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel<Record>(id, name, outputs, inputs, execute, deduce_recurrent_shape<Record>);
+  return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape<Record>);
 }
 
 constexpr kernel_row rows[] = {
-    gru_fused(KERNEL_GRU_FUSED, "KERNEL_GRU_FUSED", 1, 7),
-    gru_fused(KERNEL_GRU_FUSED_TRAIN, "KERNEL_GRU_FUSED_TRAIN", 5, 7),
-    gru_fused(KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD", 1, 4),
-    gru_fused(KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2", 1, 4),
-    gru_fused(KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3", 1, 4),
-    gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD", 3, 5),
-    gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2", 3, 5),
-    gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3", 3, 5),
-    layer<rnn_params>(KERNEL_RNN, "KERNEL_RNN", 3, 4, execute_rnn_op),
-    layer<lstm_params>(KERNEL_LSTM, "KERNEL_LSTM", 4, 5, execute_lstm_op),
-    layer<gru_params>(KERNEL_GRU, "KERNEL_GRU", 3, 4, execute_gru_op),
-    layer<rnn_params>(KERNEL_RNN_MERGED_WEIGHTS, "KERNEL_RNN_MERGED_WEIGHTS", 3, 3, execute_rnn_op),
-    layer<lstm_params>(KERNEL_LSTM_MERGED_WEIGHTS, "KERNEL_LSTM_MERGED_WEIGHTS", 4, 4, execute_lstm_op),
-    layer<rnn_params>(KERNEL_RNN_SME, "KERNEL_RNN_SME", 3, 4),
-    layer<lstm_params>(0x1407, "KERNEL_LSTM_SME", 4, 5),
-    layer<gru_params>(0x1408, "KERNEL_GRU_SME", 3, 4),
-    layer<rnn_params>(0x1409, "KERNEL_RNN_MERGED_WEIGHTS_SME", 3, 3),
-    layer<lstm_params>(0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME", 4, 4),
-    kernel<lstm_params>(KERNEL_LSTM_ELEMENTWISE, "KERNEL_LSTM_ELEMENTWISE", 2, 3, execute_lstm_elementwise_op,
-                        deduce_step_shape),
+    gru_fused(named<KERNEL_GRU_FUSED>, 1, 7),
+    gru_fused(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),
+    gru_fused(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, 1, 4),
+    gru_fused(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2>, 1, 4),
+    gru_fused(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3>, 1, 4),
+    gru_fused(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD>, 3, 5),
+    gru_fused(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2>, 3, 5),
+    gru_fused(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3>, 3, 5),
+    layer<rnn_params>(named<KERNEL_RNN>, 3, 4, execute_rnn_op),
+    layer<lstm_params>(named<KERNEL_LSTM>, 4, 5, execute_lstm_op),
+    layer<gru_params>(named<KERNEL_GRU>, 3, 4, execute_gru_op),
+    layer<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS>, 3, 3, execute_rnn_op),
+    layer<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS>, 4, 4, execute_lstm_op),
+    layer<rnn_params>(named<KERNEL_RNN_SME>, 3, 4),
+    layer<lstm_params>(named<KERNEL_LSTM_SME>, 4, 5),
+    layer<gru_params>(named<KERNEL_GRU_SME>, 3, 4),
+    layer<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS_SME>, 3, 3),
+    layer<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS_SME>, 4, 4),
+    kernel<lstm_params>(named<KERNEL_LSTM_ELEMENTWISE>, 2, 3, execute_lstm_elementwise_op, deduce_step_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> recurrent_kernels;
-const std::span<const kernel_row> recurrent_kernels = rows;
+extern const std::span<const kernel_row> recurrent_kernels = rows;
 
 }  // namespace velt

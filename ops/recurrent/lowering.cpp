@@ -88,7 +88,7 @@ class loop_builder {
     const affine_dequantize& affine = *producer_of_weights(layer_, weights);
     auto product = std::make_unique<matmul>();
     product->transpose_y = product->int8_weights = true;
-    product->preset_kernel_id = affine_int8;
+    product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
     Tensor* const result = add_tensor(block, what, shape, x->data_type);
     add(block, std::move(product), "matmul",
         {{"input0", x},

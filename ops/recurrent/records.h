@@ -21,6 +21,7 @@ enum : uint32_t {
   KERNEL_LSTM_MERGED_WEIGHTS = 0x1404,
   KERNEL_LSTM_ELEMENTWISE = 0x1405,              // a step of an LSTM whose products are there already
   KERNEL_RNN_SME = 0x1406,                       // the first five once more, for matrix extensions of devices
+  KERNEL_LSTM_SME = 0x1407, KERNEL_GRU_SME, KERNEL_RNN_MERGED_WEIGHTS_SME, KERNEL_LSTM_MERGED_WEIGHTS_SME = 0x140a
 };
 
 // The kernel of this processor that has the same operands and record.

@@ -23,7 +23,6 @@ constexpr kernelpool_shape shapes[] = {
     {3, false, 3, {32, 240, 256}},
     {3, false, 3, {32, 240, 224}},
 };
-constexpr uint32_t first_id = 0x20000;
 
 // Whether a descriptor has these sizes, 1 along the `units`, without gaps.
 bool is_packed(const VELTNDArrayDescriptor& tensor, const kernelpool_shape& shape, uint32_t units) {
@@ -55,7 +54,8 @@ std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const re
   if (shape == std::end(shapes)) return std::nullopt;
   const uint32_t set = bf16 ? 2 : generation > 1 ? 1 : 0;
   const auto number = static_cast<uint32_t>(shape - shapes);
-  return reduce_kernelpool_kernel{first_id + 5 * set + number, {512 + 256 * set, 0, parameters}};
+  return reduce_kernelpool_kernel{KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32 + 5 * set + number,
+                                  {512 + 256 * set, 0, parameters}};
 }
 
 }  // namespace velt

@@ -2,6 +2,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/absent_hardware/absent.h"
+#include "ops/reduction/kernelpool.h"
 #include "ops/reduction/records.h"
 #include "ops/reduction/reduction_exec.h"
 
@@ -29,21 +30,20 @@ namespace {
 
 using reduction = velt_graph_reduce_params;
 
-constexpr kernel_row rows[] = {
-    kernel<reduction>(KERNEL_REDUCE, "KERNEL_REDUCE", 1, 1, execute_reduce_op, reduce_runtime_shape),
-    kernel<reduction>(KERNEL_REDUCE_FP_SUM, "KERNEL_REDUCE_FP_SUM", 1, 1, execute_reduce_op, reduce_runtime_shape),
-    kernel<reduction>(KERNEL_REDUCE_MIN_MAX, "KERNEL_REDUCE_MIN_MAX", 1, 1, execute_reduce_op, reduce_runtime_shape),
-    kernel<reduction>(KERNEL_REDUCE_FP_SUM_SME, "KERNEL_REDUCE_FP_SUM_SME", 1, 1, execute_for_absent_hardware,
-                      reduce_runtime_shape),
-    kernel<reduction>(KERNEL_REDUCE_MIN_MAX_SME, "KERNEL_REDUCE_MIN_MAX_SME", 1, 1, execute_for_absent_hardware,
-                      reduce_runtime_shape),
-    kernel<velt_graph_prefix_sum_params>(KERNEL_MISC_PREFIX_SUM, "KERNEL_MISC_PREFIX_SUM", 1, 1, execute_prefix_sum_op,
-                                         deduce_same_shape),
-};
+constexpr kernel_row of_kernelpool(kernel_name name) { return {name, nullptr, deduce_leading_dimension}; }
+
+constexpr auto rows = one_table(std::to_array<kernel_row>({
+    kernel<reduction>(named<KERNEL_REDUCE>, 1, 1, execute_reduce_op, reduce_runtime_shape),
+    kernel<reduction>(named<KERNEL_REDUCE_FP_SUM>, 1, 1, execute_reduce_op, reduce_runtime_shape),
+    kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX>, 1, 1, execute_reduce_op, reduce_runtime_shape),
+    kernel<reduction>(named<KERNEL_REDUCE_FP_SUM_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
+    kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
+    kernel<velt_graph_prefix_sum_params>(named<KERNEL_MISC_PREFIX_SUM>, 1, 1, execute_prefix_sum_op, deduce_same_shape),
+}), rows_of<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
+            KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(of_kernelpool));
 
 }  // namespace
 
-extern const std::span<const kernel_row> reduction_kernels;
-const std::span<const kernel_row> reduction_kernels = rows;
+extern const std::span<const kernel_row> reduction_kernels = rows;
 
 }  // namespace velt

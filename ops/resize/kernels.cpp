@@ -133,17 +133,15 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_resize_params>(KERNEL_RESIZE, "KERNEL_RESIZE", 1, 1, execute_resize_op, deduce_resize_shape),
-    kernel<velt_graph_resample_params>(KERNEL_RESAMPLE, "KERNEL_RESAMPLE", 3, 2, execute_resample_op,
-                                       deduce_resample_shape),
-    kernel<velt_graph_affine_params>(KERNEL_AFFINE, "KERNEL_AFFINE", 2, 2, execute_affine_op, deduce_affine_shape),
-    kernel<velt_graph_crop_resize_params>(KERNEL_CROP_RESIZE, "KERNEL_CROP_RESIZE", 1, 2, execute_crop_resize_op,
+    kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, 1, 1, execute_resize_op, deduce_resize_shape),
+    kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, 3, 2, execute_resample_op, deduce_resample_shape),
+    kernel<velt_graph_affine_params>(named<KERNEL_AFFINE>, 2, 2, execute_affine_op, deduce_affine_shape),
+    kernel<velt_graph_crop_resize_params>(named<KERNEL_CROP_RESIZE>, 1, 2, execute_crop_resize_op,
                                           deduce_crop_resize_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> resize_kernels;
-const std::span<const kernel_row> resize_kernels = rows;
+extern const std::span<const kernel_row> resize_kernels = rows;
 
 }  // namespace velt

@@ -79,15 +79,14 @@ int deduce_suppression_shape(const ShapeCall& call) {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_topk_params>(KERNEL_TOPK, "KERNEL_TOPK", 1, 1, execute_topk_op, deduce_topk_shape),
-    kernel<velt_graph_argsort_params>(KERNEL_ARGSORT, "KERNEL_ARGSORT", 1, 1, execute_argsort_op, deduce_same_shape),
-    kernel<velt_graph_nms_params>(KERNEL_NON_MAXIMUM_SUPPRESSION, "KERNEL_NON_MAXIMUM_SUPPRESSION", 5, 2,
-                                  execute_non_maximum_suppression_op, deduce_suppression_shape),
+    kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, execute_topk_op, deduce_topk_shape),
+    kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, execute_argsort_op, deduce_same_shape),
+    kernel<velt_graph_nms_params>(named<KERNEL_NON_MAXIMUM_SUPPRESSION>, 5, 2, execute_non_maximum_suppression_op,
+                                  deduce_suppression_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> sorting_kernels;
-const std::span<const kernel_row> sorting_kernels = rows;
+extern const std::span<const kernel_row> sorting_kernels = rows;
 
 }  // namespace velt

@@ -12,23 +12,6 @@
 namespace velt {
 namespace {
 
-enum class form { layers, norm, rotary_attention, cross_attention, three_layers };
-
-struct block_row {
-  uint32_t id;
-  form how;
-  int64_t steps = 32;                    // in a block
-  int64_t widening = 1;                  // of the widest layer
-};
-constexpr block_row rows[] = {
-    {0x1d42, form::layers},           {0x1d44, form::layers},        {0x1d46, form::layers},
-    {0x1d47, form::layers, 32, 2},    {0x1d48, form::layers, 32, 2}, {0x1d49, form::layers, 32, 2},
-    {0x1d4a, form::layers, 32, 2},    {0x1d50, form::layers, 32, 2}, {0x1d43, form::rotary_attention},
-    {0x1d45, form::norm},             {0x1d4b, form::three_layers},  {0x1d51, form::layers, 16},
-    {0x1d52, form::layers, 16, 4},    {0x1d53, form::rotary_attention, 16},
-    {0x1d54, form::cross_attention, 16},
-};
-
 constexpr int64_t rounded_up(int64_t x, int64_t step) { return (x + step - 1) / step * step; }
 
 // Sizes from here on are beyond any memory; below, no sum of their products overflows.
@@ -36,15 +19,15 @@ constexpr int64_t too_large = 1 << 19;
 
 class sequence_block {
  public:
-  sequence_block(const ShapeCall& call, const block_row& row) : call_(call), row_(row) {}
+  sequence_block(const ShapeCall& call, const block_form& form) : call_(call), form_(form) {}
 
   int deduce() {
-    if (row_.how == form::norm) return copy_sizes();
-    const size_t scratch = row_.how == form::three_layers ? 2 : 1;
-    time_ = row_.how == form::layers && rank_of_input() != 3 ? size(first(), rank_of_input() - 2)
+    if (form_.kind == block_kind::norm) return copy_sizes();
+    const size_t scratch = form_.kind == block_kind::three_layers ? 2 : 1;
+    time_ = form_.kind == block_kind::layers && rank_of_input() != 3 ? size(first(), rank_of_input() - 2)
                                                              : length(first());
     if (time_ >= too_large) return -1;
-    padded_ = rounded_up(time_, row_.steps);
+    padded_ = rounded_up(time_, form_.steps);
     for (size_t i = 0; i < scratch; ++i) set_length(i);
     const int64_t elements = count_elements();
     if (!is_sound_) return -1;
@@ -62,14 +45,14 @@ class sequence_block {
     return is_sound_ ? found : 0;
   }
   int64_t length(size_t operand) {
-    return size(operand, 2) == row_.steps ? row_.steps * size(operand, 0) : size(operand, 1);
+    return size(operand, 2) == form_.steps ? form_.steps * size(operand, 0) : size(operand, 1);
   }
 
   void set_length(size_t output) {
     const IR::SerializedTensor& tensor = call_.output(output);
     const int64_t* declared = get_tensor_declared_sizes(call_.context, tensor);
     if (tensor.rank > 1 && declared[1] < 0) call_.sizes(output).set(1, time_);
-    else call_.sizes(output).set(0, padded_ / row_.steps);
+    else call_.sizes(output).set(0, padded_ / form_.steps);
   }
   int copy_sizes() {
     for (size_t output = 0; output < 2; ++output)
@@ -85,11 +68,12 @@ class sequence_block {
   }
 
   int64_t count_elements() {
-    const int64_t b = row_.steps, channels = size(first(), 2), out = size(0, 2), unit = b == 32 ? 2 : 4;
-    if (row_.how == form::layers) return unit * padded_ * (row_.widening * widest(2, 2) + rearranged_channels(out));
-    if (row_.how == form::three_layers) return 4 * padded_ * widest(6, 3) + 2 * padded_ * rearranged_between();
+    const int64_t b = form_.steps, channels = size(first(), 2), out = size(0, 2), unit = b == 32 ? 2 : 4;
+    if (form_.kind == block_kind::layers)
+      return unit * padded_ * (form_.widening * widest(2, 2) + rearranged_channels(out));
+    if (form_.kind == block_kind::three_layers) return 4 * padded_ * widest(6, 3) + 2 * padded_ * rearranged_between();
     const int64_t keys = size(first() + 1, 1), heads = size(first() + 1, 2), depth = size(first() + 1, 3);
-    if (row_.how == form::cross_attention)
+    if (form_.kind == block_kind::cross_attention)
       return rounded_up(keys, 64) * heads * depth / 2 + (heads * keys + channels) * padded_ +
              (channels != b || out != b ? channels * padded_ : 0);
     return unit * (heads * ((time_ + keys) * padded_ + rounded_up(keys, b) * depth) + 4 * channels * padded_ +
@@ -99,13 +83,13 @@ class sequence_block {
   // Channels that have to be brought into blocks and back: none when they lie so.
   int64_t rearranged_channels(int64_t out) {
     const int64_t in = size(first(), std::max(rank_of_input(), 1u) - 1);
-    if (in != row_.steps && in >= out) return in;
-    return out == row_.steps ? 0 : out;
+    if (in != form_.steps && in >= out) return in;
+    return out == form_.steps ? 0 : out;
   }
 
   // The same for two inputs and two outputs.
   int64_t rearranged_between() {
-    const int64_t b = row_.steps, in = size(first(), 2), added = size(first() + 1, 2), out = size(0, 2),
+    const int64_t b = form_.steps, in = size(first(), 2), added = size(first() + 1, 2), out = size(0, 2),
                   sum = size(1, 2);
     const bool takes_added = in < added || in == b;
     int64_t widest = takes_added ? added : in;
@@ -117,7 +101,7 @@ class sequence_block {
   }
 
   const ShapeCall& call_;
-  const block_row& row_;
+  const block_form& form_;
   int64_t time_ = 0, padded_ = 0;
   bool is_sound_ = true;
 };
@@ -159,10 +143,8 @@ int deduce_korv_mha_shapes(const ShapeCall& call) {
   return call.sizes().set(0, get_tensor_sizes(call.context, queries)[1]) ? 0 : -1;
 }
 
-int deduce_soundstorm_shapes(const ShapeCall& call) {
-  const auto* row = std::ranges::find(rows, call.op.kernel_id, &block_row::id);
-  if (row == std::end(rows)) return call.fail(8, "VELT: VELT: Bad Kernel ID.");
-  return sequence_block(call, *row).deduce();
+int deduce_soundstorm_shapes(const ShapeCall& call, const block_form& form) {
+  return sequence_block(call, form).deduce();
 }
 
 }  // namespace velt

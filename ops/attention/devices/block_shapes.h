@@ -6,8 +6,15 @@
 
 namespace velt {
 
-int deduce_sdpa_shapes(const ShapeCall& call);                 // 0x2400, 0x2401
-int deduce_korv_mha_shapes(const ShapeCall& call);             // 0x1d36
-int deduce_soundstorm_shapes(const ShapeCall& call);           // 0x1d42 to 0x1d4b, 0x1d50 to 0x1d54
+int deduce_sdpa_shapes(const ShapeCall& call);
+int deduce_korv_mha_shapes(const ShapeCall& call);
+
+enum class block_kind { layers, norm, rotary_attention, cross_attention, three_layers };
+struct block_form {
+  block_kind kind;
+  int64_t steps = 32;                    // in a block
+  int64_t widening = 1;                  // of the widest layer
+};
+int deduce_soundstorm_shapes(const ShapeCall& call, const block_form& form);
 
 }  // namespace velt

@@ -133,11 +133,11 @@ constexpr conv_kernel rows[] = {
     row(KERNEL_CONV_TRANS_2D_VXA1, transposed, nullptr, product_memory<product_back_end::vxa1>, unit),
     row(KERNEL_CONV_TRANS_2D_VXA2, transposed, nullptr, product_memory<product_back_end::vxa2>, unit),
     row(KERNEL_CONV_TRANS_2D_VXA3, transposed, nullptr, product_memory<product_back_end::vxa3>, unit),
-    row(KERNEL_CONV_TRANS_1D_SME2, extension, nullptr, matrix_register),
-    row(KERNEL_CONV_TRANS_2D_SME2, extension, nullptr, matrix_register),
-    // Written for particular networks; from 0x11000 on for matrix units
-    {0x10000, 0x10fff, network, network_weights, network_memory},
-    {0x11000, 0x1ffff, network, network_weights, network_memory, unit},
+    row(KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0, extension, nullptr, matrix_register),
+    row(KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0, extension, nullptr, matrix_register),
+    {first_network_kernel, first_network_kernel + network_ids - 1, network, network_weights, network_memory},
+    {first_network_kernel + network_ids, first_network_kernel + 4 * network_ids - 1, network, network_weights,
+     network_memory, unit},
 };
 
 }  // namespace

@@ -100,36 +100,32 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
 }
 
 // A message whatever the operands are.
-constexpr kernel_row absent(uint32_t id, const char* name,
-                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return plain_kernel(id, name, 0, 0, execute, deduce_leading_dimension);
+constexpr kernel_row absent(kernel_name name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+  return plain_kernel(name, 0, 0, execute, deduce_leading_dimension);
 }
 
-constexpr kernel_row transposed(const char* name, uint32_t id, int (*execute)(const OpCall&)) {
-  return kernel<conv_sme2_params>(id, name, 1, 1, execute, deduce_conv_trans_sme2_shape);
+constexpr kernel_row transposed(kernel_name name, int (*execute)(const OpCall&)) {
+  return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
 }
 
 constexpr kernel_row rows[] = {
-    absent(KERNEL_CONV_VXA_SPECIAL, "KERNEL_CONV_VXA_SPECIAL", execute_conv_vxa_special_op),
-    absent(KERNEL_CONV_VXA, "KERNEL_CONV_VXA", execute_kernel_unsupported),
-    kernel<conv_dynamic_params>(KERNEL_CONV_VXA_DYNAMIC, "KERNEL_CONV_VXA_DYNAMIC", 1, 2, execute_kernel_unsupported,
+    absent(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
+    absent(named<KERNEL_CONV_VXA>, execute_kernel_unsupported),
+    kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_kernel_unsupported,
                                 deduce_conv_dynamic_shape),
-    absent(KERNEL_CONV_SME2, "KERNEL_CONV_SME2"),
-    kernel<conv_sme2_params>(KERNEL_CONV_SME2_DYNAMIC, "KERNEL_CONV_SME2_DYNAMIC", 1, 2, execute_for_absent_hardware,
+    absent(named<KERNEL_CONV_SME2>),
+    kernel<conv_sme2_params>(named<KERNEL_CONV_SME2_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                              deduce_conv_sme2_dynamic_shape),
-    absent(KERNEL_CONV_TRANS_2D_NEON, "KERNEL_CONV_TRANS_2D_NEON"),
-    absent(KERNEL_CONV_TRANS_2D_VXA1, "KERNEL_CONV_TRANS_2D_VXA1"),
-    absent(KERNEL_CONV_TRANS_2D_VXA2, "KERNEL_CONV_TRANS_2D_VXA2"),
-    absent(KERNEL_CONV_TRANS_2D_VXA3, "KERNEL_CONV_TRANS_2D_VXA3"),
-    transposed("KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0", KERNEL_CONV_TRANS_1D_SME2,
-               execute_conv_trans_sme2_op<true>),
-    transposed("KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0", KERNEL_CONV_TRANS_2D_SME2,
-               execute_conv_trans_sme2_op<false>),
+    absent(named<KERNEL_CONV_TRANS_2D_NEON>),
+    absent(named<KERNEL_CONV_TRANS_2D_VXA1>),
+    absent(named<KERNEL_CONV_TRANS_2D_VXA2>),
+    absent(named<KERNEL_CONV_TRANS_2D_VXA3>),
+    transposed(named<KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<true>),
+    transposed(named<KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<false>),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> device_convolution_kernels;
-const std::span<const kernel_row> device_convolution_kernels = rows;
+extern const std::span<const kernel_row> device_convolution_kernels = rows;
 
 }  // namespace velt

@@ -7,7 +7,8 @@
 
 namespace velt {
 
-constexpr bool is_pool_kernel(uint32_t id) { return id >= 0x10000 && id <= 0x1ffff; }
+// Their ids: so many for kernels without the VXA, then as many for each generation of it.
+inline constexpr uint32_t first_network_kernel = 0x10000, network_ids = 0x1000;
 
 // 0: none is written for this layer.
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& layer, const conv_choice& given);

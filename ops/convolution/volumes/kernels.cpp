@@ -72,28 +72,27 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
 }
 
 template <bool IsTransposed>
-constexpr kernel_row row(uint32_t id, const char* name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel<velt_graph_conv3d_params>(id, name, 1, 2, execute, deduce_shape<IsTransposed>);
+constexpr kernel_row row(kernel_name name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+  return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_shape<IsTransposed>);
 }
 
 constexpr kernel_row rows[] = {
-    row<false>(KERNEL_CONV_3D, "KERNEL_CONV_3D", execute_conv_3d_op),
-    row<false>(0x5f1, "KERNEL_CONV_3D_NEON"),
-    row<false>(0x5f2, "KERNEL_CONV_3D_VXA1"),
-    row<false>(0x5f3, "KERNEL_CONV_3D_VXA2"),
-    row<false>(0x5f4, "KERNEL_CONV_3D_VXA3"),
-    row<true>(0x5f5, "KERNEL_CONV_TRANS_3D_NEON"),
-    row<true>(0x5f6, "KERNEL_CONV_TRANS_3D_VXA1"),
-    row<true>(0x5f7, "KERNEL_CONV_TRANS_3D_VXA2"),
-    row<true>(0x5f8, "KERNEL_CONV_TRANS_3D_VXA3"),
-    row<true>(KERNEL_CONV_TRANS_3D_INTEL, "KERNEL_CONV_TRANS_3D_INTEL", execute_conv_trans_3d_intel_op),
-    row<false>(KERNEL_CONV_3D_SME2_0, "KERNEL_CONV_3D_SME2_0", execute_conv_3d_sme2_op),
-    row<true>(KERNEL_CONV_TRANS_3D_SME2_0, "KERNEL_CONV_TRANS_3D_SME2_0", execute_conv_trans_3d_sme2_op),
+    row<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
+    row<false>(named<KERNEL_CONV_3D_NEON>),
+    row<false>(named<KERNEL_CONV_3D_VXA1>),
+    row<false>(named<KERNEL_CONV_3D_VXA2>),
+    row<false>(named<KERNEL_CONV_3D_VXA3>),
+    row<true>(named<KERNEL_CONV_TRANS_3D_NEON>),
+    row<true>(named<KERNEL_CONV_TRANS_3D_VXA1>),
+    row<true>(named<KERNEL_CONV_TRANS_3D_VXA2>),
+    row<true>(named<KERNEL_CONV_TRANS_3D_VXA3>),
+    row<true>(named<KERNEL_CONV_TRANS_3D_INTEL>, execute_conv_trans_3d_intel_op),
+    row<false>(named<KERNEL_CONV_3D_SME2_0>, execute_conv_3d_sme2_op),
+    row<true>(named<KERNEL_CONV_TRANS_3D_SME2_0>, execute_conv_trans_3d_sme2_op),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> volume_convolution_kernels;
-const std::span<const kernel_row> volume_convolution_kernels = rows;
+extern const std::span<const kernel_row> volume_convolution_kernels = rows;
 
 }  // namespace velt

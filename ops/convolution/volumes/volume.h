@@ -20,10 +20,10 @@ constexpr bool can_convolve_volumes(VELTDataType input, VELTDataType weights, VE
 // By back end.
 struct volume_kernels { uint32_t plain, transposed; };
 inline constexpr volume_kernels kernels_of_volumes[] = {{KERNEL_CONV_3D, KERNEL_CONV_TRANS_3D_INTEL},
-                                                        {0x5f1, 0x5f5},
-                                                        {0x5f2, 0x5f6},
-                                                        {0x5f3, 0x5f7},
-                                                        {0x5f4, 0x5f8},
+                                                        {KERNEL_CONV_3D_NEON, KERNEL_CONV_TRANS_3D_NEON},
+                                                        {KERNEL_CONV_3D_VXA1, KERNEL_CONV_TRANS_3D_VXA1},
+                                                        {KERNEL_CONV_3D_VXA2, KERNEL_CONV_TRANS_3D_VXA2},
+                                                        {KERNEL_CONV_3D_VXA3, KERNEL_CONV_TRANS_3D_VXA3},
                                                         {KERNEL_CONV_3D_SME2_0, KERNEL_CONV_TRANS_3D_SME2_0}};
 
 // The products that a back end makes of one image: m positions, and for each group n results of k terms.

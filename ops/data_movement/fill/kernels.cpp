@@ -57,8 +57,7 @@ static bool verify(const velt_graph_range_1d_params& record, const Operands& ope
 namespace {
 
 constexpr kernel_row non_zero_row() {
-  kernel_row row = plain_kernel(KERNEL_MISC_NON_ZERO, "KERNEL_MISC_NON_ZERO", 1, 1, execute_non_zero_op,
-                                deduce_non_zero_shape);
+  kernel_row row = plain_kernel(named<KERNEL_MISC_NON_ZERO>, 1, 1, execute_non_zero_op, deduce_non_zero_shape);
   row.verify = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
   };
@@ -66,29 +65,26 @@ constexpr kernel_row non_zero_row() {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_one_hot_params>(KERNEL_MISC_ONE_HOT, "KERNEL_MISC_ONE_HOT", 1, 1, execute_one_hot_op,
-                                      deduce_one_hot_shape),
-    kernel<velt_graph_fill_params>(KERNEL_MISC_FILL, "KERNEL_MISC_FILL", 1, 0, execute_fill_op, deduce_fill_shape),
+    kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, execute_one_hot_op, deduce_one_hot_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
     non_zero_row(),
-    kernel<velt_graph_fill_params>(KERNEL_MISC_FILL_LIKE_DYNAMIC, "KERNEL_MISC_FILL_LIKE_DYNAMIC", 1, 1,
-                                   execute_fill_like_dynamic_op, deduce_same_shape),
-    kernel<velt_graph_fill_params>(KERNEL_MISC_FILL_DYNAMIC_VALUE, "KERNEL_MISC_FILL_DYNAMIC_VALUE", 1, 1,
-                                   execute_fill_dynamic_value_op, deduce_fill_shape),
-    kernel<velt_graph_fill_concat_params>(KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES,
-                                          "KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES", 1, 0,
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, execute_fill_like_dynamic_op,
+                                   deduce_same_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, execute_fill_dynamic_value_op,
+                                   deduce_fill_shape),
+    kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0,
                                           execute_fill_like_concatenated_shapes_op,
                                           deduce_fill_like_concatenated_shapes_shape),
-    kernel<velt_graph_range_1d_params>(KERNEL_RANGE_1D_GENERIC, "KERNEL_RANGE_1D_GENERIC", 1, 0, execute_range_1d_op,
+    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GENERIC>, 1, 0, execute_range_1d_op,
                                        deduce_range_1d_length),
-    kernel<velt_graph_range_1d_params>(KERNEL_RANGE_1D_GATHER_SHAPE, "KERNEL_RANGE_1D_GATHER_SHAPE", 1, 2,
-                                       execute_range_1d_like_op, deduce_range_1d_gather_shape_length),
-    kernel<velt_graph_range_1d_params>(KERNEL_RANGE_1D_N_ELEMENTS, "KERNEL_RANGE_1D_N_ELEMENTS", 1, 1,
-                                       execute_range_1d_like_op, deduce_range_1d_n_elements_length),
+    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GATHER_SHAPE>, 1, 2, execute_range_1d_like_op,
+                                       deduce_range_1d_gather_shape_length),
+    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_N_ELEMENTS>, 1, 1, execute_range_1d_like_op,
+                                       deduce_range_1d_n_elements_length),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> fill_kernels;
-const std::span<const kernel_row> fill_kernels = rows;
+extern const std::span<const kernel_row> fill_kernels = rows;
 
 }  // namespace velt

@@ -28,14 +28,13 @@ bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
 namespace {
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_gather_params>(KERNEL_GATHER, "KERNEL_GATHER", 1, 1, execute_gather_op, deduce_gather_shape),
-    kernel<velt_graph_scatter_params>(KERNEL_SCATTER, "KERNEL_SCATTER", 1, 2, execute_scatter_op, deduce_scatter_shape),
-    plain_kernel(KERNEL_MISC_LIST_LENGTH, "KERNEL_MISC_LIST_LENGTH", 1, 1, execute_list_length_op),
+    kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape),
+    kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape),
+    plain_kernel(named<KERNEL_MISC_LIST_LENGTH>, 1, 1, execute_list_length_op),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> indexed_kernels;
-const std::span<const kernel_row> indexed_kernels = rows;
+extern const std::span<const kernel_row> indexed_kernels = rows;
 
 }  // namespace velt

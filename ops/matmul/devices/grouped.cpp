@@ -76,20 +76,19 @@ bool verify(const matmul_grouped_params&, const Operands& operands) { return has
 
 namespace {
 
-constexpr kernel_row grouped(uint32_t id, const char* name, int (*shapes)(const ShapeCall&)) {
-  return kernel<matmul_grouped_params>(id, name, 1, 2, execute_grouped_matmul, shapes);
+constexpr kernel_row grouped(kernel_name name, int (*shapes)(const ShapeCall&)) {
+  return kernel<matmul_grouped_params>(name, 1, 2, execute_grouped_matmul, shapes);
 }
 
 constexpr kernel_row rows[] = {
-    grouped(0xb0f, "KERNEL_MATMUL_VXA3_GRP_INT4_V2", deduce_int4_v2_shape),
-    grouped(0xb28, "KERNEL_MATMUL_VXA2_GRP_INT4", deduce_int4_shape),
-    kernel<matmul_lut_params>(0xb29, "KERNEL_MATMUL_VXA3_DKM_INT3", 1, 2, execute_grouped_matmul, deduce_int3_shape),
-    grouped(0xb82, "KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3", deduce_int4_v2_shape),
+    grouped(named<KERNEL_MATMUL_VXA3_GRP_INT4_V2>, deduce_int4_v2_shape),
+    grouped(named<KERNEL_MATMUL_VXA2_GRP_INT4>, deduce_int4_shape),
+    kernel<matmul_lut_params>(named<KERNEL_MATMUL_VXA3_DKM_INT3>, 1, 2, execute_grouped_matmul, deduce_int3_shape),
+    grouped(named<KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3>, deduce_int4_v2_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> grouped_matmul_kernels;
-const std::span<const kernel_row> grouped_matmul_kernels = rows;
+extern const std::span<const kernel_row> grouped_matmul_kernels = rows;
 
 }  // namespace velt

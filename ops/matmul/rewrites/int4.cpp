@@ -105,8 +105,9 @@ bool do_use_int4_matvec(matmul& op) {
   auto packed = packed_constant(op, *weights, packing->bytes());
   packed->set_generator(generate_int4, {weights->source}, packing);
   if (!packing->in_tiles) fold_vector_add(op);
-  op.preset_kernel_id = packing->in_tiles ? int4_tiles_vxa3
-                        : weights->data_type == VELTDataTypeFloat32 ? grouped_int4_vxa2 : grouped_int4_vxa3;
+  op.preset_kernel_id = packing->in_tiles                           ? KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3
+                        : weights->data_type == VELTDataTypeFloat32 ? KERNEL_MATMUL_VXA2_GRP_INT4
+                                                                    : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));
   op.weight_bits = 4;
   op.group_size_n = int4_matrix::group;

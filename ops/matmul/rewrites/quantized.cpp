@@ -93,7 +93,7 @@ bool do_use_affine_quantize_weight(matmul& op) {
   const auto* affine = producer_of_weights<affine_dequantize>(op);
   return with_bias(op, [&] {
     op.int8_weights = true;
-    op.preset_kernel_id = affine_int8;
+    op.preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
     op.set_input("input1", affine->input("quantized_data"));
     for (const char* name : {"zero_point", "scale"}) op.set_input(name, affine->input(name));
   });
@@ -182,7 +182,7 @@ bool do_fuse_dequant_matvec(matmul& op) {
   if (has_zero) sources.push_back(source_of(decoding, "zero_point"));
   packed->set_generator(generate_packed_codes, std::move(sources), packing);
   return with_bias(op, [&] {
-    op.preset_kernel_id = is_fp32 ? grouped_int4_vxa2 : grouped_int4_vxa3;
+    op.preset_kernel_id = is_fp32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
     op.transpose_y = false;
     op.weight_bits = 4;
     op.group_size_n = int4_matrix::group;
@@ -245,7 +245,7 @@ bool do_fuse_block_depalettize_matvec(matmul& op) {
   auto packed = packed_constant(op, *palette.input("input"), packing->bytes());
   packed->set_generator(generate_packed_indices, {source_of(palette, "input"), source_of(palette, "lut")}, packing);
   return with_bias(op, [&] {
-    op.preset_kernel_id = three_bit_vxa3;
+    op.preset_kernel_id = KERNEL_MATMUL_VXA3_DKM_INT3;
     op.transpose_y = false;
     op.weight_bits = 3;
     op.group_size_n = matrix.n_block;

@@ -67,7 +67,7 @@ int reset_count(const GraphInternal& context, const IR::SerializedOperationV3& o
 }
 
 constexpr kernel_row count_runs_kernel() {
-  kernel_row row = plain_kernel(COUNT_RUNS, "COUNT_RUNS", 1, 0, count_runs);
+  kernel_row row = plain_kernel(named<COUNT_RUNS>, 1, 0, count_runs);
   row.reset_state = reset_count;
   return row;
 }
@@ -122,15 +122,15 @@ int append_shape(const ShapeCall& call) {
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
 
 constexpr kernel_row rows[] = {
-    plain_kernel(ADD, "ADD", 1, 2, add, deduce_broadcast_shape),
-    plain_kernel(FAIL, "FAIL", 0, 0, fail),
-    plain_kernel(EXHAUST, "EXHAUST", 0, 0, exhaust),
-    plain_kernel(SCRATCH_SUM, "SCRATCH_SUM", 1, 1, scratch_sum),
+    plain_kernel(named<ADD>, 1, 2, add, deduce_broadcast_shape),
+    plain_kernel(named<FAIL>, 0, 0, fail),
+    plain_kernel(named<EXHAUST>, 0, 0, exhaust),
+    plain_kernel(named<SCRATCH_SUM>, 1, 1, scratch_sum),
     count_runs_kernel(),
-    plain_kernel(VALUE_LENGTH, "VALUE_LENGTH", 1, 1, value_length, value_length_shape),
-    plain_kernel(LESS, "LESS", 1, 2, less),
-    plain_kernel(WINDOW_SUM, "WINDOW_SUM", 2, 1, window_sum),
-    plain_kernel(APPEND, "APPEND", 1, 1, append, append_shape),
+    plain_kernel(named<VALUE_LENGTH>, 1, 1, value_length, value_length_shape),
+    plain_kernel(named<LESS>, 1, 2, less),
+    plain_kernel(named<WINDOW_SUM>, 2, 1, window_sum),
+    plain_kernel(named<APPEND>, 1, 1, append, append_shape),
 };
 
 }  // namespace
