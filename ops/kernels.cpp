@@ -44,7 +44,7 @@ extern const std::span<const kernel_row>
 std::span<const std::span<const kernel_row>> kernel_tables() {
   static const std::span<const kernel_row> tables[] = {
       absent_hardware_kernels,
-        activation_kernels,
+      activation_kernels,
       affine_matmul_kernels,
       arithmetic_kernels,
       attention_kernel_rows,
