@@ -1,5 +1,6 @@
 #include "foundation/config.h"
 
+#include "foundation/kernel_builds.h"
 #include "platform/cores.h"
 #include "platform/log.h"
 
@@ -7,12 +8,6 @@
 
 namespace velt {
 namespace {
-
-// The answers of the compiler's runtime include that the system saves the registers.
-bool has_wide_registers() {
-  return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
-         __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
-}
 
 bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
@@ -22,8 +17,7 @@ global_config make_global_config() {
   config.processor.performance_cores = config.processor.total_cores = platform::physical_core_count();
   config.processor.performance_clusters = 1;
   config.avx = __builtin_cpu_supports("avx");
-  config.half_conversion = config.avx && __builtin_cpu_supports("f16c");
-  if (config.half_conversion) config.kernels = has_wide_registers() ? instruction_set::avx512 : instruction_set::avx;
+  config.half_conversion = get_instruction_set() != instruction_set::sse;
   config.parameter_dumps = is_set("SOLVANE_EA2CA13D378A");
   config.auto_sparsify = is_set("SOLVANE_B4EB444453EC");
   if (is_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;

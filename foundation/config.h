@@ -16,13 +16,9 @@ struct processor_record {
 // Work below which a fully connected layer stays on one thread, and where that limit falls more slowly.
 struct threading_sizes { size_t base = 0, knee = 0; };
 
-// What the kernels are compiled for; each processor that runs one build runs those before it.
-enum class instruction_set { sse, avx, avx512 };
-
 struct global_config {
   bool avx = false;                // the processor has AVX
   bool half_conversion = false;    // ... and F16C
-  instruction_set kernels = instruction_set::sse;   // the build of the kernels that runs here
   bool parameter_dumps = false;    // SOLVANE_EA2CA13D378A: every classic apply writes one line
   bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: dense weights are tried as sparse ones
   size_t default_thread_count = 1; // physical cores; 1 with SOLVANE_7B09D8C42EF4

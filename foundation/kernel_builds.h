@@ -9,9 +9,13 @@
 //   const gemm_kernels& kernels = for_this_processor(gemm_table);
 #pragma once
 
-#include "foundation/config.h"
-
 namespace velt {
+
+// What the kernels are compiled for; each processor that runs one build runs those before it.
+enum class instruction_set { sse, avx, avx512 };
+
+// The last build that this processor runs.
+instruction_set get_instruction_set();
 
 template <class Table> struct builds {
   const Table &sse, &avx, &avx512;
@@ -19,7 +23,7 @@ template <class Table> struct builds {
 
 // The fastest build of a table that this processor runs.
 template <class Table> const Table& for_this_processor(const builds<Table>& tables) {
-  switch (get_global_config().kernels) {
+  switch (get_instruction_set()) {
     case instruction_set::avx512: return tables.avx512;
     case instruction_set::avx: return tables.avx;
     default: return tables.sse;

@@ -1,6 +1,5 @@
 #include "kernels/arithmetic/arithmetic.h"
 
-#include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/arithmetic/kernel_tables.h"

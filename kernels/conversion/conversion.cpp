@@ -1,7 +1,5 @@
 #include "kernels/conversion/conversion_table.h"
 
-#include "foundation/config.h"
-
 #include <algorithm>
 #include <bit>
 #include <cassert>

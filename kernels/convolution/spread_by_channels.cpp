@@ -1,3 +1,4 @@
+#include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"

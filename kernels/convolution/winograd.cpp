@@ -1,5 +1,6 @@
 // 3 x 3 kernels in tiles of 6 x 6 results: input, weights and results are transformed, and what lies between are 64
 // products of matrices, each summed over the channels in order.
+#include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/bands.h"

@@ -1,6 +1,6 @@
 #include "kernels/data_movement/lines.h"
 
-#include "kernels/data_movement/streaming.h"
+#include "kernels/data_movement/streaming_kernels.h"
 
 #include <immintrin.h>
 

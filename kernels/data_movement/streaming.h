@@ -3,7 +3,7 @@
 #pragma once
 
 #include "foundation/config.h"
-#include "foundation/kernel_builds.h"
+#include "kernels/data_movement/streaming_kernels.h"
 
 #include <xmmintrin.h>
 
@@ -13,20 +13,10 @@
 
 namespace velt {
 
-// Results of this size would drive everything else from a core's caches and not stay there themselves.
-inline constexpr size_t beyond_caches = size_t{8} << 20;
-
 // Whether `bytes`, written by as many threads, leave the caches before anybody reads them.
 inline bool leaves_caches(size_t bytes, size_t threads) { return bytes > beyond_caches * thread_count_for(threads); }
 
-// Copies bytes in this way, lines at the ends apart, which others may share. Both sides lie apart. What is written is
-// in order for other threads only after _mm_sfence().
-using stream_kernel = void (*)(std::byte* to, const std::byte* from, size_t bytes);
-namespace sse { extern const stream_kernel stream_bytes; }
-namespace avx { extern const stream_kernel stream_bytes; }
-namespace avx512 { extern const stream_kernel stream_bytes; }
-inline constexpr builds stream_bytes{sse::stream_bytes, avx::stream_bytes, avx512::stream_bytes};
-
+// Copies bytes in this way, in order for all threads. Both sides lie apart.
 inline void stream_copy(void* to, const void* from, size_t bytes) {
   for_this_processor(stream_bytes)(static_cast<std::byte*>(to), static_cast<const std::byte*>(from), bytes);
   _mm_sfence();

@@ -1,6 +1,8 @@
-#include "kernels/data_movement/streaming.h"
+#include "kernels/data_movement/streaming_kernels.h"
 #include "kernels/simd/stream_line.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <cstring>
 
 namespace velt::VELT_ISA {

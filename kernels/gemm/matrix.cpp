@@ -1,7 +1,5 @@
 #include "kernels/gemm/matrix.h"
 
-#include "foundation/config.h"
-
 #include <algorithm>
 #include <cstring>
 

@@ -1,5 +1,6 @@
 // How a layer is computed from a block. Its parts, some neighbouring outputs each, are found one after the other, since
 // most encodings pack what tells where they begin; whatever else is to be done for a part goes on at the same time.
+#include "foundation/config.h"
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"

@@ -1,6 +1,5 @@
 #include "kernels/vector/vector.h"
 
-#include "foundation/config.h"
 #include "kernels/vector/vector_table.h"
 
 namespace velt {

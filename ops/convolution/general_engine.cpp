@@ -1,7 +1,6 @@
 #include "ops/convolution/general_engine.h"
 
 #include "foundation/checked.h"
-#include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"

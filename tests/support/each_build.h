@@ -10,7 +10,7 @@ namespace velt::test {
 
 inline constexpr const char* build_names[] = {"sse", "avx", "avx512"};
 
-inline size_t runnable_builds() { return 1 + static_cast<size_t>(get_global_config().kernels); }
+inline size_t runnable_builds() { return 1 + static_cast<size_t>(get_instruction_set()); }
 
 // A table in each of these builds, in the order of `build_names`.
 template <class Table> std::vector<const Table*> each_build(const builds<Table>& tables) {

@@ -1,8 +1,9 @@
 #include "kernels/convolution/gradient/plane_gradient.h"
 
+#include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 #include "kernels/convolution/gradient/plane_kernels.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

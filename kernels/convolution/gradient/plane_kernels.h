@@ -1,7 +1,6 @@
 // Sums of products over the blocks of 8 x 8 pixels in eight rows of two planes, where they lie.
 #pragma once
 
-#include "foundation/config.h"
 #include "kernels/convolution/term_kernels.h"
 
 namespace velt {

@@ -1,4 +1,3 @@
-#include "foundation/config.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
 #include "kernels/activation/activation.h"

@@ -1,5 +1,6 @@
 #include "ops/sparse_weights/classic/block_sparse_filter.h"
 
+#include "foundation/config.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
