@@ -2,6 +2,7 @@
 // neighbouring positions begin side by side, because the input is staged by phase: elements `stride` apart lie next to
 // each other.
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/places.h"
@@ -9,7 +10,6 @@
 #include "kernels/convolution/small_sums.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

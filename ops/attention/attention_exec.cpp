@@ -1,6 +1,8 @@
 // A whole attention block in half precision: output = input + projection(attention(normalised input)). Every item of
 // the batch is computed by one thread, 64 rows at a time, with its queries, keys and values in a slot of scratch
 // memory.
+#include "foundation/thread_memory.h"
+#include "kernels/gemm/matrix.h"
 #include "ops/attention/executors.h"
 #include "ops/attention/panels.h"
 #include "ops/attention/records.h"

@@ -1,5 +1,8 @@
 #include "ops/attention/panels.h"
 
+#include "foundation/thread_memory.h"
+#include "kernels/gemm/matrix.h"
+
 #include <algorithm>
 
 namespace velt {

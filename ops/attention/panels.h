@@ -1,7 +1,7 @@
 // Products of panels, the form in which half-precision attention computes 64 rows at a time (see panel_kernels.h).
 #pragma once
 
-#include "kernels/gemm/matrix.h"
+#include "foundation/element.h"
 #include "kernels/attention/panel_kernels.h"
 
 namespace velt {

@@ -1,5 +1,7 @@
 // output = softmax(queries x turned keys, scaled or masked) x values, in half precision: 64 queries at a time, by as
 // many threads as there are slots of scratch memory.
+#include "foundation/loop_nest.h"
+#include "foundation/thread_memory.h"
 #include "ops/attention/executors.h"
 #include "ops/attention/panels.h"
 #include "platform/parallel.h"

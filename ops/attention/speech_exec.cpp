@@ -4,7 +4,6 @@
 #include "foundation/message.h"
 #include "kernels/attention/panel_kernels.h"
 #include "kernels/gemm/gemm.h"
-#include "kernels/gemm/matrix.h"
 #include "ops/attention/executors.h"
 #include "ops/attention/records.h"
 
