@@ -30,9 +30,11 @@ struct Operands {
 
   size_t outputs() const { return op.output_count; }
   size_t inputs() const { return op.input_count; }
-  const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(graph, op, i); }
-  const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(graph, op, op.output_count + i); }
+  const IR::SerializedTensor& operator[](size_t i) const { return get_op_tensor(graph, op, i); }   // outputs first
+  const IR::SerializedTensor& output(size_t i = 0) const { return (*this)[i]; }
+  const IR::SerializedTensor& input(size_t i = 0) const { return (*this)[op.output_count + i]; }
   VELTDataType type_of(const IR::SerializedTensor& tensor) const { return get_tensor_data_type(graph, tensor); }
+  VELTDataType type_of(size_t i) const { return type_of((*this)[i]); }
   bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
   // Bytes that a tensor of known shape owns: an access must end there. 0 while a size is unknown.
   uint64_t extent_bytes(const IR::SerializedTensor& tensor) const {

@@ -7,10 +7,6 @@
 namespace velt {
 namespace {
 
-VELTDataType type_of(const Operands& operands, size_t i) {
-  return operands.type_of(get_op_tensor(operands.graph, operands.op, i));
-}
-
 bool has_kernels(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
@@ -20,15 +16,15 @@ bool has_kernels(VELTDataType type) {
 template <size_t N> std::optional<std::array<uint64_t, N>> element_sizes(const Operands& operands) {
   std::array<uint64_t, N> sizes;
   for (size_t i = 0; i < N; ++i) {
-    sizes[i] = element_bytes(type_of(operands, i));
-    if (sizes[i] == 0 || !operands.is_static(get_op_tensor(operands.graph, operands.op, i))) return std::nullopt;
+    sizes[i] = element_bytes(operands.type_of(i));
+    if (sizes[i] == 0 || !operands.is_static(operands[i])) return std::nullopt;
   }
   return sizes;
 }
 
 bool same_types(const Operands& operands, VELTDataType type, size_t count) {
   for (size_t i = 0; i < count; ++i)
-    if (type_of(operands, i) != type) return false;
+    if (operands.type_of(i) != type) return false;
   return true;
 }
 
@@ -41,7 +37,7 @@ bool has_parameters(const Operands& operands) {
 
 bool fits_ranks(const Operands& operands, size_t count) {
   for (size_t i = 0; i < count; ++i)
-    if (get_op_tensor(operands.graph, operands.op, i).rank > max_rank) return false;
+    if (operands[i].rank > max_rank) return false;
   return true;
 }
 
@@ -63,7 +59,7 @@ bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& o
   if (!sizes || !has_kernels(record.data_type)) return false;
   if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
     for (size_t i = 0; i < 3; ++i)
-      if (type_of(operands, i) != VELTDataTypeFloat16 && type_of(operands, i) != VELTDataTypeFloat32) return false;
+      if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
   } else if (!same_types(operands, record.data_type, 3)) {
     return false;
   }
@@ -77,9 +73,9 @@ bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Ope
 
 bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& operands) {
   const auto sizes = element_sizes<4>(operands);
-  if (!sizes || type_of(operands, 1) != VELTDataTypeBoolean) return false;
+  if (!sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
   for (const size_t i : {0, 2, 3})
-    if (type_of(operands, i) != record.data_type) return false;
+    if (operands.type_of(i) != record.data_type) return false;
   std::array<bool, 4> fixed{};
   for (size_t i = 0; i < 3; ++i) fixed[i + 1] = record.input_is_scalar[i] != 0;
   return verify_runs<4>(record.runs, operands, *sizes, fixed);
@@ -87,8 +83,8 @@ bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& 
 
 bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Operands& operands) {
   for (const size_t i : {0, 2, 3})
-    if (type_of(operands, i) != record.data_type) return false;
-  return type_of(operands, 1) == VELTDataTypeBoolean && element_bytes(record.data_type) != 0 && fits_ranks(operands, 4);
+    if (operands.type_of(i) != record.data_type) return false;
+  return operands.type_of(1) == VELTDataTypeBoolean && element_bytes(record.data_type) != 0 && fits_ranks(operands, 4);
 }
 
 // The executor takes shapes and strides from the operands; of the record it reads the head.
@@ -97,8 +93,8 @@ bool verify(const velt_graph_relational_params& record, const Operands& operands
 }
 
 bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands) {
-  return type_of(operands, 0) == VELTDataTypeBoolean && type_of(operands, 1) == record.input_type &&
-         type_of(operands, 2) == record.input_type && fits_ranks(operands, 3);
+  return operands.type_of(0) == VELTDataTypeBoolean && operands.type_of(1) == record.input_type &&
+         operands.type_of(2) == record.input_type && fits_ranks(operands, 3);
 }
 
 uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,

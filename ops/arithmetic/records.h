@@ -109,8 +109,7 @@ bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, cons
   if (runs.num_contiguous_regions == 0 || count_runs(nest) != runs.num_contiguous_regions) return false;
   std::array<operand_room, N> rooms;
   for (size_t i = 0; i < N; ++i)
-    rooms[i] = {operands.reachable_bytes(get_op_tensor(operands.graph, operands.op, i)),
-                static_cast<unsigned>(8 * element_size[i]), fixed[i]};
+    rooms[i] = {operands.reachable_bytes(operands[i]), static_cast<unsigned>(8 * element_size[i]), fixed[i]};
   return is_walkable(nest, rooms);
 }
 

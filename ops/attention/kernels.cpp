@@ -7,23 +7,19 @@
 namespace velt {
 namespace {
 
-VELTDataType type_of(const Operands& operands, size_t i) {
-  return operands.type_of(get_op_tensor(operands.graph, operands.op, i));
-}
-
 bool verify_rotation(const Operands& operands) {
-  const VELTDataType type = type_of(operands, 0);
+  const VELTDataType type = operands.type_of(0);
   if (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) return false;
   for (size_t i = 1; i < 4; ++i)
-    if (type_of(operands, i) != type) return false;
+    if (operands.type_of(i) != type) return false;
   return operands.outputs() == 1;
 }
 
 // All operands but the ones named apart are halves of known sizes.
 bool all_halves(const Operands& operands, size_t output_type_free, size_t except) {
   for (size_t i = 0; i < operands.outputs() + operands.inputs(); ++i) {
-    if (!operands.is_static(get_op_tensor(operands.graph, operands.op, i))) return false;
-    if (i != except && i != output_type_free && type_of(operands, i) != VELTDataTypeFloat16) return false;
+    if (!operands.is_static(operands[i])) return false;
+    if (i != except && i != output_type_free && operands.type_of(i) != VELTDataTypeFloat16) return false;
   }
   return true;
 }
@@ -32,7 +28,7 @@ constexpr size_t no_operand = ~size_t{0};
 
 bool verify_matmul_softmax_matmul(const Operands& operands) {
   const auto shape = [&](size_t i) {
-    return make_tensor_shape_view(operands.graph, get_op_tensor(operands.graph, operands.op, i));
+    return make_tensor_shape_view(operands.graph, operands[i]);
   };
   if (operands.outputs() != 2 || !all_halves(operands, no_operand, no_operand)) return false;
   const view scratch = shape(1), queries = shape(2), keys = shape(3);
@@ -42,9 +38,9 @@ bool verify_matmul_softmax_matmul(const Operands& operands) {
 }
 
 bool verify_attention(const Operands& operands) {
-  const VELTDataType out = type_of(operands, 0);
+  const VELTDataType out = operands.type_of(0);
   return operands.outputs() == 2 && all_halves(operands, 0, 2) &&
-         (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && type_of(operands, 2) == VELTDataTypeInt8;
+         (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && operands.type_of(2) == VELTDataTypeInt8;
 }
 
 // Scratch memory is counted in bytes, and heads are whole numbers.
@@ -54,7 +50,7 @@ bool verify_tts_nlp(const Operands& operands) {
                heads = id == KERNEL_TTS_NLP_MHA || id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
   if (operands.outputs() != outputs) return false;
   for (size_t i = 0; i < outputs + operands.inputs(); ++i)
-    if (i != outputs - 1 && i != heads && type_of(operands, i) != VELTDataTypeFloat16) return false;
+    if (i != outputs - 1 && i != heads && operands.type_of(i) != VELTDataTypeFloat16) return false;
   return true;
 }
 

@@ -14,9 +14,8 @@ namespace velt {
 
 bool verify(const conv_sparse_params& record, const Operands& operands) {
   constexpr uint64_t most = uint64_t{1} << 24;             // sizes whose products can be counted
-  const auto type_of = [&](const IR::SerializedTensor& tensor) { return operands.type_of(tensor); };
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
-    return (tensor.rank == 3 || tensor.rank == 4) && is_floating(type_of(tensor));
+    return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
   const auto are_small = [](const auto& numbers) {
     return std::ranges::all_of(numbers, [](uint64_t x) { return x - 1 < most; });
@@ -29,7 +28,7 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
          record.pad_type <= pads_same_lower && find_activation_function(function) && !is_softmax(function) &&
          operands.is_static(operands.input(1)) &&
          (!record.has_bias ||
-          (is_floating(record.bias_type) && type_of(operands.input(2)) == record.bias_type &&
+          (is_floating(record.bias_type) && operands.type_of(operands.input(2)) == record.bias_type &&
            operands.extent_bytes(operands.input(2)) >= record.outputs * element_bytes(record.bias_type)));
 }
 

@@ -83,10 +83,9 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
 // Operands: the output and the scratch tensor; the input, and bias and weights of both products.
 bool fits(const Operands& operands) {
   if (operands.outputs() != 2) return false;
-  const auto tensor = [&](size_t i) -> auto& { return get_op_tensor(operands.graph, operands.op, i); };
-  const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, tensor(i)); };
+  const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, operands[i]); };
   for (size_t i = 0; i < 7; ++i)
-    if (tensor(i).rank == 0 || !operands.is_static(tensor(i)) || shape(i).data_type != fp16) return false;
+    if (operands[i].rank == 0 || !operands.is_static(operands[i]) || shape(i).data_type != fp16) return false;
   const auto out = rows_of(shape(0)), in = rows_of(shape(2));
   const view scratch = shape(1), first_bias = shape(3), second_bias = shape(5);
   if (!out || !in || out->count != in->count || out->length != in->length || scratch.rank != 2) return false;
@@ -97,8 +96,8 @@ bool fits(const Operands& operands) {
   };
   return n > 0 && k % block_columns == 0 && n % block_columns == 0 && is_bias(first_bias, n) &&
          is_bias(second_bias, k) && weights && slice && scratch.size[1] >= *slice && scratch.stride[1] == 1 &&
-         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] && operands.extent_bytes(tensor(4)) >= *weights &&
-         operands.extent_bytes(tensor(6)) >= *weights;
+         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] && operands.extent_bytes(operands[4]) >= *weights &&
+         operands.extent_bytes(operands[6]) >= *weights;
 }
 
 constexpr kernel_row feed_forward_rows[] = {

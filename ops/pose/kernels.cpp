@@ -33,7 +33,7 @@ std::optional<pose_sizes> read_sizes(const std::array<view, operand_count>& view
 bool verify(const Operands& operands) {
   std::array<view, operand_count> views;
   for (size_t i = 0; i < operand_count; ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);
+    const IR::SerializedTensor& tensor = operands[i];
     if (!operands.is_static(tensor)) return true;      // the run will tell
     views[i] = make_tensor_shape_view(operands.graph, tensor);
   }

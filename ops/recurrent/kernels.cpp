@@ -66,7 +66,7 @@ static bool verify(const gru_fused_params& record, const Operands& operands) {
   if (!has_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
   const view last = make_tensor_shape_view(operands.graph, operands.input(operands.inputs() - 1));
   for (size_t i = 0; i < operands.outputs() + operands.inputs(); ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);
+    const IR::SerializedTensor& tensor = operands[i];
     const view shape = make_tensor_shape_view(operands.graph, tensor);
     if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != record.type || !same_sizes(shape, last) ||
         (shape.size[1] > 1 && shape.stride[1] != 1))

@@ -15,11 +15,11 @@ namespace velt {
 
 bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
   constexpr uint64_t most = uint64_t{1} << 31;
-  const auto type_of = [&](const IR::SerializedTensor& tensor) { return operands.type_of(tensor); };
   const auto is_small = [](uint64_t x) { return x < most; };
   const auto is_step = [](uint64_t x) { return x - 1 < most - 1; };
   return operands.input(0).rank == 5 && operands.input(1).rank == 5 && operands.output().rank == 5 &&
-         can_convolve_volumes(type_of(operands.input(0)), type_of(operands.input(1)), type_of(operands.output())) &&
+         can_convolve_volumes(operands.type_of(operands.input(0)), operands.type_of(operands.input(1)),
+                              operands.type_of(operands.output())) &&
          std::ranges::all_of(record.window, is_step) && std::ranges::all_of(record.strides, is_step) &&
          std::ranges::all_of(record.dilations, is_step) && std::ranges::all_of(record.pad, is_small) &&
          is_step(record.groups) && record.pad_type <= pads_same_lower;
