@@ -48,6 +48,13 @@ struct GeneratorRecord {
   virtual bool equals(const GeneratorRecord& other) const = 0;   // only called with the same dynamic type
   virtual uint64_t hash() const { return 0; }                    // worth having when one input feeds many generators
 };
+// What records derive from that are equal when their fields are, so that they only default their operator==.
+template <class Record> struct ComparableRecord : GeneratorRecord {
+  bool equals(const GeneratorRecord& other) const final {
+    return static_cast<const Record&>(*this) == static_cast<const Record&>(other);
+  }
+  friend bool operator==(const ComparableRecord&, const ComparableRecord&) { return true; }   // no fields here
+};
 
 // Writes the whole output; false fails the compilation.
 using generate_fn = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

@@ -87,11 +87,6 @@ function_with_constants find_with_constants(uint32_t function) {
 
 }  // namespace
 
-bool elementwise_generator::equals(const GeneratorRecord& other) const {
-  const auto& o = static_cast<const elementwise_generator&>(other);
-  return function == o.function && epsilon == o.epsilon && alpha == o.alpha && beta == o.beta;
-}
-
 bool folds_binary(uint32_t function) { return find_binary(function); }
 
 bool folds_unary(uint32_t function, VELTDataType type) {

@@ -5,13 +5,13 @@
 
 namespace velt::graph_compiler {
 
-struct elementwise_generator final : GeneratorRecord {
+struct elementwise_generator final : ComparableRecord<elementwise_generator> {
   uint32_t function = 0;
   float epsilon = 0, alpha = 0, beta = 0;
 
   elementwise_generator(uint32_t function, float epsilon = 0, float alpha = 0, float beta = 0)
       : function(function), epsilon(epsilon), alpha(alpha), beta(beta) {}
-  bool equals(const GeneratorRecord& other) const override;
+  bool operator==(const elementwise_generator&) const = default;
   uint64_t hash() const override { return function; }
 };
 

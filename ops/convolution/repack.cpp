@@ -12,7 +12,7 @@ namespace velt::graph_compiler::op {
 namespace {
 
 // Which weights become what.
-struct weight_recipe : GeneratorRecord {
+struct weight_recipe final : ComparableRecord<weight_recipe> {
   weight_format format;
   size_t groups;                         // that are packed one by one
   std::array<size_t, 4> size;            // output and input channels, rows, columns
@@ -23,10 +23,7 @@ struct weight_recipe : GeneratorRecord {
     std::copy_n(weights.shape.begin(), 2, size.begin());
     std::copy_backward(weights.shape.begin() + 2, weights.shape.end(), size.end());
   }
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& o = static_cast<const weight_recipe&>(other);
-    return format == o.format && groups == o.groups && size == o.size;
-  }
+  bool operator==(const weight_recipe&) const = default;
 
   const weight_order& order() const { return *find_weight_order(format); }
   size_t width() const { return width_of_blocks(order(), size[0] / groups); }

@@ -88,7 +88,7 @@ void emit_joined_part(IR::gen::Builder& builder, const Operation& op, const Tens
 
 namespace {
 
-struct copy_generator final : GeneratorRecord {
+struct copy_generator final : ComparableRecord<copy_generator> {
   struct copy {
     loop_nest<2> nest;
     ptrdiff_t to, from;
@@ -96,10 +96,7 @@ struct copy_generator final : GeneratorRecord {
   };
   std::vector<copy> copies;              // of each input
   fp16_range range = fp16_range::any;
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& generator = static_cast<const copy_generator&>(other);
-    return copies == generator.copies && range == generator.range;
-  }
+  bool operator==(const copy_generator&) const = default;
   uint64_t hash() const override {
     return copies.empty() ? 0 : copies[0].nest.run * 31 + static_cast<uint64_t>(copies[0].from);
   }

@@ -30,13 +30,10 @@ void transpose_weights(matmul& op) {
 }
 
 // Every matrix of a constant from one storage into another.
-struct repacking final : GeneratorRecord {
+struct repacking final : ComparableRecord<repacking> {
   StorageInfo from, to;
   bool is_transposed = false;
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& record = static_cast<const repacking&>(other);
-    return from == record.from && to == record.to && is_transposed == record.is_transposed;
-  }
+  bool operator==(const repacking&) const = default;
 };
 
 bool generate_repacked(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

@@ -12,12 +12,10 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-struct added_epsilon final : GeneratorRecord {
+struct added_epsilon final : ComparableRecord<added_epsilon> {
   float value;
   explicit added_epsilon(float epsilon) : value(epsilon) {}
-  bool equals(const GeneratorRecord& other) const override {
-    return value == static_cast<const added_epsilon&>(other).value;
-  }
+  bool operator==(const added_epsilon&) const = default;
 };
 
 // The same places on both sides. Computed in double and rounded once.

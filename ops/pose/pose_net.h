@@ -16,6 +16,7 @@ enum class pose_side : uint8_t { none, x, w, h, o, gates };
 
 struct pose_sizes {
   size_t x, w, h, o;
+  bool operator==(const pose_sizes&) const = default;
   constexpr size_t operator[](pose_side side) const {
     const size_t sizes[] = {1, x, w, h, o, 4 * h};
     return sizes[static_cast<size_t>(side)];

@@ -6,15 +6,11 @@
 namespace velt::graph_compiler {
 namespace {
 
-struct PackedPose : GeneratorRecord {
+struct PackedPose final : ComparableRecord<PackedPose> {
   PackedPose(const pose_sizes& sizes, bool is_marked) : sizes(sizes), is_marked(is_marked) {}
   const pose_sizes sizes;
   const bool is_marked;
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& [theirs, marked] = static_cast<const PackedPose&>(other);
-    return is_marked == marked && sizes.x == theirs.x && sizes.w == theirs.w && sizes.h == theirs.h &&
-           sizes.o == theirs.o;
-  }
+  bool operator==(const PackedPose&) const = default;
 };
 
 // Behind the last layer, where the VXA looks for it.

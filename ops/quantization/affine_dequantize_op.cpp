@@ -10,12 +10,10 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-struct affine_axis final : GeneratorRecord {
+struct affine_axis final : ComparableRecord<affine_axis> {
   uint64_t axis;
   explicit affine_axis(uint64_t axis) : axis(axis) {}
-  bool equals(const GeneratorRecord& other) const override {
-    return axis == static_cast<const affine_axis&>(other).axis;
-  }
+  bool operator==(const affine_axis&) const = default;
   uint64_t hash() const override { return axis; }
 };
 

@@ -17,14 +17,11 @@ constexpr const char* scheme_words[] = {"",
                                         "asymmetric-integer-zero-point",
                                         ""};
 
-struct dequantization final : GeneratorRecord {
+struct dequantization final : ComparableRecord<dequantization> {
   block_sizes blocks{};
   bool has_packed_nibbles = false;
 
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& o = static_cast<const dequantization&>(other);
-    return blocks == o.blocks && has_packed_nibbles == o.has_packed_nibbles;
-  }
+  bool operator==(const dequantization&) const = default;
 };
 
 bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

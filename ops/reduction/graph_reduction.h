@@ -14,6 +14,7 @@ struct graph_reduction {
   float epsilon = 0;
   size_t threads = 0;                    // at most; 0: all
   VELTDataType compute_type = 0;         // what the model asks to compute in; results don't depend on it
+  bool operator==(const graph_reduction&) const = default;
 };
 
 // 0; -1, with nothing written, when the output's sizes are not those that follow from the input's, or when the

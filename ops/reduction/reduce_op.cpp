@@ -19,15 +19,11 @@ VELTReductionFunction code_of(std::string_view name) {
   return 9999999;
 }
 
-struct reduction_generator final : GeneratorRecord {
+struct reduction_generator final : ComparableRecord<reduction_generator> {
   graph_reduction reduction;
 
   explicit reduction_generator(const graph_reduction& reduction) : reduction(reduction) {}
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& o = static_cast<const reduction_generator&>(other);
-    return reduction.function == o.reduction.function && reduction.axes == o.reduction.axes &&
-           reduction.keep_dims == o.reduction.keep_dims && reduction.compute_type == o.reduction.compute_type;
-  }
+  bool operator==(const reduction_generator&) const = default;
   uint64_t hash() const override { return reduction.function; }
 };
 

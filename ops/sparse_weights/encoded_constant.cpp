@@ -7,11 +7,9 @@
 namespace velt::graph_compiler {
 namespace {
 
-struct encoded_weights : GeneratorRecord {
+struct encoded_weights final : ComparableRecord<encoded_weights> {
   std::vector<std::byte> block;
-  bool equals(const GeneratorRecord& other) const override {
-    return block == static_cast<const encoded_weights&>(other).block;
-  }
+  bool operator==(const encoded_weights&) const = default;
 };
 
 bool generate_block(const ConstantDescriptor& output, std::span<const ConstantDescriptor>,

@@ -19,6 +19,7 @@ struct int4_matrix {
   static constexpr uint64_t group = 128;
   uint64_t n = 0, k = 0;                       // n is a multiple of the group
   uint64_t block = 1024;
+  bool operator==(const int4_matrix&) const = default;
   uint64_t code_bytes() const { return n * k / 2; }
   // Groups that a table makes room for.
   uint64_t table_groups() const;

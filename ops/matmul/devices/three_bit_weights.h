@@ -17,6 +17,7 @@ struct three_bit_matrix {
   VELTDataType type = 0, compute_type = 0;       // bf16, and fp32
   uint64_t n = 0, k = 0;
   uint64_t n_block = 0, k_block = 0;             // of the matrix for each table
+  bool operator==(const three_bit_matrix&) const = default;
 };
 
 // Whether a target's VXA takes such weights.

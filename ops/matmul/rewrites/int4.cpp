@@ -14,17 +14,13 @@ namespace {
 
 // How all matrices of a constant are packed: their tables, then, from a multiple of 256 bytes on, their codes. In tiles
 // every matrix has both for itself.
-struct int4_packing : GeneratorRecord {
+struct int4_packing final : ComparableRecord<int4_packing> {
   int4_matrix matrix;
   uint64_t count = 1;                          // of matrices
   uint64_t element = 0;                        // bytes
   bool in_tiles = false;
 
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& o = static_cast<const int4_packing&>(other);
-    return matrix.n == o.matrix.n && matrix.k == o.matrix.k && matrix.block == o.matrix.block && count == o.count &&
-           element == o.element && in_tiles == o.in_tiles;
-  }
+  bool operator==(const int4_packing&) const = default;
   // An offset and a scale for each group. The tables of further matrices begin with whole chunks.
   uint64_t table_bytes() const {
     if (in_tiles) return int4_tile_table_bytes(matrix.n, matrix.k);

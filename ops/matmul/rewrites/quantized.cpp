@@ -104,17 +104,12 @@ bool do_use_affine_quantize_weight(matmul& op) {
 namespace {
 
 // Tables of all matrices, then, from a multiple of 256 bytes on, their codes.
-struct code_packing final : GeneratorRecord {
+struct code_packing final : ComparableRecord<code_packing> {
   int4_matrix matrix;
   uint64_t count = 1, element = 0, kinds = 1;    // of matrices; bytes of a scale; 2 with zero points
   bool transposed = false, offsets_are_products = false;
 
-  bool equals(const GeneratorRecord& other) const override {
-    const auto& o = static_cast<const code_packing&>(other);
-    return matrix.n == o.matrix.n && matrix.k == o.matrix.k && matrix.block == o.matrix.block && count == o.count &&
-           element == o.element && kinds == o.kinds && transposed == o.transposed &&
-           offsets_are_products == o.offsets_are_products;
-  }
+  bool operator==(const code_packing&) const = default;
   uint64_t table_bytes() const { return align_up(matrix.table_groups(), uint64_t{64}) * kinds * element; }
   uint64_t codes_begin() const { return align_up(count * table_bytes(), uint64_t{256}); }
   uint64_t bytes() const { return codes_begin() + count * matrix.code_bytes(); }
@@ -197,14 +192,10 @@ bool do_fuse_dequant_matvec(matmul& op) {
 
 namespace {
 
-struct index_packing final : GeneratorRecord {
+struct index_packing final : ComparableRecord<index_packing> {
   three_bit_matrix matrix;
   explicit index_packing(const three_bit_matrix& matrix) : matrix(matrix) {}
-  bool equals(const GeneratorRecord& other) const override {
-    const three_bit_matrix &a = matrix, &b = static_cast<const index_packing&>(other).matrix;
-    return a.type == b.type && a.compute_type == b.compute_type && a.n == b.n && a.k == b.k &&
-           a.n_block == b.n_block && a.k_block == b.k_block;
-  }
+  bool operator==(const index_packing&) const = default;
   uint64_t indices_begin() const {
     return align_up(uint64_t(three_bit_lut_matvec_lut_size(matrix)), uint64_t{256});
   }
