@@ -76,6 +76,13 @@ constexpr view turned(view v, size_t a = 0, size_t b = 1) {
   return v;
 }
 
+// The same elements with the dimensions in the opposite order.
+constexpr view reversed(view v) {
+  std::reverse(v.size, v.size + v.rank);
+  std::reverse(v.stride, v.stride + v.rank);
+  return v;
+}
+
 constexpr bool same_sizes(const view& a, const view& b) {
   return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size);
 }

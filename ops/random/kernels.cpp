@@ -17,13 +17,6 @@ constexpr size_t parameters_of(random_distribution kind) {
   return kind == random_distribution::categorical ? 0 : kind == random_distribution::bernoulli ? 1 : 2;
 }
 
-// Rows along dimension 0, as choices want them.
-view reversed(view tensor) {
-  std::reverse(tensor.size, tensor.size + tensor.rank);
-  std::reverse(tensor.stride, tensor.stride + tensor.rank);
-  return tensor;
-}
-
 int execute_random_op(const OpCall& call) {
   const auto& record = op_params<random_op_params>(call);
   const view out = make_tensor_view(call.context, call.output());
@@ -39,6 +32,7 @@ int execute_random_op(const OpCall& call) {
     if (!rows.data || rows.rank != out.rank || !std::equal(out.size, out.size + out.rank - 1, rows.size) ||
         out.stride[out.rank - 1] != 1 || rows.stride[rows.rank - 1] != 1)
       return -1;
+    // Choices want their rows along dimension 0.
     return fill_choices(stream, reversed(out), reversed(rows), record.are_logits, {});
   }
   float_distribution how = {kind, record.first, record.second, true};

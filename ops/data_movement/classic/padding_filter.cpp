@@ -79,12 +79,8 @@ padding_filter* padding_filter_create(const padding_layer_parameters* layer, con
   border amounts;
   for (size_t k = 0; k < in.rank; ++k) amounts[k] = {layer->padding_size[k][0], layer->padding_size[k][1]};
   // The record's maker takes the slowest dimension first.
-  for (view* tensor : {&in, &out}) {
-    std::reverse(tensor->size, tensor->size + tensor->rank);
-    std::reverse(tensor->stride, tensor->stride + tensor->rank);
-  }
   std::reverse(amounts.begin(), amounts.begin() + in.rank);
-  filter->params = pad_make_params(layer->padding_mode, layer->padding_value, out, in,
+  filter->params = pad_make_params(layer->padding_mode, layer->padding_value, reversed(out), reversed(in),
                                    std::span(amounts).first(in.rank), true);
   return filter;
 }

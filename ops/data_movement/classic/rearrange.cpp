@@ -10,13 +10,6 @@
 namespace velt {
 namespace {
 
-// The view with its dimensions the other way round.
-view reversed(view tensor) {
-  std::reverse(tensor.size, tensor.size + tensor.rank);
-  std::reverse(tensor.stride, tensor.stride + tensor.rank);
-  return tensor;
-}
-
 // The sizes before the first 0.
 size_t count_sizes(const VELTNDArrayDescriptor& tensor) {
   return static_cast<size_t>(std::ranges::find(tensor.size, 0u) - tensor.size);

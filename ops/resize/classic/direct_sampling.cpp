@@ -17,11 +17,6 @@ bool is_last_major(VELTDataLayout layout) {
   return layout == 0x18001 || ((layout & 0xffff) == 0x8000 && layout_rank(layout) >= 1 && layout_rank(layout) <= 8);
 }
 
-void reverse_dimensions(view& v) {
-  std::reverse(v.size, v.size + v.rank);
-  std::reverse(v.stride, v.stride + v.rank);
-}
-
 struct crop_views { view in, regions, out; };
 
 // False after a message.
@@ -34,7 +29,7 @@ bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& 
   if (!readable || v.out.rank != 5 || v.in.rank != 4 || v.regions.rank != 2)
     return complain("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
   if (is_last_major(in.layout))
-    for (view* tensor : {&v.in, &v.regions, &v.out}) reverse_dimensions(*tensor);
+    for (view* tensor : {&v.in, &v.regions, &v.out}) *tensor = reversed(*tensor);
   if (v.regions.size[1] != 4 && v.regions.size[1] != 5)
     return complain("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
   if (v.out.size[2] != v.in.size[1] || v.out.size[0] != v.regions.size[0] ||
