@@ -389,10 +389,7 @@ int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t
   };
   threads = thread_count_for(threads);
   try {
-    if (threads == 1 || pieces == 1 || products * others < least_products)
-      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
-    else
-      parallel_apply(pieces, threads, compute);
+    parallel_apply(pieces, products * others < least_products ? 1 : thread_count_for(threads), compute);
   } catch (const std::bad_alloc&) {
     return refuse("VELT Tensor Contraction: no memory for panels");
   }

@@ -111,10 +111,7 @@ int fully_connected_weight_gradient(const view& x, const view& dy, const view& d
     gradient_piece(of, place).compute();
   };
   try {
-    if (threads == 1)
-      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
-    else
-      parallel_apply(pieces, threads, compute);
+    parallel_apply(pieces, threads, compute);
   } catch (const std::bad_alloc&) {
     return refuse("VELT Fully Connected: no memory for panels");
   }
