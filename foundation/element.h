@@ -7,6 +7,8 @@
 
 #include <bit>
 #include <cmath>
+#include <concepts>
+#include <cstddef>
 #include <cstdint>
 #include <initializer_list>
 #include <limits>
@@ -83,6 +85,16 @@ constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code
 
 // Width in whole bytes: 0 for types below 8 bits.
 constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
+
+// Where element i lies, of a type of whole bytes. Views don't tell constant data apart, and neither does this.
+inline std::byte* element_at(const void* data, VELTDataType type, std::integral auto i) {
+  return static_cast<std::byte*>(const_cast<void*>(data)) +
+         static_cast<ptrdiff_t>(i) * static_cast<ptrdiff_t>(element_bytes(type));
+}
+// The same in a view, a descriptor, or whatever else knows its data and their type.
+template <class Tensor> std::byte* element_at(const Tensor& tensor, std::integral auto i) {
+  return element_at(tensor.data, tensor.data_type, i);
+}
 
 // Bytes that n elements in a row take, those below 8 bits packed; nothing when the size does not fit.
 constexpr std::optional<size_t> packed_bytes(VELTDataType code, size_t n) {

@@ -1,6 +1,5 @@
 #include "kernels/activation/activation.h"
 
-#include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/activation/channelwise.h"
@@ -24,11 +23,6 @@ const char* integer_function_name(VELTActivationFunction code) {
       return "VELTActivationFunctionIntegerLinearSaturatePerChannel";
     default: return nullptr;
   }
-}
-
-void* element_at(VELTDataType type, void* data, size_t i) { return static_cast<char*>(data) + i * element_bytes(type); }
-const void* element_at(VELTDataType type, const void* data, size_t i) {
-  return static_cast<const char*>(data) + i * element_bytes(type);
 }
 
 }  // namespace
@@ -55,7 +49,7 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
   if (is_softmax(activation.function))
     return softmax_rows(type, kind_of(activation.function), data, data, row_count, row_length, row_stride);
   for (size_t row = 0; row < row_count; ++row) {
-    void* start = element_at(type, data, row * row_stride);
+    void* start = element_at(data, type, row * row_stride);
     apply_bias_and_activation(type, start, start, activation, row_length, bias);
   }
 }
@@ -173,13 +167,13 @@ class backward_pass {
   }
 
   const float* widened(const void* data, size_t i, size_t n, float* buffer) const {
-    const void* from = element_at(o_.data_type, data, i);
+    const void* from = element_at(data, o_.data_type, i);
     if (type_ == activation_fp32) return static_cast<const float*>(from);
     kernels_.widen[type_](buffer, from, n);
     return buffer;
   }
   void write(size_t i, const float* g, size_t n) const {
-    kernels_.write[result_type_](element_at(o_.in_delta_type, o_.in_delta, i), g, n, o_.accumulate);
+    kernels_.write[result_type_](element_at(o_.in_delta, o_.in_delta_type, i), g, n, o_.accumulate);
   }
 
   void add_slope_gradient() const {

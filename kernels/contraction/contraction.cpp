@@ -354,15 +354,13 @@ int multiply_matrices(const plan& of, void* out, const void* a, const void* b, s
        y = matrix_at(nullptr, terms.b_type, inner.size, columns.size, inner.b, columns.b);
   const view c = matrix_at(out, terms.out_type, rows.size, columns.size, rows.out, columns.out);
   static constexpr view no_bias;
-  const auto move = [](view& m, const void* data, ptrdiff_t by) {
-    m.data = static_cast<char*>(const_cast<void*>(data)) + by * static_cast<ptrdiff_t>(element_bytes(m.data_type));
-  };
   bool accumulate = terms.accumulate;
   int status = 0;
   for_each_run(of.repeated, all_rows(of.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
     for_each_run(terms.summed, all_rows(terms.summed), [&](const std::array<ptrdiff_t, 2>& from, size_t) {
       if (status != 0) return;
-      move(x, a, again[0] + from[0]), move(y, b, again[1] + from[1]);
+      x.data = element_at(a, terms.a_type, again[0] + from[0]);
+      y.data = element_at(b, terms.b_type, again[1] + from[1]);
       status = gemm_batch(x, y, c, no_bias, terms.alpha, accumulate ? 1 : 0, of.others, threads);
       accumulate = true;
     });
@@ -387,7 +385,6 @@ int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t
     for_each_run(of.others, {first, std::min(first + share, others)},
                  [&](const offsets& at, size_t) { some.compute(at); });
   };
-  threads = thread_count_for(threads);
   try {
     parallel_apply(pieces, products * others < least_products ? 1 : thread_count_for(threads), compute);
   } catch (const std::bad_alloc&) {

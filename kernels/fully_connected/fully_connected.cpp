@@ -466,11 +466,10 @@ int fully_connected_batch(const float_layer& floats, const VELTActivation& activ
   const auto compute = [&](range items, size_t limit) {
     int status = 0;
     for_each_run(batch, items, [&](const auto& offset, size_t) {
-      const auto move = [](float_layer::operand& o, ptrdiff_t by) {
-        o.data = static_cast<char*>(o.data) + by * static_cast<ptrdiff_t>(element_bytes(o.data_type));
-      };
       float_layer item = floats;
-      move(item.y, offset[0]), move(item.w, offset[1]), move(item.x, offset[2]);
+      item.y.data = element_at(item.y, offset[0]);
+      item.w.data = element_at(item.w, offset[1]);
+      item.x.data = element_at(item.x, offset[2]);
       if (status == 0) status = fully_connected(item, activation, limit);
     });
     return status;

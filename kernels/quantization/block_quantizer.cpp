@@ -39,7 +39,7 @@ class block_encoder {
     for (size_t count; blocks != 0; blocks -= count, at = at.moved(work_, last(), count * n, count)) {
       count = std::min(most, blocks);
       float low[tile], high[tile];
-      kernels_.row_bounds[type_](element(work_.in, at.in), n, count, low, high);
+      kernels_.row_bounds[type_](element_at(work_.in, at.in), n, count, low, high);
       find_scales(count, low, high, at);
       const bool rounds_last = is_cut && n % 2 != 0 && !has_table();
       const size_t elements = n * count - rounds_last;
@@ -54,7 +54,7 @@ class block_encoder {
     for (size_t count; n != 0; n -= count, at = at.moved(work_, last(), count, count)) {
       count = std::min(tile, n);
       float low[tile], high[tile];
-      kernels_.column_bounds[type_](element(work_.in, at.in), count, rows, work_.in.stride[work_.axis], low, high);
+      kernels_.column_bounds[type_](element_at(work_.in, at.in), count, rows, work_.in.stride[work_.axis], low, high);
       find_scales(count, low, high, at);
       write(at, rows, count, {1, inverse_, least_}, true);
     }
@@ -68,9 +68,6 @@ class block_encoder {
     uint32_t bits;
     narrow_.run(1, &x, &bits), widen_.run(1, &bits, &x);
     return x;
-  }
-  static std::byte* element(const view& of, ptrdiff_t i) {
-    return static_cast<std::byte*>(of.data) + i * static_cast<ptrdiff_t>(element_bytes(of.data_type));
   }
 
   // Those of n blocks that begin side by side.
@@ -89,8 +86,8 @@ class block_encoder {
   }
   void store(size_t n, const float* values, const view& to, ptrdiff_t at) const {
     const ptrdiff_t step = to.stride[last()];
-    if (step == 1) return narrow_.run(n, values, element(to, at));
-    for (size_t i = 0; i < n; ++i) narrow_.run(1, values + i, element(to, at + static_cast<ptrdiff_t>(i) * step));
+    if (step == 1) return narrow_.run(n, values, element_at(to, at));
+    for (size_t i = 0; i < n; ++i) narrow_.run(1, values + i, element_at(to, at + static_cast<ptrdiff_t>(i) * step));
   }
 
   // Codes of some rows along the axis, n neighbours each, at most a tile. They are packed once all of a tile are there.
@@ -99,7 +96,7 @@ class block_encoder {
     for (size_t count; rows != 0; rows -= count, at = at.moved(work_, work_.axis, count, 0)) {
       count = std::min(tile / n, rows);
       for (size_t r = 0; r < count; ++r) {
-        const std::byte* const x = element(work_.in, at.moved(work_, work_.axis, r, 0).in);
+        const std::byte* const x = element_at(work_.in, at.moved(work_, work_.axis, r, 0).in);
         if (has_table()) kernels_.encode_by[type_](codes + r * n, x, n, by, borders_);
         else kernels_.encode[ties_away][type_](codes + r * n, x, n, by);
       }
@@ -116,7 +113,7 @@ class block_encoder {
   void write_rounded(const place& at) const {
     static constexpr float none = 0;
     float distance;
-    widen_.run(1, element(work_.in, at.in), &distance);
+    widen_.run(1, element_at(work_.in, at.in), &distance);
     distance = stored(distance - least_[0]);
     uint8_t code;
     kernels_.encode[true][scaled_types::index(VELTDataTypeFloat32)](&code, &distance, 1, {1, inverse_, &none});

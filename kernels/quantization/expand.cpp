@@ -95,10 +95,8 @@ int depalettize(const view& out, const view& indices, const view& table) {
     for (size_t i = 0, n; i < row.size; i += n) {
       n = std::min(row.block, row.size - i);
       const ptrdiff_t at = entry[0] + static_cast<ptrdiff_t>(i / row.block) * row.entry[0];
-      entries.look_up(static_cast<std::byte*>(out.data) +
-                          (static_cast<size_t>(element[0]) + i) * vector * bytes,
-                      indices.data, static_cast<size_t>(element[1]) + i, n,
-                      static_cast<const std::byte*>(table.data) + at * static_cast<ptrdiff_t>(bytes));
+      entries.look_up(element_at(out, (static_cast<size_t>(element[0]) + i) * vector), indices.data,
+                      static_cast<size_t>(element[1]) + i, n, element_at(table, at));
     }
   });
   return 0;

@@ -19,10 +19,6 @@ bool is_nibble(VELTDataType type) { return type == VELTDataTypeInt4 || type == V
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 bool is_number(VELTDataType type) { return is_floating(type) || is_byte(type) || is_nibble(type); }
 
-const std::byte* element_at(const view& of, ptrdiff_t i) {
-  return static_cast<const std::byte*>(of.data) + i * static_cast<ptrdiff_t>(element_bytes(of.data_type));
-}
-
 // The scales or the zero points of one row, as floats.
 class factors {
  public:
@@ -89,7 +85,7 @@ class decoder {
 
   // n elements, at most a chunk.
   void run(ptrdiff_t out, ptrdiff_t code, size_t n, const block_factors& by) const {
-    void* const to = const_cast<std::byte*>(element_at(work_.out, out));
+    void* const to = element_at(work_.out, out);
     if (type_ < scalable_types::size)
       return kernels_.scale[result_][type_](to, element_at(work_.codes, code), n, by);
     kernels_.scale_numbers[result_](to, work_.codes.data, static_cast<size_t>(code), n, by, table_);
@@ -254,7 +250,7 @@ int dequantize(const dequantizer& work, size_t threads) {
   if (!work.out.data) return -1;
   const auto restore = [&](range rows) {
     const ptrdiff_t first = work.out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * work.out.stride[0];
-    return dequantize_rows(work, rows, const_cast<std::byte*>(element_at(work.out, first)));
+    return dequantize_rows(work, rows, element_at(work.out, first));
   };
   // Each part begins with a block.
   constexpr size_t enough = size_t{1} << 16;
@@ -280,8 +276,7 @@ int quantize(const quantizer& work) {
   const range rows{0, work.codes.rank == 0 ? 1 : work.codes.size[0]};
   return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks, rows}, true,
                              [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_factors& by) {
-                               kernel(const_cast<std::byte*>(element_at(work.codes, out)), element_at(work.in, in), n,
-                                      by);
+                               kernel(element_at(work.codes, out), element_at(work.in, in), n, by);
                              });
 }
 

@@ -156,9 +156,8 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
   if (!columns && !folds_rows(step))
     return has_short_rows(groups) ? fold_short_rows(states, groups, step, details)
                                   : fold_tiles(states, groups, step, details, members);
-  const auto size = static_cast<ptrdiff_t>(element_bytes(type_));
   for_each_line(plan_.members, members, [&](const auto& member, size_t length) {
-    const std::byte* from = static_cast<const std::byte*>(work_.input.data) + (groups.first[0] + member[0]) * size;
+    const std::byte* from = element_at(work_.input, groups.first[0] + member[0]);
     if (columns)
       kernels_.columns[row][element_](states.values, from, groups.count, length, member_step(0), details);
     else if (adds_rows(step, groups))
@@ -178,7 +177,6 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
                                        fold_details details, range members) const {
   constexpr size_t room = 8 * most_groups;
   const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
   for_each_line(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
     for (size_t done = 0, n; done < length; done += n) {
       n = std::min(length - done, room / groups.count);
@@ -189,7 +187,7 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
         const auto read = [&](size_t operand, const view& from, float* copy) -> const float* {
           const ptrdiff_t at =
               groups.first[operand] + member[operand] + static_cast<ptrdiff_t>(done + k) * member_step(operand);
-          const std::byte* const data = static_cast<const std::byte*>(from.data) + at * bytes;
+          const std::byte* const data = element_at(from.data, type_, at);
           if (type_ == wide_type()) return reinterpret_cast<const float*>(data);
           convert_elements(groups.count, type_, data, wide_type(), copy);
           return copy;
@@ -212,8 +210,7 @@ bool group_fold::has_short_rows(const group_line& groups) const {
 template <class F> void group_fold::each_short_rows(const group_line& groups, size_t most, F&& f) const {
   const VELTDataType type = type_ == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeUInt8} : type_;
   const size_t size = element_bytes(type);
-  const auto* const from = static_cast<const std::byte*>(work_.input.data) +
-                           groups.first[0] * static_cast<ptrdiff_t>(size);
+  const std::byte* const from = element_at(work_.input, groups.first[0]);
   for (size_t done = 0, n; done < groups.count; done += n) {
     n = std::min(size == sizeof(float) ? most : rows_together, groups.count - done);
     float wide[most_split * rows_together];

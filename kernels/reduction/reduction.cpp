@@ -145,7 +145,7 @@ class reducer {
     const VELTDataType type = work_.output.data_type;
     const size_t count = groups.count;
     const auto size = static_cast<ptrdiff_t>(element_bytes(type));
-    std::byte* const out = static_cast<std::byte*>(work_.output.data) + groups.first[1] * size;
+    std::byte* const out = element_at(work_.output, groups.first[1]);
     const bool neighbours = groups.step[1] == 1 || count == 1;
     std::byte apart[most_groups * sizeof(int64_t)];
     void* const to = neighbours ? out : apart;

@@ -19,10 +19,9 @@ struct pixel_planes {
 
   // `first` is the dimension of the channels; `offset` leads to the image.
   pixel_planes(const view& v, size_t first, ptrdiff_t offset)
-      : data(static_cast<std::byte*>(v.data) + offset * static_cast<ptrdiff_t>(element_bytes(v.data_type))),
-        type(v.data_type), channels(v.size[first]), height(static_cast<int64_t>(v.size[first + 1])),
-        width(static_cast<int64_t>(v.size[first + 2])), channel(v.stride[first]), row(v.stride[first + 1]),
-        column(v.stride[first + 2]) {}
+      : data(element_at(v, offset)), type(v.data_type), channels(v.size[first]),
+        height(static_cast<int64_t>(v.size[first + 1])), width(static_cast<int64_t>(v.size[first + 2])),
+        channel(v.stride[first]), row(v.stride[first + 1]), column(v.stride[first + 2]) {}
 
   sampled_plane plane(pixel_padding padding, bool nearest = false) const {
     return {height, width, row, column, padding, nearest};

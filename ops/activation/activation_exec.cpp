@@ -134,14 +134,9 @@ struct softmax_line {
     if (step == std::array<ptrdiff_t, 2>{1, 1})
       return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
     // A single set may have any step: then it only meets a 0.
-    const auto bytes_before = [&, size = static_cast<ptrdiff_t>(element_bytes(type))](size_t set, size_t i) {
-      return static_cast<ptrdiff_t>(set) * step[i] * size;
-    };
-    for (size_t set = 0; set < sets; ++set) {
-      auto* const to = static_cast<std::byte*>(out) + bytes_before(set, 0);
-      const auto* const from = static_cast<const std::byte*>(in) + bytes_before(set, 1);
-      softmax_columns(type, kind, to, from, length, 1, axis_stride(0), axis_stride(1));
-    }
+    for (ptrdiff_t set = 0; set < static_cast<ptrdiff_t>(sets); ++set)
+      softmax_columns(type, kind, element_at(out, type, set * step[0]), element_at(in, type, set * step[1]), length, 1,
+                      axis_stride(0), axis_stride(1));
   }
 };
 
@@ -152,9 +147,8 @@ int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool l
                        void* in) {
   const auto axis_stride = [&](size_t i) { return plan.set.rank ? plan.set.stride[i][0] : 0; };
   const softmax_line line{type, kind_of(logarithm), rows, plan.length(), {axis_stride(0), axis_stride(1)}, plan.step};
-  const auto size = static_cast<ptrdiff_t>(element_bytes(type));
   run_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first, size_t n, size_t) {
-    line.run(static_cast<std::byte*>(out) + first[0] * size, static_cast<std::byte*>(in) + first[1] * size, n);
+    line.run(element_at(out, type, first[0]), element_at(in, type, first[1]), n);
   });
   return 0;
 }

@@ -22,9 +22,7 @@ struct activation_elements {
   VELTDataType type;
   const VELTNDArrayDescriptor* values = nullptr;  // scale, bias and table; null on both sides between equal floats
 
-  activation_elements from(ptrdiff_t i) const {
-    return {static_cast<std::byte*>(data) + i * static_cast<ptrdiff_t>(element_bytes(type)), type, values};
-  }
+  activation_elements from(ptrdiff_t i) const { return {element_at(data, type, i), type, values}; }
 };
 
 // out[i] = f(in[i]) for i < n, also between elements of different types.

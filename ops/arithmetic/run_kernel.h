@@ -27,9 +27,7 @@ template <size_t N> struct kernel_operands {
     for (size_t i = 0; i < N; ++i) type[i] = views[i].data_type, data[i] = views[i].data;
   }
 
-  void* at(size_t i, ptrdiff_t element) const {
-    return static_cast<std::byte*>(data[i]) + element * static_cast<ptrdiff_t>(element_bytes(type[i]));
-  }
+  void* at(size_t i, ptrdiff_t element) const { return element_at(data[i], type[i], element); }
 };
 
 // Which of a kernel's forms takes these inputs: bit i says that input i stands still.

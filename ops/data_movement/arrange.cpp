@@ -80,10 +80,7 @@ void slide(view& tensor, size_t axis, size_t size, size_t step) {
   tensor.size[axis + 1] = size;
 }
 
-void advance(view& tensor, ptrdiff_t elements) {
-  tensor.data =
-      static_cast<std::byte*>(tensor.data) + elements * static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
-}
+void advance(view& tensor, ptrdiff_t elements) { tensor.data = element_at(tensor, elements); }
 
 std::optional<loop_nest<2>> plan_copy(const view& to, const view& from) {
   const auto skip_units = [](const view& tensor, size_t& k) {

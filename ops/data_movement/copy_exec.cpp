@@ -71,7 +71,7 @@ int run_input(const OpCall& call, size_t input, const input_copy& copy, bool sin
   if (copy.nest.rows() == 0) return 0;
   const auto begin_of = [&](const IR::SerializedTensor& tensor, ptrdiff_t first, VELTDataType type) -> std::byte* {
     void* const data = get_tensor_data(call.context, resolve_version(call.context, tensor));
-    return data ? static_cast<std::byte*>(data) + first * static_cast<ptrdiff_t>(element_bytes(type)) : nullptr;
+    return data ? element_at(data, type, first) : nullptr;
   };
   std::byte* const to = begin_of(call.output(), copy.to, copy.to_type);
   const std::byte* const from = begin_of(call.input(input), copy.from, copy.from_type);

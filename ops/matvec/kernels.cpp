@@ -76,11 +76,8 @@ int multiply_sparse(const float_layer& layer, uint64_t bytes, const VELTActivati
   if (!each) return sparse_fully_connected(x, block, bias, y, activation, false, threads);
   int status = 0;
   for_each_run(*each, all_rows(*each), [&](const auto& offset, size_t) {
-    const auto move = [](const float_layer::operand& o, ptrdiff_t by) {
-      return static_cast<char*>(o.data) + by * static_cast<ptrdiff_t>(element_bytes(o.data_type));
-    };
-    y.data = move(layer.y, offset[0]);
-    x.data = move(layer.x, offset[2]);
+    y.data = element_at(layer.y, offset[0]);
+    x.data = element_at(layer.x, offset[2]);
     if (status == 0) status = sparse_fully_connected(x, block, bias, y, activation, false, threads);
   });
   return status;

@@ -75,7 +75,6 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
   loop_nest<2> channels;
   for (size_t k : {1, 0}) channels.add(out.size[k], {out.stride[k], in.stride[k]});
   const size_t images = channels.rows(), elements = std::max(element_count(out), element_count(in)) / images;
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(out.data_type));
   work_split split = split_groups(images, 1, elements, record.single_thread);
   split.run_per_piece = planes.rows();
   // Few large images are cut between their rows.
@@ -86,8 +85,7 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
   }
   for_each_piece(split, planes.rows(), 0, [&](range part, size_t first, size_t count) {
     for_each_line(channels, part, [&](const auto& offset, size_t images) {
-      planes.run(static_cast<const std::byte*>(in.data) + offset[1] * bytes,
-                 static_cast<std::byte*>(out.data) + offset[0] * bytes, images, {first, first + count});
+      planes.run(element_at(in, offset[1]), element_at(out, offset[0]), images, {first, first + count});
     });
   });
   return 0;

@@ -59,9 +59,7 @@ bool multiply_layer(const dequantizer& work, const OpCall& product) {
     part.neurons = columns.end - columns.begin;
     part.w.data = weights;
     for (float_layer::operand* each : {&part.y, &part.bias})
-      if (each->data)
-        each->data = static_cast<std::byte*>(each->data) + static_cast<ptrdiff_t>(columns.begin) * each->stride[0] *
-                                                               static_cast<ptrdiff_t>(element_bytes(each->data_type));
+      if (each->data) each->data = element_at(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
     return fully_connected(part, found->activation, 1);
   });
 }

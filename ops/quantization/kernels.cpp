@@ -186,12 +186,12 @@ int affine_dequantize_conv_op(const OpCall& call) {
       v->size[0] = groups, v->size[1] = places, v->size[2] = width;
       v->stride[0] = static_cast<ptrdiff_t>(places * side), v->stride[1] = static_cast<ptrdiff_t>(side);
       v->stride[2] = 1;
-      v->data = static_cast<std::byte*>(v->data) + first_group * places * side * element_bytes(v->data_type);
+      v->data = element_at(*v, first_group * places * side);
     }
     for (view* v : {&part.scale, &part.zero}) {
       if (v->rank == 0) continue;
       v->rank = 1, v->size[0] = groups * width, v->stride[0] = 1;
-      v->data = static_cast<std::byte*>(v->data) + first_group * side * element_bytes(v->data_type);
+      v->data = element_at(*v, first_group * side);
     }
     return dequantize(part);
   };

@@ -84,12 +84,12 @@ int fill_choices(random_stream& stream, const view& out, const view& probabiliti
   const element_conversion widen(type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, type);
   loop_nest<2> rows;
   for (size_t k = 1; k < out.rank; ++k) rows.add(out.size[k], {out.stride[k], probabilities.stride[k]});
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(type));
+  const size_t bytes = element_bytes(type);
   for_each_run(rows, all_rows(rows), [&](const auto& offset, size_t) {
-    widen.run(count, static_cast<const std::byte*>(probabilities.data) + offset[1] * bytes, weights);
+    widen.run(count, element_at(probabilities, offset[1]), weights);
     if (are_logits) softmax_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, count, count);
     weighted_classes classes(weights, count, ends);
-    auto* result = static_cast<std::byte*>(out.data) + offset[0] * bytes;
+    auto* result = element_at(out, offset[0]);
     for (size_t done = 0; done < samples; done += 16, result += 16 * bytes) {
       const size_t n = std::min<size_t>(16, samples - done);
       uint32_t words[16] = {};

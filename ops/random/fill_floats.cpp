@@ -26,7 +26,7 @@ struct float_rule {
     float values[most];
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(most, n - done);
-      void* const to = static_cast<std::byte*>(out) + done * element_bytes(type);
+      void* const to = element_at(out, type, done);
       float* const result = type == VELTDataTypeFloat32 ? static_cast<float*>(to) : values;
       stream.draw(drawn, words(some));
       compute(drawn, some, result);

@@ -33,7 +33,7 @@ class gate_products {
     }
   }
   view rows_of(size_t gate, view rows) const {
-    rows.data = static_cast<std::byte*>(rows.data) + gate * units_ * element_bytes(rows.data_type);
+    rows.data = element_at(rows, gate * units_);
     rows.size[0] = units_;
     return rows;
   }

@@ -22,8 +22,7 @@ int execute_gru_fused_op(const OpCall& call) {
     for (size_t row = some.begin; row < some.end; ++row) {
       void* data[most];
       for (size_t i = 0; i < count; ++i)
-        data[i] = static_cast<std::byte*>(operands[i].data) +
-                  static_cast<ptrdiff_t>(row) * operands[i].stride[0] * static_cast<ptrdiff_t>(element_bytes(type));
+        data[i] = element_at(operands[i], static_cast<ptrdiff_t>(row) * operands[i].stride[0]);
       run_gru_gates(pass, type, data, data + outputs, n);
     }
   };

@@ -61,9 +61,8 @@ class operand_reader {
     if (!has_sizes(weights.from_input, {inputs + units, width})) return false;
     weights.from_state = weights.from_input;
     weights.from_input.size[0] = inputs, weights.from_state.size[0] = units;
-    weights.from_state.data = static_cast<std::byte*>(weights.from_input.data) +
-                              static_cast<ptrdiff_t>(inputs) * weights.from_input.stride[0] *
-                                  static_cast<ptrdiff_t>(element_bytes(weights.from_input.data_type));
+    weights.from_state.data =
+        element_at(weights.from_input, static_cast<ptrdiff_t>(inputs) * weights.from_input.stride[0]);
     return true;
   }
   bool read_bias(const void*& bias, size_t width, bool* is_whole = nullptr) {
@@ -142,7 +141,7 @@ template <class Cell> struct graph_layer : forgetful {
   std::byte* place_of(const view& tensor, size_t unit, size_t step, size_t b) const {
     const ptrdiff_t at = static_cast<ptrdiff_t>(b) * tensor.stride[tensor.rank - 2] + static_cast<ptrdiff_t>(unit) +
                          (tensor.rank == 3 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
-    return static_cast<std::byte*>(tensor.data) + at * static_cast<ptrdiff_t>(bytes);
+    return element_at(tensor, at);
   }
   // The next step reads what the tensors hold.
   void round(float* states, size_t n) const {
@@ -338,8 +337,7 @@ int execute_lstm_elementwise_op(const OpCall& call) {
       narrow(VELTDataTypeFloat32, initial_c.data_type);
   const auto at = [&](const view& tensor, size_t row, size_t i) {
     const ptrdiff_t start = tensor.rank == 2 ? static_cast<ptrdiff_t>(row) * tensor.stride[0] : 0;
-    return static_cast<std::byte*>(tensor.data) + (start + static_cast<ptrdiff_t>(i)) *
-                                                      static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
+    return element_at(tensor, start + static_cast<ptrdiff_t>(i));
   };
   for (size_t b = 0; b < batch; ++b)
     for (size_t u = 0, n; u < units; u += n) {

@@ -28,14 +28,12 @@ crop_box make_crop_box(const crop_resize_parameters& crop, const float (&a)[4], 
 std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width) {
   std::vector<crop_box> result(boxes.size[0]);
-  const size_t given = boxes.size[1], bytes = element_bytes(boxes.data_type);
+  const size_t given = boxes.size[1];
   for (size_t k = 0; k < result.size(); ++k) {
     float values[5] = {};
     for (size_t i = 0; i < given; ++i) {
       const ptrdiff_t place = static_cast<ptrdiff_t>(k) * boxes.stride[0] + static_cast<ptrdiff_t>(i) * boxes.stride[1];
-      convert_elements(1, boxes.data_type,
-                       static_cast<const std::byte*>(boxes.data) + place * static_cast<ptrdiff_t>(bytes),
-                       VELTDataTypeFloat32, values + 5 - given + i);
+      convert_elements(1, boxes.data_type, element_at(boxes, place), VELTDataTypeFloat32, values + 5 - given + i);
     }
     result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
     // What is no number above -1 names an image that doesn't exist.

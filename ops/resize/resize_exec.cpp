@@ -14,10 +14,6 @@
 namespace velt {
 namespace {
 
-std::byte* element_at(const view& v, ptrdiff_t offset) {
-  return static_cast<std::byte*>(v.data) + offset * static_cast<ptrdiff_t>(element_bytes(v.data_type));
-}
-
 }  // namespace
 
 int execute_resize_op(const OpCall& call) {

@@ -145,8 +145,7 @@ int execute_non_maximum_suppression_op(const OpCall& call) {
           item(scores),
           item(out_boxes),
           item(out_scores),
-          static_cast<std::byte*>(out_indices.data) +
-              static_cast<ptrdiff_t>(b * element_bytes(out_indices.data_type)) * out_indices.stride[0],
+          element_at(out_indices, static_cast<ptrdiff_t>(b) * out_indices.stride[0]),
           out_indices.stride[1],
           counts ? static_cast<int32_t*>(count.data) + static_cast<ptrdiff_t>(b) * count.stride[0] : nullptr,
           static_cast<T*>(best.data),

@@ -35,13 +35,12 @@ int execute_argsort_op(const OpCall& call) {
   loop_nest<2> rows;
   for (size_t k = 0; k < from.rank; ++k)
     if (k != axis) rows.add(from.size[k], {to.stride[k], from.stride[k]});
-  const size_t n = from.size[axis], bytes = element_bytes(from.data_type);
+  const size_t n = from.size[axis];
   std::atomic<int> status = 0;
   const auto sort_rows = [&](range part) {
     for_each_run(rows, part, [&](const auto& offset, size_t) {
-      if (!sort_indices(from.data_type, n, static_cast<std::byte*>(from.data) + offset[1] * ptrdiff_t(bytes),
-                        from.stride[axis], static_cast<int32_t*>(to.data) + offset[0], to.stride[axis],
-                        record.ascending))
+      if (!sort_indices(from.data_type, n, element_at(from, offset[1]), from.stride[axis],
+                        static_cast<int32_t*>(to.data) + offset[0], to.stride[axis], record.ascending))
         status = -1;
     });
   };

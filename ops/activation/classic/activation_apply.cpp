@@ -237,9 +237,6 @@ bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->dat
 void differentiate(const VELTActivation& activation, const layer_gradient& g, const std::array<ptrdiff_t, 4>& offset,
                    size_t n) {
   const auto type = [&](size_t i) { return g.operands[i].data_type; };
-  const auto address = [&](size_t k, ptrdiff_t i) {
-    return static_cast<std::byte*>(g.operands[k].data) + i * static_cast<ptrdiff_t>(element_bytes(type(k)));
-  };
   const bool has_in_delta = g.operands[in_delta].data;
   const bool direct = type(out_delta) == type(forward) && is_floating(type(forward)) &&
                       (!has_in_delta || type(in_delta) == type(forward));
@@ -250,7 +247,7 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
     const size_t count = std::min(step, n - i);
     std::byte* data[3] = {};
     for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k)
-      data[k] = address(k, offset[k] + static_cast<ptrdiff_t>(i));
+      data[k] = element_at(g.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
     activation_backward_operands call;
     float slope_delta = 0;
     if (g.slope_deltas) call.alpha_delta = &slope_delta;
@@ -292,9 +289,9 @@ bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescri
 
 void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums) {
   const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
-  const size_t stride = std::max<size_t>(1, deltas.stride[0]) * element_bytes(deltas.data_type);
+  const size_t stride = std::max<size_t>(1, deltas.stride[0]);
   for (size_t i = 0; i < deltas.size[0]; ++i) {
-    void* const element = static_cast<std::byte*>(deltas.data) + i * stride;
+    void* const element = element_at(deltas, i * stride);
     float value = 0;
     if (accumulates(&deltas)) convert_descriptor_elements(&value, fp32, element, deltas, 1);
     value = static_cast<float>(static_cast<double>(value) + sums[i]);

@@ -70,9 +70,8 @@ template <size_t N> class softmax_sets {
   template <bool back> void copy(size_t i, ptrdiff_t first, const softmax_rows_at<float>& sets, size_t n) const {
     const view& tensor = operands_[i];
     const VELTNDArrayDescriptor values = values_of(tensor), fp32 = elements_of_type(VELTDataTypeFloat32);
-    const auto size = static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
     const auto convert = [&](ptrdiff_t place, float* floats, size_t count) {
-      std::byte* const elements = static_cast<std::byte*>(tensor.data) + place * size;
+      std::byte* const elements = element_at(tensor, place);
       if (back) convert_descriptor_elements(elements, values, floats, fp32, count);
       else convert_descriptor_elements(floats, fp32, elements, values, count);
     };

@@ -96,10 +96,7 @@ class joined_backward {
   bool is_aligned(size_t i) const {
     return !plan_.fixed[deltas_at + i] && plan_.nest.stride[deltas_at + i] == plan_.nest.stride[0];
   }
-  void* at(size_t i, size_t element) const {
-    const view& tensor = *operands_[i].tensor;
-    return static_cast<std::byte*>(tensor.data) + element * element_bytes(tensor.data_type);
-  }
+  void* at(size_t i, size_t element) const { return element_at(*operands_[i].tensor, element); }
   void add(size_t operand, range rows, const float* terms) const {
     const loop_nest<1> sums = walk_of(plan_.nest, operand);
     for_each_line(sums, rows, [&](const auto& offset, size_t count) {
@@ -180,7 +177,7 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
     return for_each_piece(split, plan.nest.run, threads,
                           [&](range rows, size_t, size_t) { joined.run(kernel, rows); });
   }
-  std::array<ptrdiff_t, operand_count> size{};  // of an element
+  std::array<ptrdiff_t, operand_count> size{};  // of an element, found once: runs may be short
   for (size_t i = 0; i < operand_count; ++i)
     if (operands[i].tensor) size[i] = static_cast<ptrdiff_t>(element_bytes(operands[i].tensor->data_type));
   // A line's strides in the order of the kernels: gradients, inputs, the output's gradient.

@@ -87,7 +87,7 @@ class backward_pass {
     if (!weights.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = delta;
-      from.data = moved(delta.data, delta.data_type, item * stride);
+      from.data = element_at(delta, item * stride);
       status = multiply(turned(cached(head_outputs, item, 0, f_.target_length, width)), from, weights.tensor(), 1,
                         weights.keeps(), {}, threads_);
     }
@@ -110,7 +110,7 @@ class backward_pass {
     const size_t length = f_.target_length, all_keys = f_.all_keys(), d_key = f_.key.columns(),
                  d_value = f_.value.columns();
     const auto rows_of = [&](view m) {
-      m.data = moved(m.data, m.data_type, queries.begin);
+      m.data = element_at(m, queries.begin);
       m.size[0] = n;
       return m;
     };
@@ -147,10 +147,10 @@ class backward_pass {
   // --- Biases ---
 
   static void store(const view& to, bool accumulate, size_t column, size_t head, float value) {
-    if (accumulate) value += element_at(to, column, head);
+    if (accumulate) value += value_at(to, column, head);
     const size_t place = column * static_cast<size_t>(to.stride[0]) +
                          (to.rank > 1 ? head * static_cast<size_t>(to.stride[1]) : 0);
-    convert_elements(1, fp32, &value, to.data_type, moved(to.data, to.data_type, place));
+    convert_elements(1, fp32, &value, to.data_type, element_at(to, place));
   }
 
   // The sums over positions and items: products with ones. `source` has the columns of all heads.
@@ -163,7 +163,7 @@ class backward_pass {
     int status = 0;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = source;
-      from.data = moved(source.data, source.data_type, item * item_stride);
+      from.data = element_at(source, item * item_stride);
       status = multiply(turned(from), matrix_at(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
     }
     for (size_t i = 0; i < source.size[1] && status == 0; ++i)
@@ -231,7 +231,7 @@ class backward_pass {
     all.size[0] = p.input.size[0];
     const auto of_head = [&](size_t head) {
       view m = all;
-      m.data = moved(all.data, fp32, head * positions * columns);
+      m.data = element_at(all.data, fp32, head * positions * columns);
       m.size[1] = columns;
       return m;
     };
@@ -250,8 +250,8 @@ class backward_pass {
     heads.add(f_.heads, {to.stride[2], 0, static_cast<ptrdiff_t>(positions * columns)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = p.input, delta = of_head(0);
-      from.data = moved(input.data, from.data_type, item * input.stride);
-      delta.data = moved(delta.data, fp32, item * item_size);
+      from.data = element_at(input.data, from.data_type, item * input.stride);
+      delta.data = element_at(delta.data, fp32, item * item_size);
       status = multiply(turned(from), delta, matrix_of(to, 0), 1, weights.keeps(), heads, threads_);
     }
     return status != 0 ? status : weights.finish();

@@ -141,7 +141,7 @@ class forward_pass {
   // A head's matrix of `positions` times `columns`.
   view head_matrix(attention_slot slot, size_t item, size_t head, size_t positions, size_t columns) const {
     const VELTDataType type = f_.slot_type(slot);
-    return matrix_at(moved(at(slot, item), type, head * positions * columns), type, positions, columns, 1,
+    return matrix_at(element_at(at(slot, item), type, head * positions * columns), type, positions, columns, 1,
                      static_cast<ptrdiff_t>(positions));
   }
 
@@ -172,7 +172,7 @@ class forward_pass {
       fill_with_bias(to, p.bias, i % f_.heads);
     }
     view from = p.input, to = head_matrix(slot, 0, 0, positions, p.columns());
-    from.data = moved(in.data, from.data_type, first_ * in.stride);
+    from.data = element_at(in.data, from.data_type, first_ * in.stride);
     to.size[0] = from.size[0];
     if (p.all_heads) to.size[1] *= f_.heads;
     loop_nest<3> batch;
@@ -192,9 +192,9 @@ class forward_pass {
       const view to = head_matrix(slot, i / f_.heads, i % f_.heads, keys, columns);
       for (size_t j = 0; j < columns; ++j) {
         const auto write = [&](size_t position, float value) {
-          convert_elements(1, VELTDataTypeFloat32, &value, type, moved(to.data, type, j * keys + position));
+          convert_elements(1, VELTDataTypeFloat32, &value, type, element_at(to.data, type, j * keys + position));
         };
-        if (extra.data) write(f_.source_length, element_at(extra, j, i % f_.heads));
+        if (extra.data) write(f_.source_length, value_at(extra, j, i % f_.heads));
         if (f_.add_zero) write(keys - 1, 0);
       }
     }
@@ -203,7 +203,7 @@ class forward_pass {
   int attend(size_t item, size_t head, range queries, size_t worker) {
     const size_t n = queries.end - queries.begin, keys = f_.all_keys();
     const auto rows_of = [&](view m) {
-      m.data = moved(m.data, m.data_type, queries.begin);
+      m.data = element_at(m, queries.begin);
       m.size[0] = n;
       return m;
     };
@@ -245,17 +245,17 @@ class forward_pass {
         write(scores, t, s,
               static_cast<const uint8_t*>(term_.data)[first + step(2, t) + step(1, s)] ? minus_infinity : 0);
     if (term_.data_type != VELTDataTypeBoolean) {
-      const void* const from = moved(term_.data, term_.data_type, first);
+      const void* const from = element_at(term_, first);
       if (stride[-1] == 1)
         convert.tile(f_.source_length, n, from, static_cast<size_t>(stride[-2]), scores.data, columns);
       else
         for (size_t s = 0, together = stride[-2] == 1 ? n : 1; s < f_.source_length; ++s)
           for (size_t t = 0; t < n; t += together)
-            convert.run(together, moved(from, term_.data_type, step(2, t) + step(1, s)),
-                        moved(scores.data, scores.data_type, s * columns + t));
+            convert.run(together, element_at(from, term_.data_type, step(2, t) + step(1, s)),
+                        element_at(scores, s * columns + t));
     }
     for (size_t s = f_.source_length; s < scores.size[1]; ++s)
-      std::memset(moved(scores.data, scores.data_type, s * columns), 0, n * element_bytes(scores.data_type));
+      std::memset(element_at(scores, s * columns), 0, n * element_bytes(scores.data_type));
   }
 
   static constexpr float minus_infinity = -std::numeric_limits<float>::infinity();
@@ -281,7 +281,7 @@ class forward_pass {
     const bool may_be_empty = key_mask_.data || term_.data;
     for (size_t begin = 0; begin < n; begin += queries_at_once) {
       const size_t end = std::min(n, begin + queries_at_once);
-      void* const data = moved(scores.data, scores.data_type, begin);
+      void* const data = element_at(scores, begin);
       if (may_be_empty) find_empty(scores, data, end - begin, is_empty.data());
       softmax_columns(scores.data_type, softmax_kind::softmax, data, data, keys, end - begin, column, column);
       for (size_t t = begin; t < end; ++t)
@@ -322,7 +322,7 @@ class forward_pass {
     view out = f_.output;
     const auto stride = static_cast<ptrdiff_t>(call_.output.stride);
     const auto at_item = [&](size_t item) {
-      out.data = moved(call_.output.data, out.data_type, (first_ + item) * call_.output.stride);
+      out.data = element_at(call_.output.data, out.data_type, (first_ + item) * call_.output.stride);
       return out;
     };
     for (size_t item = 0; item < count_ && f_.output_bias.data; ++item)

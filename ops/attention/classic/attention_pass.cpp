@@ -27,12 +27,8 @@ attention_cache::attention_cache(const multihead_attention_filter& f, size_t bat
   }
 }
 
-void* moved(const void* data, VELTDataType type, size_t elements) {
-  return static_cast<std::byte*>(const_cast<void*>(data)) + elements * element_bytes(type);
-}
-
 view matrix_of(const view& t, size_t i) {
-  return matrix_at(moved(t.data, t.data_type, i * static_cast<size_t>(t.stride[2])), t.data_type, t.size[0], t.size[1],
+  return matrix_at(element_at(t, i * static_cast<size_t>(t.stride[2])), t.data_type, t.size[0], t.size[1],
                    t.stride[0], t.stride[1]);
 }
 
@@ -67,10 +63,10 @@ int multiply(const view& a, const view& b, const view& c, float alpha, bool keep
   return contract(terms, c.data, a.data, b.data, threads);
 }
 
-float element_at(const view& t, size_t i, size_t j) {
+float value_at(const view& t, size_t i, size_t j) {
   const size_t place = i * static_cast<size_t>(t.stride[0]) + (t.rank > 1 ? j * static_cast<size_t>(t.stride[1]) : 0);
   float value = 0;
-  convert_elements(1, t.data_type, moved(t.data, t.data_type, place), VELTDataTypeFloat32, &value);
+  convert_elements(1, t.data_type, element_at(t, place), VELTDataTypeFloat32, &value);
   return value;
 }
 
@@ -82,7 +78,7 @@ void fill_with_bias(const view& m, const view& bias, size_t head) {
       const bool by_rows = m.stride[0] != 1 && m.stride[1] == 1;
       const size_t rows = by_rows ? 1 : m.size[0];
       for (size_t j = 0; j < m.size[1]; ++j) {
-        const T value = from_float<T>(element_at(bias, j, head));
+        const T value = from_float<T>(value_at(bias, j, head));
         T* const column = data + static_cast<ptrdiff_t>(j) * m.stride[1];
         for (size_t i = 0; i < rows; ++i) column[static_cast<ptrdiff_t>(i) * m.stride[0]] = value;
       }

@@ -22,8 +22,6 @@ struct attention_cache {
 
 // --- Matrices --------------------------------------------------------------------------------------------------------
 
-// `elements` further.
-void* moved(const void* data, VELTDataType type, size_t elements);
 // Matrix `i` of a tensor of three dimensions; all of its matrices side by side, where they follow each other.
 view matrix_of(const view& tensor, size_t i);
 view all_matrices_of(const view& tensor);
@@ -35,6 +33,6 @@ int multiply(const view& a, const view& b, const view& c, float alpha, bool keep
 // Every element of column j becomes that of the bias at (j, head).
 void fill_with_bias(const view& matrix, const view& bias, size_t head);
 
-float element_at(const view& tensor, size_t i, size_t j);
+float value_at(const view& tensor, size_t i, size_t j);
 
 }  // namespace velt

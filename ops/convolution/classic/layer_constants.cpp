@@ -33,7 +33,7 @@ packed_data as_floats(const VELTNDArrayDescriptor& from, size_t count, size_t th
   const size_t parts = pieces_of(count, least_shared_elements);
   parallel_apply(parts, threads, [&](size_t i, size_t) {
     const auto [begin, end] = even_share(count, i, parts);
-    widen.run(end - begin, static_cast<const std::byte*>(from.data) + begin * widen.source_size(), copy.get() + begin);
+    widen.run(end - begin, element_at(from, begin), copy.get() + begin);
   });
   return {copy.get(), std::move(copy)};
 }
@@ -98,12 +98,11 @@ packed_data pack_weights(const convolution_filter& filter) {
   if (are_weights_in_order(filter, w)) return as_floats(w, count, thread_count_of(filter.parameters));
   platform::call_floats copy = platform::allocate_floats(count);
   const element_conversion widen = widening(w);
-  const size_t bytes = element_bytes(w.data_type), width = w.size[0];
+  const size_t width = w.size[0];
   for_each_kernel_row(filter, w, [&](size_t at, size_t next) {
-    const auto* const row = static_cast<const std::byte*>(w.data) + at * bytes;
     float* const to = copy.get() + next;
-    if (w.stride[0] == 1) widen.run(width, row, to);
-    else for (size_t x = 0; x < width; ++x) widen.run(1, row + x * w.stride[0] * bytes, to + x);
+    if (w.stride[0] == 1) widen.run(width, element_at(w, at), to);
+    else for (size_t x = 0; x < width; ++x) widen.run(1, element_at(w, at + x * w.stride[0]), to + x);
     if (is_turned(w.layout)) std::reverse(to, to + width);
   });
   return {copy.get(), std::move(copy)};
@@ -111,19 +110,19 @@ packed_data pack_weights(const convolution_filter& filter) {
 
 void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to) {
   const element_conversion narrow(VELTDataTypeFloat32, to.data_type);
-  const size_t bytes = element_bytes(to.data_type), width = to.size[0];
+  const size_t width = to.size[0];
   if (are_weights_in_order(filter, to)) {
     const size_t count = weight_count(filter), parts = pieces_of(count, least_shared_elements);
     return parallel_apply(parts, thread_count_of(filter.parameters), [&](size_t i, size_t) {
       const auto [begin, end] = even_share(count, i, parts);
-      narrow.run(end - begin, weights + begin, static_cast<std::byte*>(to.data) + begin * bytes);
+      narrow.run(end - begin, weights + begin, element_at(to, begin));
     });
   }
   std::vector<float> row(width);
   for_each_kernel_row(filter, to, [&](size_t at, size_t next) {
     std::copy_n(weights + next, width, row.begin());
     if (is_turned(to.layout)) std::ranges::reverse(row);
-    narrow.run(width, row.data(), static_cast<std::byte*>(to.data) + at * bytes);
+    narrow.run(width, row.data(), element_at(to, at));
   });
 }
 

@@ -87,12 +87,9 @@ class value_mover final : public slice_mover {
 
   void move(const named_places& places) const override {
     const index_side to = call_.scatters ? indexed_side : packed_side;
-    const auto at = [](const view& tensor, ptrdiff_t offset) {
-      return static_cast<std::byte*>(tensor.data) + offset * static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
-    };
     places.for_each([&](const index_place& place) {
       for_each_run(slice_, all_rows(slice_), [&](const auto& offset, size_t run) {
-        transfer(at(call_.out, place[to] + offset[0]), at(call_.in, place[1 - to] + offset[1]), run);
+        transfer(element_at(call_.out, place[to] + offset[0]), element_at(call_.in, place[1 - to] + offset[1]), run);
       });
     });
   }

@@ -44,8 +44,8 @@ void keep_band(int32_t lower, int32_t upper, const view& to, const view& from, b
   for_each_piece(split, width, size_t{single_thread}, [&](range piece, size_t, size_t) {
     auto i = static_cast<int64_t>(piece.begin % to.size[row_axis]);
     for_each_line(rows, piece, [&](const auto& offset, size_t count) {       // of each matrix
-      row target{static_cast<std::byte*>(to.data) + offset[0] * size, to.stride[column_axis] * size},
-          source{static_cast<std::byte*>(from.data) + offset[1] * size, from.stride[column_axis] * size};
+      row target{element_at(to, offset[0]), to.stride[column_axis] * size},
+          source{element_at(from, offset[1]), from.stride[column_axis] * size};
       for (; count != 0; --count, ++i) {
         const int64_t first = lower < 0 ? 0 : std::clamp<int64_t>(i - lower, 0, columns),
                       last = upper < 0 ? columns : std::min(i + upper + 1, columns);

@@ -114,7 +114,7 @@ void surround_rows(loop_nest<2> rows, const view& to, std::byte* first, const vi
       else
         for (std::byte* end = begin + run; end < done; end += step) fill(end, end + (step - run));
     });
-    fill(done, piece.end == all ? static_cast<std::byte*>(to.data) + element_count(to) * element : begin_of(piece.end));
+    fill(done, piece.end == all ? element_at(to, element_count(to)) : begin_of(piece.end));
   });
 }
 

@@ -177,9 +177,8 @@ namespace {
 
 void clear(const view& tensor) {
   const auto nest = plan_copy(tensor, tensor);
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
   for_each_run(*nest, all_rows(*nest), [&](const auto& offset, size_t run) {
-    std::memset(static_cast<std::byte*>(tensor.data) + offset[0] * bytes, 0, run * static_cast<size_t>(bytes));
+    std::memset(element_at(tensor, offset[0]), 0, run * element_bytes(tensor.data_type));
   });
 }
 

@@ -60,7 +60,7 @@ bool apply_derivative(const VELTActivation& activation, const view& y, const vie
     operands.out = row.data();
     operands.out_delta = row.data() + n;
     operands.in_delta_type = result.data_type;
-    operands.in_delta = static_cast<char*>(result.data) + r * n * element_bytes(result.data_type);
+    operands.in_delta = element_at(result, r * n);
     apply_activation_backward(activation, operands, n);
   }
   return true;

@@ -1,5 +1,6 @@
 // The forward pass. A plane is pooled into rows of floats, which take factors, bias and activation and are rounded
 // once.
+#include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/thread_memory.h"
 #include "foundation/view.h"
@@ -92,10 +93,8 @@ class forward_pass {
   }
 
   void run(size_t item, size_t channel, size_t channels, range part, float* memory) const {
-    const auto* in = static_cast<const std::byte*>(call_.in) +
-                     (item * call_.in_stride + channel * in_.stride[2]) * element_bytes(in_.data_type);
-    auto* out = static_cast<std::byte*>(call_.out) +
-                (item * call_.out_stride + channel * out_.stride[2]) * element_bytes(out_.data_type);
+    const auto* in = element_at(call_.in, in_.data_type, item * call_.in_stride + channel * in_.stride[2]);
+    auto* out = element_at(call_.out, out_.data_type, item * call_.out_stride + channel * out_.stride[2]);
     const bool unmax = function_ == VELTPoolingFunctionUnMax;
     const size_t at = item * places_.stride + channel * (unmax ? in_ : out_).stride[2];
     plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}

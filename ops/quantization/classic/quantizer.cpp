@@ -186,22 +186,19 @@ void quantize_all(const quantization_layer_parameters& layer, const view& out, c
   merge(nest);
   const auto stands_still = take_run(nest);
   const quantizer convert(layer);
-  const auto element = [](const view& of, ptrdiff_t i) {
-    return static_cast<std::byte*>(of.data) + i * static_cast<ptrdiff_t>(element_bytes(of.data_type));
-  };
   const auto row = static_cast<ptrdiff_t>(nest.run);
   const bool are_neighbours = nest.rank > 0 && nest.stride[0][0] == row && nest.stride[1][0] == row;
   if (!stands_still[1] && are_neighbours && nest.run <= chunk / 4)
     return for_each_line(nest, all_rows(nest), [&](const auto& offset, size_t rows) {
-      convert.run_rows(element(out, offset[0]), element(in, offset[1]), rows, nest.run, static_cast<size_t>(offset[2]),
-                       !stands_still[2], nest.stride[2][0] != 0);
+      convert.run_rows(element_at(out, offset[0]), element_at(in, offset[1]), rows, nest.run,
+                       static_cast<size_t>(offset[2]), !stands_still[2], nest.stride[2][0] != 0);
     });
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t n) {
     const auto place = static_cast<size_t>(offset[2]);
     const bool one_each = !stands_still[2];
-    if (!stands_still[1]) return convert.run(element(out, offset[0]), element(in, offset[1]), n, place, one_each);
+    if (!stands_still[1]) return convert.run(element_at(out, offset[0]), element_at(in, offset[1]), n, place, one_each);
     for (size_t i = 0; i < n; ++i)                     // an input without a stride, or single elements
-      convert.run(element(out, offset[0] + static_cast<ptrdiff_t>(i)), element(in, offset[1]), 1,
+      convert.run(element_at(out, offset[0] + static_cast<ptrdiff_t>(i)), element_at(in, offset[1]), 1,
                   one_each ? place + i : place, false);
   });
 }

@@ -142,8 +142,7 @@ class dropout_pass {
   // Some elements of a line go through `change` as fp32.
   template <class F> void write(const std::array<ptrdiff_t, 2>& at, size_t first, size_t n, const F& change) const {
     const auto place = [&](const view& v, size_t i) {
-      return static_cast<std::byte*>(v.data) +
-             (at[i] + static_cast<ptrdiff_t>(first) * line_[i]) * static_cast<ptrdiff_t>(element_bytes(v.data_type));
+      return element_at(v, at[i] + static_cast<ptrdiff_t>(first) * line_[i]);
     };
     const auto read = [&](const view& v, size_t i, float* x) {
       if (line_[i] == 1) return widen_.run(n, place(v, i), x);

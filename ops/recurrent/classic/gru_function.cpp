@@ -94,18 +94,15 @@ int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDAr
       (batch > 1 && !check_batch(output, hidden, input, recurrent)))
     return -1;
   const gate_strides of_input(input), of_recurrent(recurrent);
-  const auto at = [](const VELTNDArrayDescriptor& tensor, size_t element) {
-    return static_cast<std::byte*>(tensor.data) + element * element_bytes(tensor.data_type);
-  };
   const size_t out_row = output.stride[1] ? output.stride[1] : n, hidden_row = hidden.stride[1] ? hidden.stride[1] : n;
   for (size_t b = 0; b < std::max<size_t>(batch, 1); ++b) {
     const void* in[7];
     for (size_t g = 0; g < 3; ++g) {
-      in[g] = at(input, b * of_input.row + g * of_input.gate);
-      in[3 + g] = at(recurrent, b * of_recurrent.row + g * of_recurrent.gate);
+      in[g] = element_at(input, b * of_input.row + g * of_input.gate);
+      in[3 + g] = element_at(recurrent, b * of_recurrent.row + g * of_recurrent.gate);
     }
-    in[6] = at(hidden, b * hidden_row);
-    void* const out = at(output, b * out_row);
+    in[6] = element_at(hidden, b * hidden_row);
+    void* const out = element_at(output, b * out_row);
     run_gru_gates(gru_pass::forward, output.data_type, &out, in, n);
   }
   return 0;

@@ -218,7 +218,7 @@ view as_floats(const lstm_matrix& matrix, float* memory) {
   view result{.rank = 2, .size = {matrix.units, matrix.sources}};
   if (is_gemm_float(gemm_type(tensor.data_type))) {
     result.data_type = tensor.data_type;
-    result.data = static_cast<std::byte*>(tensor.data) + matrix.first * element_bytes(tensor.data_type);
+    result.data = element_at(tensor, matrix.first);
     result.stride[0] = static_cast<ptrdiff_t>(tensor.stride[1]), result.stride[1] = 1;
     return result;
   }

@@ -302,11 +302,10 @@ int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size
   if (!check_delta(in, f.input, "input", "input") || !check_delta(out, f.output, "output", "output")) return -1;
   if (const int status = refuse_shape(f, true)) return status;
   in.data_type = out.data_type = f.input.data_type;
-  const size_t bytes = element_bytes(in.data_type);
   const auto run = [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < batch_size; ++i) {
       view delta = in;
-      delta.data = static_cast<std::byte*>(in.data) + i * g.in_delta_stride * bytes;
+      delta.data = element_at(in, i * g.in_delta_stride);
       if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
       sum_delta(delta, [&](const view& sums) {
         scatter<T>(f, out, sums, static_cast<const T*>(out.data) + i * g.out_delta_stride,

@@ -108,7 +108,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   nest.add(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
                         static_cast<ptrdiff_t>(input_stride)});
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) {
-    const auto* const column = static_cast<const std::byte*>(from.data) + offset[2] * static_cast<ptrdiff_t>(bytes);
+    const auto* const column = element_at(from, offset[2]);
     const auto value = [&](size_t place) {
       const void* const at = column + static_cast<ptrdiff_t>(place * bytes) * step;
       return bytes == 4 ? *static_cast<const float*>(at) : to_float(*static_cast<const half*>(at));

@@ -81,10 +81,6 @@ int refuse_strides(size_t i) {
       i);
 }
 
-void* element(const VELTNDArrayDescriptor& d, size_t i) {
-  return static_cast<std::byte*>(d.data) + i * element_bytes(d.data_type);
-}
-
 constexpr size_t scratch_elements = 2048;
 
 // In double over runs: a single running sum in fp32 stands still at 2^24.
@@ -95,7 +91,7 @@ double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
   alignas(64) float scratch[scratch_elements];
   for (size_t done = 0, n; done < count; done += n) {
     n = std::min(scratch_elements, count - done);
-    const void* run = element(d, done);
+    const void* run = element_at(d, done);
     if (d.data_type != VELTDataTypeFloat32) widen.run(n, run, scratch), run = scratch;
     total += sum(static_cast<const float*>(run), n);
   }
@@ -241,13 +237,13 @@ template <class Optimizer> class stepper {
       n = std::min(length, count - done);
       float *at[most_operands], *next = scratch;
       for (size_t k = 0; k < count_; ++k) {
-        void* const run = element(given_[k], done);
+        void* const run = element_at(given_[k], done);
         at[k] = is_narrow(given_[k]) ? std::exchange(next, next + length) : static_cast<float*>(run);
         if (is_narrow(given_[k])) widen[k].run(n, run, at[k]);
       }
       if (const int failure = optimizer_.step(n, at)) return failure;
       for (size_t k = 1; k < count_; ++k)
-        if (is_narrow(given_[k])) shrink[k].run(n, at[k], element(given_[k], done));
+        if (is_narrow(given_[k])) shrink[k].run(n, at[k], element_at(given_[k], done));
     }
     return 0;
   }
