@@ -25,7 +25,8 @@ static loop best_of(size_t rows, size_t n, size_t columns, size_t wanted) {
     for (size_t r = 0; r < rows; ++r)
       for (size_t c = 0; c < columns; ++c) {
         for (size_t i = 0; i < n; ++i) all[i] = x[0][(r * n + i) * columns + c];
-        std::partial_sort(all.begin(), all.begin() + static_cast<ptrdiff_t>(wanted), all.end(), std::greater{});
+        if (wanted == n) std::ranges::sort(all, std::greater{});
+        else std::partial_sort(all.begin(), all.begin() + static_cast<ptrdiff_t>(wanted), all.end(), std::greater{});
         for (size_t i = 0; i < wanted; ++i) y[(r * wanted + i) * columns + c] = all[i];
       }
   };
@@ -39,6 +40,8 @@ static const uses choices{
           best_of(1, 10000, 64, 100)),
     graph("the 1000 best of 10000, 64 columns", "x: fp32[10000, 64]", "topk(x: x, k: 1000, axis: 0)",
           best_of(1, 10000, 64, 1000)),
+    graph("all of 1024 in their order, 64 rows", "x: fp32[64, 1024]", "topk(x: x, k: 1024)",
+          best_of(64, 1024, 1, 1024)),
 };
 
 }  // namespace velt::bench

@@ -2,6 +2,7 @@
 #include "bench/uses/uses.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace velt::bench {
 namespace {
@@ -84,6 +85,44 @@ use transposed(const char* name, std::vector<size_t> image, size_t outputs, size
                });
 }
 
+// Layers whose loops would take too long.
+use alone(const char* name, const std::string& image, const std::string& weights, const std::string& dilations) {
+  return graph(name, "x: fp32[1, " + image + "]",
+               "conv(x: x, weight: fp32[" + weights + "]{0.5}, dilations: [" + dilations + "], pad_type: \"same\")");
+}
+use dilated(const char* name, const char* image, const char* weights, const char* dilations) {
+  return beside(alone(name, image, weights, dilations), "dilation 2", alone("", image, weights, "2, 2"));
+}
+
+// A layer whose weights are mostly or partly zeros, beside one that has them all: `mask` has a bit for each of eight.
+use pruned(const char* name, size_t window, uint8_t mask) {
+  const size_t count = 128 * 128 * window * window;
+  const std::string k = std::to_string(window), weights = "[128, 128, " + k + ", " + k + "]";
+  const auto layer_of = [&](const std::string& w) {
+    return graph(name, "x: fp32[1, 128, 28, 28]",
+                 "w: fp32" + weights + " = " + w + "\n  y = conv(x: x, weight: w, pad_type: \"same\")");
+  };
+  return beside(layer_of("constexpr_sparse_to_dense(nonzero_data: fp32[" +
+                         std::to_string(count / 8 * static_cast<size_t>(std::popcount(mask))) + "]{0.5}, mask: uint8[" +
+                         std::to_string(count / 8) + "]{" + std::to_string(mask) +
+                         "}) with (m2a_attr: list(\"VELT_pruned\"))"),
+                "all", layer_of("constexpr_cast(source_val: fp16" + weights + "{0.5})"));
+}
+
+// The gradient of the weights, where a long signal has met them.
+use long_signal(size_t n, size_t window) {
+  const std::string size = std::to_string(n), taps = std::to_string(window);
+  return graph("gradient of " + taps + " weights, signal of " + size,
+               "d: fp32[1, 1, " + size + "], x: fp32[1, 1, " + size + "]",
+               "conv_grad(dy: d, x: x, weight: fp32[1, 1, " + taps + "]{1}, has_input_grad: false, "
+               "has_weight_grad: true, has_bias_grad: false, pad_type: \"same\")",
+               [=](float* y, inputs x) {
+                 std::fill_n(y, window, 0.0f);
+                 for (size_t i = window / 2; i < n - window / 2; ++i)
+                   for (size_t k = 0; k < window; ++k) y[k] += x[0][i] * x[1][i + k - window / 2];
+               });
+}
+
 const uses layers{
     plain("3x3", {64, 64, 56, 3}),
     plain("3x3", {256, 256, 14, 3}),
@@ -97,6 +136,23 @@ const uses layers{
     plain("depthwise 3x3", {96, 96, 56, 3, 1, 96}),
     plain("depthwise 3x3", {512, 512, 7, 3, 1, 512}),
     plain("depthwise 3x3, dilation 2", {96, 96, 56, 3, 1, 96, 2}),
+    plain("depthwise 5x5", {960, 960, 7, 5, 1, 960}),
+    plain("3x3, step 2", {64, 128, 56, 3, 2}),
+    plain("3x3", {64, 3, 272, 3}),
+    dilated("3x3, dilation 6, 2048 to 256, 33 x 33", "2048, 33, 33", "256, 2048, 3, 3", "6, 6"),
+    dilated("3x3, dilation 12, 2048 to 256, 33 x 33", "2048, 33, 33", "256, 2048, 3, 3", "12, 12"),
+    dilated("3x3, dilation 18, 2048 to 256, 33 x 33", "2048, 33, 33", "256, 2048, 3, 3", "18, 18"),
+    dilated("3x3, dilation 12, 256 to 21, 65 x 65", "256, 65, 65", "21, 256, 3, 3", "12, 12"),
+    dilated("3x3, dilation 18, 256 to 21, 65 x 65", "256, 65, 65", "21, 256, 3, 3", "18, 18"),
+    beside(alone("3x3, 64 to 3, 720 x 1280", "64, 720, 1280", "3, 64, 3, 3", "1, 1"), "16 of 240 x 240",
+           alone("", "64, 240, 240", "3, 64, 3, 3", "1, 1"), 16),
+    beside(alone("3x1x1, 64 to 64, 16 x 28 x 28", "64, 16, 28, 28", "64, 64, 3, 1, 1", "1, 1, 1"), "3x1, 16 x 784",
+           alone("", "64, 16, 784", "64, 64, 3, 1", "1, 1")),
+    pruned("3x3, 128 to 128, 28 x 28, half of the weights", 3, 85),
+    pruned("3x3, 128 to 128, 28 x 28, a quarter of the weights", 3, 17),
+    pruned("1x1, 128 to 128, 28 x 28, a quarter of the weights", 1, 17),
+    long_signal(131072, 1025),
+    long_signal(1000000, 3),
     transposed("transposed 2x2, step 2", {64, 56, 56}, 32, 2, 2),
     transposed("transposed 2x2, step 2", {256, 14, 14}, 128, 2, 2),
     transposed("transposed 4x4, step 2", {64, 28, 28}, 32, 4, 2),

@@ -2,14 +2,19 @@
 #include "bench/uses/uses.h"
 
 #include <algorithm>
-#include <memory>
 
 namespace velt::bench {
 namespace {
 
+// Of images and of weights.
+struct types { VELTDataType image, weights; };
+constexpr types floats{VELTDataTypeFloat32, VELTDataTypeFloat32}, in_halves{VELTDataTypeFloat16, VELTDataTypeFloat16},
+    bytes{VELTDataTypeUInt8, VELTDataTypeInt8};
+
 // Square images and windows; "same" in size but for the step.
 struct trained_layer {
   size_t images, size, inputs, outputs, window, groups = 1, step = 1;
+  types of = floats;
 
   size_t out() const { return (size + step - 1) / step; }
   size_t in_size() const { return inputs * size * size; }
@@ -36,25 +41,21 @@ struct trained_layer {
 
 enum class part { forward, weights, input };
 
-use trained(const char* name, trained_layer l, part asked) {
-  return layer(name, [=]() -> calls {
+use trained(std::string name, trained_layer l, part asked) {
+  return layer(std::move(name), [=]() -> calls {
     float *const x = numbers(l.images * l.in_size()), *const w = numbers(l.weights()),
           *const y = numbers(l.images * l.out_size()), *const dx = numbers(l.images * l.in_size()),
           *const dw = numbers(l.weights());
     conv_layer_parameters p{};
-    const auto describe = [](VELTNDArrayDescriptor& d, VELTDataLayout layout, std::initializer_list<size_t> sizes) {
-      d.layout = layout, d.data_type = VELTDataTypeFloat32;
-      std::ranges::copy(sizes, d.size);
-    };
-    describe(p.i_desc, VELTDataLayoutImageCHW, {l.size, l.size, l.inputs});
-    describe(p.o_desc, VELTDataLayoutImageCHW, {l.out(), l.out(), l.outputs});
-    describe(p.w_desc, VELTDataLayoutConvolutionWeightsOIHW, {l.window, l.window, l.inputs / l.groups, l.outputs});
-    p.w_desc.data = w;
+    p.i_desc = tensor(VELTDataLayoutImageCHW, {l.size, l.size, l.inputs}, nullptr, l.of.image);
+    p.o_desc = tensor(VELTDataLayoutImageCHW, {l.out(), l.out(), l.outputs}, nullptr, l.of.image);
+    p.w_desc = tensor(VELTDataLayoutConvolutionWeightsOIHW, {l.window, l.window, l.inputs / l.groups, l.outputs}, w,
+                      l.of.weights);
+    if (l.of.image == VELTDataTypeUInt8)
+      p.activation.function = VELTActivationFunctionIntegerLinearSaturate, p.activation.integer_parameters[0] = 1;
     p.x_stride = p.y_stride = l.step, p.x_padding = p.y_padding = l.window / 2, p.groups = l.groups;
     const auto make = [=](size_t threads) -> work {
-      filter_parameters parameters{};
-      parameters.thread_count = threads, parameters.flags = VELTFlagsUseClientPtr;
-      const std::shared_ptr<void> filter(VELTFilterCreateLayerConvolution(&p, &parameters), VELTFilterDestroy);
+      const auto filter = make_filter(VELTFilterCreateLayerConvolution, p, threads, VELTFlagsUseClientPtr);
       if (asked == part::forward)
         return [=] { VELTFilterApplyBatch(filter.get(), l.images, x, l.in_size(), y, l.out_size()); };
       VELTNDArrayDescriptor to_x = p.i_desc, to_w = p.w_desc, from_y = p.o_desc;
@@ -87,6 +88,15 @@ use trained(const char* name, trained_layer l, part asked) {
   });
 }
 
+// On large images it should take no longer than four forward passes.
+use gradient_of_weights(size_t size, size_t inputs, size_t outputs) {
+  const std::string n = std::to_string(size);
+  const trained_layer l{1, size, inputs, outputs, 3};
+  return beside(trained("weights' gradient, " + std::to_string(inputs) + " to " + std::to_string(outputs) + ", " + n +
+                         " x " + n, l, part::weights),
+                "4 forward passes", trained("", l, part::forward), 4);
+}
+
 const uses training{
     trained("first 3x3 of a grey image, 1 to 8", {32, 28, 1, 8, 3}, part::forward),
     trained("3x3, 512 to 512, 7 x 7, given weights", {1, 7, 512, 512, 3}, part::forward),
@@ -98,6 +108,20 @@ const uses training{
     trained("depthwise 3x3, step 2, 96, 56 x 56, input's gradient", {8, 56, 96, 96, 3, 96, 2}, part::input),
     trained("groups of 4, 128, 28 x 28, weights' gradient", {8, 28, 128, 128, 3, 32}, part::weights),
     trained("groups of 4, 128, 28 x 28, input's gradient", {8, 28, 128, 128, 3, 32}, part::input),
+    trained("first 3x3, step 2, 3 to 32, 224 x 224, weights' gradient", {1, 224, 3, 32, 3, 1, 2}, part::weights),
+    trained("5x5, 1 to 1, 48 x 48, weights' gradient", {1, 48, 1, 1, 5}, part::weights),
+    trained("depthwise 3x3, 3, 50 x 50, weights' gradient", {1, 50, 3, 3, 3, 3}, part::weights),
+    gradient_of_weights(240, 3, 3),
+    gradient_of_weights(256, 3, 3),
+    gradient_of_weights(640, 3, 3),
+    gradient_of_weights(512, 3, 64),
+    gradient_of_weights(256, 64, 64),
+    gradient_of_weights(384, 128, 64),
+    beside(trained("1x1, 2048 to 512, 7 x 7, fp16 weights' gradient", {1, 7, 2048, 512, 1, 1, 1, in_halves},
+                   part::weights),
+           "fp32", trained("", {1, 7, 2048, 512, 1}, part::weights)),
+    beside(trained("1x1 from bytes to bytes, 32 to 64, 300 x 300", {1, 300, 32, 64, 1, 1, 1, bytes}, part::forward),
+           "fp32", trained("", {1, 300, 32, 64, 1}, part::forward)),
 };
 
 }  // namespace

@@ -1,6 +1,9 @@
 // Images and tables on their way from one order to another.
 #include "bench/uses/uses.h"
 
+#include <algorithm>
+#include <numeric>
+
 namespace velt::bench {
 namespace {
 
@@ -17,6 +20,71 @@ loop bordered(size_t planes, size_t height, size_t width, size_t edge) {
         for (size_t k = 0; k < width; ++k) to[edge + k] = inside ? from[k] : 0;
       }
   };
+}
+
+// One colour of an image becomes a plane.
+use colour(size_t height, size_t width) {
+  return layer("one colour of an image, " + std::to_string(height) + " x " + std::to_string(width), [=]() -> calls {
+    const size_t n = height * width;
+    float *const x = numbers(3 * n), *const y = numbers(n);
+    const auto make = [=](size_t threads) -> work {
+      VELTNDArrayDescriptor from = tensor(VELTDataLayout2DLastMajor, {width, height}, x);
+      from.stride[0] = 3, from.stride[1] = 3 * width;
+      return [=, to = tensor(from.layout, {width, height}, y),
+              parameters = filter_parameters{0, threads, nullptr, nullptr}] {
+        VELTCopy(&to, &from, &parameters);
+      };
+    };
+    const auto plain = [=] {
+      for (size_t i = 0; i < n; ++i) y[i] = x[3 * i];
+    };
+    return {make, plain, 2 * n * sizeof(float)};
+  });
+}
+
+// An image with all its dimensions in the opposite order.
+template <class T, size_t width, size_t height, size_t depth> use turned(std::string name, VELTDataType type) {
+  return layer(std::move(name), [=]() -> calls {
+    const size_t n = width * height * depth;
+    T *const x = reinterpret_cast<T*>(numbers(n)), *const y = reinterpret_cast<T*>(numbers(n));
+    const auto make = [=](size_t threads) -> work {
+      return [=, from = tensor(VELTDataLayout3DLastMajor, {width, height, depth}, x, type),
+              to = tensor(VELTDataLayout3DLastMajor, {depth, height, width}, y, type),
+              parameters = filter_parameters{0, threads, nullptr, nullptr}] {
+        VELTTranspose(&to, &from, 0, 2, &parameters);
+      };
+    };
+    const auto plain = [=] {
+      const T* const from = x;
+      T* to = y;
+      for (size_t k = 0; k < width; ++k)
+        for (size_t i = 0; i < height; ++i)
+          for (size_t c = 0; c < depth; ++c) *to++ = from[(c * height + i) * width + k];
+    };
+    return {make, plain, 2 * n * sizeof(T)};
+  });
+}
+
+use total(size_t columns) {
+  return layer("total of 1048576 numbers in columns: " + std::to_string(columns), [=]() -> calls {
+    constexpr size_t n = 1 << 20;
+    float *const x = numbers(n), *const sum = numbers(1);
+    const auto make = [=](size_t threads) -> work {
+      return [=, from = tensor(VELTDataLayout2DLastMajor, {columns, n / columns}, x),
+              to = tensor(VELTDataLayout2DLastMajor, {1, 1}, sum),
+              parameters = filter_parameters{0, threads, nullptr, nullptr}] { VELTCopy(&to, &from, &parameters); };
+    };
+    return {make, [=] { *sum = std::accumulate(x, x + n, 0.0f); }, n * sizeof(float)};
+  });
+}
+
+// Columns of a table in any order.
+template <size_t count> use columns() {
+  std::string places;
+  for (size_t i = 0; i < count; ++i) places += (i ? ", " : "") + std::to_string(i * 389 % 1024);
+  return graph(std::to_string(count) + " columns of a table, 1024 x 1024", "x: fp32[1024, 1024]",
+               "gather(x: x, indices: [" + places + "], axis: 1)",
+               rows<1024, count>([](inputs x, size_t i, size_t k) { return x[0][i * 1024 + k * 389 % 1024]; }));
 }
 
 }  // namespace
@@ -41,29 +109,42 @@ static const uses movements{
                 for (size_t c = 0; c < 512; ++c) y[(b * 49 + i) * 512 + c] = x[0][(b * 512 + c) * 49 + i];
           }),
     graph("an image flipped, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]", "reverse(x: x, axes: [2])",
-          rows(3 * 1080, 1920, [](inputs x, size_t i, size_t k) { return x[0][i * 1920 + 1919 - k]; })),
+          rows<3 * 1080, 1920>([](inputs x, size_t i, size_t k) { return x[0][i * 1920 + 1919 - k]; })),
     graph("colours in another order, 540 x 960 x 3", "x: fp32[540, 960, 3]",
           "gather(x: x, indices: [2, 1, 0], axis: 2)",
-          rows(540 * 960, 3, [](inputs x, size_t i, size_t k) { return x[0][i * 3 + 2 - k]; })),
+          rows<540 * 960, 3>([](inputs x, size_t i, size_t k) { return x[0][i * 3 + 2 - k]; })),
     graph("pixels without their last colour, 540 x 960 x 4", "x: fp32[540, 960, 4]",
           "slice_by_index(x: x, begin: [0, 0, 0], end: [540, 960, 3])",
-          rows(540 * 960, 3, [](inputs x, size_t i, size_t k) { return x[0][i * 4 + k]; })),
+          rows<540 * 960, 3>([](inputs x, size_t i, size_t k) { return x[0][i * 4 + k]; })),
     graph("a border of zeros, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
           "pad(x: x, pad: [1, 1, 1, 1], mode: \"constant\", constant_val: 0.0)", bordered(64, 56, 56, 1)),
     graph("the middle of an image, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]",
           "slice_by_index(x: x, begin: [0, 28, 448], end: [3, 1052, 1472])",
-          rows(3 * 1024, 1024,
+          rows<3 * 1024, 1024>(
                [](inputs x, size_t i, size_t k) { return x[0][(i / 1024 * 1080 + i % 1024 + 28) * 1920 + 448 + k]; })),
+    colour(1080, 1920),
+    colour(1920, 1080),
+    colour(1024, 512),
+    turned<float, 512, 512, 3>("an image with reversed dimensions, 512 x 512 x 3", VELTDataTypeFloat32),
+    turned<_Float16, 512, 512, 4>("an fp16 image with reversed dimensions, 512 x 512 x 4", VELTDataTypeFloat16),
+    turned<int8_t, 1024, 1024, 4>("an image of bytes, dimensions reversed, 1024 x 1024 x 4", VELTDataTypeInt8),
+    total(2),
+    total(8),
+    columns<1024>(),
+    columns<4096>(),
+    graph("short sequences turned round, 100000 x 16", "x: fp32[100000, 16]",
+          "reverse_sequence(x: x, lengths: int32[100000]{9}, seq_axis: 1, batch_axis: 0)",
+          rows<100000, 16>([](inputs x, size_t i, size_t k) { return x[0][i * 16 + (k < 9 ? 8 - k : k)]; })),
     graph("every other column of a table, 4096 x 64", "x: fp32[4096, 64]",
           "slice_by_index(x: x, begin: [0, 0], end: [4096, 64], stride: [1, 2])",
-          rows(4096, 32, [](inputs x, size_t i, size_t k) { return x[0][i * 64 + 2 * k]; })),
+          rows<4096, 32>([](inputs x, size_t i, size_t k) { return x[0][i * 64 + 2 * k]; })),
     graph("some columns of a table, 4096 x 64", "x: fp32[4096, 64]", "gather(x: x, indices: [3, 1, 40, 7], axis: 1)",
-          rows(4096, 4, [](inputs x, size_t i, size_t k) { return x[0][i * 64 + (const size_t[]){3, 1, 40, 7}[k]]; })),
+          rows<4096, 4>([](inputs x, size_t i, size_t k) { return x[0][i * 64 + (const size_t[]){3, 1, 40, 7}[k]]; })),
     graph("a border of zeros, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]",
           "pad(x: x, pad: [2, 2, 2, 2], mode: \"constant\", constant_val: 0.0)", bordered(3, 1080, 1920, 2)),
     graph("even columns of a table, 4096 x 64", "x: fp32[4096, 64]",
           "gather(x: x, indices: [0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30], axis: -1)",
-          rows(4096, 16, [](inputs x, size_t i, size_t k) { return x[0][i * 64 + 2 * k]; })),
+          rows<4096, 16>([](inputs x, size_t i, size_t k) { return x[0][i * 64 + 2 * k]; })),
     graph("pixels shuffled by 2, 12 x 256 x 256", "x: fp32[1, 12, 256, 256]", "pixel_shuffle(x: x, upscale_factor: 2)",
           [](float* y, inputs x) {
             constexpr size_t n = 256;
@@ -74,20 +155,20 @@ static const uses movements{
           }),
     graph("every other pixel, 64 x 56 x 56", "x: fp32[64, 56, 56]",
           "slice_by_index(x: x, begin: [0, 0, 0], end: [64, 56, 56], stride: [1, 2, 2])",
-          rows(64 * 28, 28, [](inputs x, size_t i, size_t k) { return x[0][i * 112 + 2 * k]; })),
+          rows<64 * 28, 28>([](inputs x, size_t i, size_t k) { return x[0][i * 112 + 2 * k]; })),
     graph("heads of attention, 8 x 196 x 12 x 64", "x: fp32[8, 196, 12, 64]", "transpose(x: x, perm: [0, 2, 1, 3])",
-          rows(8 * 12 * 196, 64, [](inputs x, size_t i, size_t k) {
+          rows<8 * 12 * 196, 64>([](inputs x, size_t i, size_t k) {
             return x[0][((i / (12 * 196) * 196 + i % 196) * 12 + i / 196 % 12) * 64 + k];
           })),
     graph("a matrix turned, 1024 x 1024", "x: fp32[1024, 1024]", "transpose(x: x, perm: [1, 0])",
-          rows(1024, 1024, [](inputs x, size_t i, size_t k) { return x[0][k * 1024 + i]; })),
+          rows<1024, 1024>([](inputs x, size_t i, size_t k) { return x[0][k * 1024 + i]; })),
     graph("rows repeated, 1024 x 64", "x: fp32[1024, 64]", "tile(x: x, reps: [1, 4])",
-          rows(4096, 64, [](inputs x, size_t i, size_t k) { return x[0][i / 4 * 64 + k]; })),
+          rows<4096, 64>([](inputs x, size_t i, size_t k) { return x[0][i / 4 * 64 + k]; })),
     graph("what words may see, 8 x 256 x 256", "x: fp32[8, 256, 256]", "band_part(x: x, lower: -1, upper: 0)",
-          rows(8 * 256, 256, [](inputs x, size_t i, size_t k) { return k <= i % 256 ? x[0][i * 256 + k] : 0; })),
+          rows<8 * 256, 256>([](inputs x, size_t i, size_t k) { return k <= i % 256 ? x[0][i * 256 + k] : 0; })),
     graph("a border that reflects, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
           "pad(x: x, pad: [1, 1, 1, 1], mode: \"reflect\")",
-          rows(64 * 58, 58, [](inputs x, size_t i, size_t k) {
+          rows<64 * 58, 58>([](inputs x, size_t i, size_t k) {
             const auto inside = [](size_t at) { return at == 0 ? 1 : at == 57 ? 54 : at - 1; };
             return x[0][(i / 58 * 56 + inside(i % 58)) * 56 + inside(k)];
           })),
@@ -101,7 +182,7 @@ static const uses movements{
     graph("four images in one batch, 3 x 224 x 224",
           "a: fp32[3, 224, 224], b: fp32[3, 224, 224], c: fp32[3, 224, 224], d: fp32[3, 224, 224]",
           "stack(values: (a, b, c, d), axis: 0)",
-          rows(4, 150528, [](inputs x, size_t i, size_t k) { return x[i][k]; })),
+          rows<4, 150528>([](inputs x, size_t i, size_t k) { return x[i][k]; })),
     graph("two images side by side, 3 x 512 x 512", "a: fp32[3, 512, 512], b: fp32[3, 512, 512]",
           "concat(values: (a, b), axis: 2)",
           [](float* y, inputs x) {

@@ -4,7 +4,7 @@
 namespace velt::bench {
 
 // y[i][j] = sum of x[i][k] w[k][j], for w of equal numbers as the models have it, or the second input.
-static loop product(size_t count, size_t n, size_t m, bool is_constant = true) {
+template <size_t count, size_t n, size_t m> static loop product(bool is_constant = true) {
   return [=, weights = std::vector<float>(n * m, 0.5f)](float* y, inputs x) {
     const float* const w = is_constant ? weights.data() : x[1];
     for (size_t i = 0; i < count; ++i) {
@@ -17,13 +17,15 @@ static loop product(size_t count, size_t n, size_t m, bool is_constant = true) {
 
 static const uses products{
     graph("points turned, 4096 x 3 times 3 x 3", "x: fp32[4096, 3]", "matmul(x: x, y: fp32[3, 3]{0.5})",
-          product(4096, 3, 3)),
+          product<4096, 3, 3>()),
+    graph("points through a layer, 4096 x 3 to 3", "x: fp32[4096, 3]", "linear(x: x, weight: fp32[3, 3]{0.5})",
+          product<4096, 3, 3>()),
     graph("a head of one number, 64 x 512 times 512 x 1", "x: fp32[64, 512]", "matmul(x: x, y: fp32[512, 1]{0.5})",
-          product(64, 512, 1)),
-    graph("one row times 512 x 512", "x: fp32[1, 512]", "matmul(x: x, y: fp32[512, 512]{0.5})", product(1, 512, 512)),
+          product<64, 512, 1>()),
+    graph("one row times 512 x 512", "x: fp32[1, 512]", "matmul(x: x, y: fp32[512, 512]{0.5})", product<1, 512, 512>()),
     graph("a batch of 64 times 784 x 128", "x: fp32[64, 784]", "matmul(x: x, y: fp32[784, 128]{0.5})",
-          product(64, 784, 128)),
-    graph("4096 products of 4 x 4", "x: fp32[4096, 4, 4]", "matmul(x: x, y: fp32[4, 4]{0.5})", product(16384, 4, 4)),
+          product<64, 784, 128>()),
+    graph("4096 products of 4 x 4", "x: fp32[4096, 4, 4]", "matmul(x: x, y: fp32[4, 4]{0.5})", product<16384, 4, 4>()),
     graph("4096 pairs of 3 x 3", "x: fp32[4096, 3, 3], z: fp32[4096, 3, 3]", "matmul(x: x, y: z)",
           [](float* y, inputs x) {
             for (size_t i = 0; i < 4096; ++i, y += 9)
@@ -34,9 +36,9 @@ static const uses products{
                 }
           }),
     graph("8 rows through a layer of 1024 x 1024", "x: fp32[8, 1024]", "linear(x: x, weight: fp32[1024, 1024]{0.5})",
-          product(8, 1024, 1024)),
+          product<8, 1024, 1024>()),
     graph("12 rows times 1024 x 1024", "x: fp32[12, 1024], z: fp32[1024, 1024]", "matmul(x: x, y: z)",
-          product(12, 1024, 1024, false)),
+          product<12, 1024, 1024>(false)),
     graph("dot products of the rows of two tables, 1000 x 256", "x: fp32[1000, 256], z: fp32[1000, 256]",
           "einsum(values: (x, z), equation: \"ij,ij->i\")",
           [](float* y, inputs x) {
@@ -47,10 +49,10 @@ static const uses products{
           }),
     graph("rows times a number each, as einsum, 1000 x 256", "x: fp32[1000, 256], z: fp32[1000]",
           "einsum(values: (x, z), equation: \"ij,i->ij\")",
-          rows(1000, 256, [](inputs x, size_t i, size_t k) { return x[0][i * 256 + k] * x[1][i]; })),
+          rows<1000, 256>([](inputs x, size_t i, size_t k) { return x[0][i * 256 + k] * x[1][i]; })),
     graph("outer products of the rows of two tables, 64 x 128 x 128", "x: fp32[64, 128], z: fp32[64, 128]",
           "einsum(values: (x, z), equation: \"ij,ik->ijk\")",
-          rows(8192, 128, [](inputs x, size_t i, size_t k) { return x[0][i] * x[1][i / 128 * 128 + k]; })),
+          rows<8192, 128>([](inputs x, size_t i, size_t k) { return x[0][i] * x[1][i / 128 * 128 + k]; })),
 };
 
 }  // namespace velt::bench

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 namespace velt::bench {
 
@@ -14,19 +13,13 @@ static use mean_gradient(std::string name, size_t planes, size_t size) {
   return layer(std::move(name), [=]() -> calls {
     float *const dx = numbers(planes * size), *const dy = numbers(planes), *const x = numbers(planes * size);
     const auto vectors = [=](size_t n, float* data) {
-      VELTNDArrayDescriptor d{};
-      d.layout = VELTDataLayoutRowMajorMatrix, d.data_type = VELTDataTypeFloat32;
-      d.size[0] = n, d.size[1] = planes;
-      d.data = data;
-      return d;
+      return tensor(VELTDataLayoutRowMajorMatrix, {n, planes}, data);
     };
     const auto make = [=](size_t threads) -> work {
       reduction_layer_parameters p{};
       p.i_desc = vectors(size, nullptr), p.o_desc = vectors(1, nullptr);
       p.function = VELTReductionMean;
-      filter_parameters parameters{};
-      parameters.thread_count = threads;
-      const std::shared_ptr<void> filter(VELTFilterCreateLayerReduction(&p, &parameters), VELTFilterDestroy);
+      const auto filter = make_filter(VELTFilterCreateLayerReduction, p, threads);
       return [=, in = vectors(size, dx), out = vectors(1, dy)] {
         VELTFilterApplyBackwardBatch(filter.get(), 1, x, 0, &in, 0, nullptr, 0, &out, 0, nullptr, nullptr);
       };
@@ -37,6 +30,12 @@ static use mean_gradient(std::string name, size_t planes, size_t size) {
     };
     return {make, plain, planes * (size + 1) * sizeof(float)};
   });
+}
+
+// Logarithms of probabilities are far from 0.
+static use log_sum_exp(const char* name, const std::string& shift) {
+  return graph(name, "x: fp32[256, 4096]",
+               "far = sub(x: x, y: " + shift + ")\n  y = reduce_log_sum_exp(x: far, axes: [0])");
 }
 
 static const uses reductions{
@@ -74,11 +73,14 @@ static const uses reductions{
             for (size_t k = 0; k < 50000; ++k) y[k] = sum += x[0][k];
           }),
     graph("sum over the first dimension, 4096 x 64", "x: fp32[4096, 64]", "reduce_sum(x: x, axes: [0])",
-          folds(1, 4096, 64, 0, plus)),
+          folds<1, 4096, 64>(0, plus)),
     graph("sum over the middle dimension, 64 x 128 x 64", "x: fp32[64, 128, 64]", "reduce_sum(x: x, axes: [1])",
-          folds(64, 128, 64, 0, plus)),
+          folds<64, 128, 64>(0, plus)),
     graph("sum of one column, 100000 x 1", "x: fp32[100000, 1]", "reduce_sum(x: x, axes: [0])",
-          folds(1, 100000, 1, 0, plus)),
+          folds<1, 100000, 1>(0, plus)),
+    graph("most of 16 neighbours, 100000 x 16 x 3", "x: fp32[100000, 16, 3]", "reduce_max(x: x, axes: [1])",
+          folds<100000, 16, 3>(-INFINITY, [](float most, float x) { return x > most ? x : most; })),
+    beside(log_sum_exp("log-sum-exp of numbers near -300, 256 x 4096", "300.0"), "0", log_sum_exp("", "0.1")),
     graph("most of 21 classes of each pixel, 21 x 512 x 512", "x: fp32[1, 21, 512, 512]", "reduce_argmax(x: x, axis: 1)",
           [](float* y, inputs x) {
             constexpr size_t pixels = 512 * 512;

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 namespace velt::bench {
 
@@ -43,18 +42,13 @@ static use gradient(std::string name, int32_t method) {
   return layer(std::move(name), [=]() -> calls {
     constexpr size_t planes = 64, in = 56, out = 2 * in;
     const auto image = [](size_t size, float* data) {
-      VELTNDArrayDescriptor d{};
-      d.layout = VELTDataLayout3DLastMajor, d.data_type = VELTDataTypeFloat32, d.data = data;
-      d.size[0] = d.size[1] = size, d.size[2] = planes;
-      return d;
+      return tensor(VELTDataLayout3DLastMajor, {size, size, planes}, data);
     };
     float *const dx = numbers(planes * in * in), *const dy = numbers(planes * out * out);
     const auto make = [=](size_t threads) -> work {
       resize_layer_parameters p{};
       p.method = method, p.i_desc = image(in, nullptr), p.o_desc = image(out, nullptr);
-      filter_parameters parameters{};
-      parameters.thread_count = threads;
-      const std::shared_ptr<void> filter(VELTFilterCreateLayerResize(&p, &parameters), VELTFilterDestroy);
+      const auto filter = make_filter(VELTFilterCreateLayerResize, p, threads);
       return [=, to = image(in, dx), from = image(out, dy)] {
         VELTFilterApplyBackwardBatch(filter.get(), 1, nullptr, 0, &to, 0, nullptr, 0, &from, 0, nullptr, nullptr);
       };
@@ -80,13 +74,13 @@ static const uses samples{
           "\"CENTER_SIZE_HEIGHT_FIRST\", sampling_mode: \"ALIGN_CORNERS\")"),
     graph("an image twice as large, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
           "upsample_bilinear(x: x, scale_factor_height: 2.0, scale_factor_width: 2.0, align_corners: false)",
-          rows(64 * 112, 112, [](inputs x, size_t i, size_t k) {
+          rows<64 * 112, 112>([](inputs x, size_t i, size_t k) {
             const auto place = [](size_t at) { return std::clamp(static_cast<float>(at) * 0.5f - 0.25f, 0.0f, 55.0f); };
             return sample(x[0] + i / 112 * 56 * 56, 56, 56, place(k), place(i % 112));
           })),
     graph("each pixel four times, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
           "upsample_nearest_neighbor(x: x, scale_factor_height: 2.0, scale_factor_width: 2.0)",
-          rows(64 * 112, 112, [](inputs x, size_t i, size_t k) { return x[0][i / 2 * 56 + k / 2]; })),
+          rows<64 * 112, 112>([](inputs x, size_t i, size_t k) { return x[0][i / 2 * 56 + k / 2]; })),
     gradient("gradient of the nearest pixels, 64 x 56 x 56", 0),
     gradient("gradient of pixels in between, 64 x 56 x 56", 1),
 };

@@ -68,19 +68,23 @@ static loop attention(size_t heads, size_t keys, size_t width) {
   };
 }
 
+template <size_t count, size_t classes> static loop softmax() {
+  return [=](float* y, inputs x) {
+    for (size_t i = 0; i < count * classes; i += classes) {
+      const float* const row = x[0] + i;
+      float most = row[0], sum = 0;
+      for (size_t k = 1; k < classes; ++k) most = std::max(most, row[k]);
+      for (size_t k = 0; k < classes; ++k) sum += y[i + k] = std::exp(row[k] - most);
+      for (size_t k = 0; k < classes; ++k) y[i + k] /= sum;
+    }
+  };
+}
+
 // Which word comes next.
-static use words(size_t count, size_t classes) {
+template <size_t count, size_t classes> static use words() {
   const std::string n = std::to_string(count), all = std::to_string(classes);
   return graph("softmax over " + all + " words, rows: " + n, "x: fp32[" + n + ", " + all + "]",
-               "softmax(x: x, axis: -1)", [=](float* y, inputs x) {
-                 for (size_t i = 0; i < count * classes; i += classes) {
-                   const float* const row = x[0] + i;
-                   float most = row[0], sum = 0;
-                   for (size_t k = 1; k < classes; ++k) most = std::max(most, row[k]);
-                   for (size_t k = 0; k < classes; ++k) sum += y[i + k] = std::exp(row[k] - most);
-                   for (size_t k = 0; k < classes; ++k) y[i + k] /= sum;
-                 }
-               });
+               "softmax(x: x, axis: -1)", softmax<count, classes>());
 }
 
 static const uses sequences{
@@ -90,16 +94,27 @@ static const uses sequences{
     layer_of("lstm", 100, 64),
     layer_of("gru", 1, 64),
     layer_of("gru", 20, 128),
-    words(64, 1000),
-    words(1, 32000),
-    words(64, 128000),
+    words<64, 1000>(),
+    words<1, 32000>(),
+    words<64, 128000>(),
+    graph("softmax over 16 neighbours, 100000 x 16 x 1", "x: fp32[100000, 16, 1]", "softmax(x: x, axis: 1)",
+          softmax<100000, 16>()),
+    graph("one step of 262144 signals, 8 units", "x: fp32[1, 262144, 1], h: fp32[262144, 8]",
+          "more, y = rnn(x: x, initial_h: h, weight_ih: fp32[8, 1]{0.5}, weight_hh: fp32[8, 8]{0.25})",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 262144; ++i) {
+              float sum = 0;
+              for (size_t k = 0; k < 8; ++k) sum += x[0][i * 8 + k] * 0.25f;
+              for (size_t k = 0; k < 8; ++k) y[i * 8 + k] = std::tanh(x[1][i] * 0.5f + sum);
+            }
+          }),
     graph("gelu of 512 x 3072", "x: fp32[512, 3072]", "gelu(x: x)",
-          rows(512, 3072, [](inputs x, size_t i, size_t k) {
+          rows<512, 3072>([](inputs x, size_t i, size_t k) {
             const float v = x[0][i * 3072 + k];
             return 0.5f * v * (1 + std::erf(v * 0.70710677f));
           })),
     graph("silu of 512 x 11008", "x: fp32[512, 11008]", "silu(x: x)",
-          rows(512, 11008, [](inputs x, size_t i, size_t k) {
+          rows<512, 11008>([](inputs x, size_t i, size_t k) {
             const float v = x[0][i * 11008 + k];
             return v / (1 + std::exp(-v));
           })),

@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <initializer_list>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -30,26 +31,44 @@ struct use { std::string name; std::function<comparison()> prepare; };
 
 // Numbers between -1 and 1. They live until the use has been measured.
 float* numbers(size_t n);
+_Float16* halves(size_t n);
 
 // A plain loop from the inputs of a model, in the order of their names, to its result.
 using inputs = const float* const*;
 using loop = std::function<void(float* y, inputs x)>;
 
-// One operation of the model format. All inputs are fp32 and have known sizes; other ways follow from the texts: fp16 in
+// One operation of the model format. All inputs are fp32 and of known sizes; other ways follow from the texts: fp16 in
 // place of fp32, the first size of every input open. An operation with several results names them: "y, more = ...".
-use graph(std::string name, std::string arguments, std::string operation, loop instead = {});
+// `is_small` asks for a small graph, which restores weights at each run.
+use graph(std::string name, std::string arguments, std::string operation, loop instead = {}, bool is_small = false);
 
 // Calls of a classic layer. `make` answers one for a number of threads, 0 for all of them.
 struct calls { std::function<work(size_t threads)> make; work instead; size_t bytes; };
 use layer(std::string name, std::function<calls()> prepare);
 
+// A tensor of a classic layer. In most layouts the first size is the fastest.
+VELTNDArrayDescriptor tensor(VELTDataLayout layout, const std::vector<size_t>& sizes, void* data = nullptr,
+                             VELTDataType type = VELTDataTypeFloat32);
+
+// A layer as its creator makes it, for as long as it is used.
+template <class P>
+std::shared_ptr<void> make_filter(VELTFilter create(const P*, const filter_parameters*), const P& of, size_t threads,
+                                  VELTFlags flags = 0) {
+  const filter_parameters parameters{flags, threads, nullptr, nullptr};
+  return {create(&of, &parameters), VELTFilterDestroy};
+}
+
+// A use that has its like in the library: it should take no longer than the other one does in `times` runs, which stand
+// in the place of the plain loop. The name tells both.
+use beside(use one, const std::string& what, use other, size_t times = 1);
+
 // The uses of a file.
 struct uses { uses(std::initializer_list<use> some); };
 
-// --- Plain loops ----------------------------------------------------------------------------------------------------
+// --- Plain loops, whose sizes the compiler knows --------------------------------------------------------------------
 
 // y[i][k] = f(x, i, k) for all rows of n numbers.
-template <class F> loop rows(size_t count, size_t n, F f) {
+template <size_t count, size_t n, class F> loop rows(F f) {
   return [=](float* y, inputs x) {
     for (size_t i = 0; i < count; ++i)
       for (size_t k = 0; k < n; ++k) y[i * n + k] = f(x, i, k);
@@ -57,7 +76,7 @@ template <class F> loop rows(size_t count, size_t n, F f) {
 }
 
 // y[a][b] = f over x[a][.][b], n numbers that lie `inner` apart, from `first` on.
-template <class F> loop folds(size_t outer, size_t n, size_t inner, float first, F f) {
+template <size_t outer, size_t n, size_t inner, class F> loop folds(float first, F f) {
   return [=](float* y, inputs x) {
     for (size_t a = 0; a < outer; ++a) {
       float* const to = y + a * inner;
