@@ -312,7 +312,7 @@ class reference {
 
   struct window { int64_t kernel, step, dilation, before, out; };
   window window_of(size_t k, int64_t in, int64_t kernel) const {
-    window w{kernel, ints("strides", {1, 1})[k], ints("dilations", {1, 1})[k], 0, 0};
+    window w{kernel, ints("strides", {1, 1, 1})[k], ints("dilations", {1, 1, 1})[k], 0, 0};
     const int64_t reach = (kernel - 1) * w.dilation + 1;
     int64_t pads = 0;
     if (const std::string type = word("pad_type"); type == "custom") {
@@ -325,27 +325,41 @@ class reference {
     w.out = (in + pads - reach) / w.step + 1;
     return w;
   }
-  // f(row, column, ky, kx) for every element of the window of an output that lies inside.
+  // One for each dimension of an image or a volume.
+  std::vector<window> windows_of(const plain_tensor& x, const numbers& kernel) const {
+    std::vector<window> all;
+    for (size_t k = 0; k < kernel.size(); ++k) all.push_back(window_of(k, x.sizes[k + 2], kernel[k]));
+    return all;
+  }
+  static plain_tensor results(int64_t images, int64_t channels, const std::vector<window>& w, double value = 0) {
+    numbers sizes{images, channels};
+    for (const window& one : w) sizes.push_back(one.out);
+    return plain_tensor(sizes, value);
+  }
+  // Calls f() for every element of the window of output `i` that lies inside, with its place in `from` and that of its
+  // weight in `tap`, behind their channels.
   template <class F>
-  static void visit(const window (&w)[2], const plain_tensor& x, int64_t oy, int64_t ox, F&& f) {
-    for (int64_t ky = 0; ky < w[0].kernel; ++ky)
-      for (int64_t kx = 0; kx < w[1].kernel; ++kx) {
-        const int64_t y = oy * w[0].step + ky * w[0].dilation - w[0].before,
-                      column = ox * w[1].step + kx * w[1].dilation - w[1].before;
-        if (y >= 0 && y < x.sizes[2] && column >= 0 && column < x.sizes[3]) f(y, column, ky, kx);
-      }
+  static void visit(const std::vector<window>& w, const plain_tensor& x, const numbers& i, numbers& from, numbers& tap,
+                    F&& f, size_t k = 0) {
+    if (k == w.size()) return f();
+    for (tap[k + 2] = 0; tap[k + 2] < w[k].kernel; ++tap[k + 2]) {
+      from[k + 2] = i[k + 2] * w[k].step + tap[k + 2] * w[k].dilation - w[k].before;
+      if (from[k + 2] >= 0 && from[k + 2] < x.sizes[k + 2]) visit(w, x, i, from, tap, f, k + 1);
+    }
   }
   plain_tensor conv(const plain_tensor& x) const {
-    const plain_tensor weight = in("weight");
-    const window w[] = {window_of(0, x.sizes[2], weight.sizes[2]), window_of(1, x.sizes[3], weight.sizes[3])};
+    const plain_tensor weight = in("weight"), bias = has("bias") ? in("bias") : plain_tensor({1});
+    const std::vector<window> w = windows_of(x, {weight.sizes.begin() + 2, weight.sizes.end()});
     const int64_t per_group = weight.sizes[1], outs = weight.sizes[0] / static_cast<int64_t>(number("groups", 1));
-    plain_tensor y({x.sizes[0], weight.sizes[0], w[0].out, w[1].out});
+    plain_tensor y = results(x.sizes[0], weight.sizes[0], w);
+    numbers from(x.sizes.size()), tap(x.sizes.size());
     for_each_index(y.sizes, [&](const numbers& i) {
-      double sum = has("bias") ? in("bias").at({i[1]}) : 0;
-      for (int64_t c = 0; c < per_group; ++c)
-        visit(w, x, i[2], i[3], [&](int64_t row, int64_t column, int64_t ky, int64_t kx) {
-          sum += x.at({i[0], i[1] / outs * per_group + c, row, column}) * weight.at({i[1], c, ky, kx});
-        });
+      double sum = bias.at({i[1]});
+      from[0] = i[0], tap[0] = i[1];
+      for (tap[1] = 0; tap[1] < per_group; ++tap[1]) {
+        from[1] = i[1] / outs * per_group + tap[1];
+        visit(w, x, i, from, tap, [&] { sum += x.at(from) * weight.at(tap); });
+      }
       y.at(i) = sum;
     });
     return y;
@@ -365,13 +379,12 @@ class reference {
     return y;
   }
   plain_tensor max_pool(const plain_tensor& x) const {
-    const numbers kernel = ints("kernel_sizes");
-    const window w[] = {window_of(0, x.sizes[2], kernel[0]), window_of(1, x.sizes[3], kernel[1])};
-    plain_tensor y({x.sizes[0], x.sizes[1], w[0].out, w[1].out}, -INFINITY);
+    const std::vector<window> w = windows_of(x, ints("kernel_sizes"));
+    plain_tensor y = results(x.sizes[0], x.sizes[1], w, -INFINITY);
+    numbers tap(x.sizes.size());
     for_each_index(y.sizes, [&](const numbers& i) {
-      visit(w, x, i[2], i[3], [&](int64_t row, int64_t column, int64_t, int64_t) {
-        y.at(i) = std::max(y.at(i), x.at({i[0], i[1], row, column}));
-      });
+      numbers from = i;
+      visit(w, x, i, from, tap, [&] { y.at(i) = std::max(y.at(i), x.at(from)); });
     });
     return y;
   }

@@ -28,14 +28,14 @@ struct fp32_tensor {
 };
 
 struct model_settings {
-  std::set<std::string> skipped_passes;
+  std::set<std::string> skipped_passes = {};
   int32_t downconvert_mode = 0, planning_mode = 2;
   int32_t target = 10;
   bool runs_anyway = false;                      // also when the graph is for another machine
   uint32_t predefined_optimizations = 0;
   bool single_thread = false;
   int32_t optimization_preference = 0;
-  std::string streaming;                         // a function whose states stream
+  std::string streaming = {};                    // a function whose states stream
 };
 
 class text_model {
@@ -43,37 +43,11 @@ class text_model {
   using arguments = std::map<std::string, fp32_tensor>;
 
   explicit text_model(const std::string& text, const model_settings& wanted = {}) {
-    using namespace graph_compiler;
-    QEF::Parsed parsed = QEF::parse("qef 1\n" + text);
+    const QEF::Parsed parsed = QEF::parse("qef 1\n" + text);
     error = parsed.error;
-    if (!parsed.program) return;
-    GraphOptionsInternal options;
-    options.downconvert_mode = wanted.downconvert_mode;
-    options.workspace_planning_mode = wanted.planning_mode;
-    options.target = wanted.target;
-    options.set_single_thread(wanted.single_thread);
-    options.optimization_preference = wanted.optimization_preference;
-    options.set_predefined_optimizations(wanted.predefined_optimizations);
-    options.message_user_data = &error;
-    options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {
-      *static_cast<std::string*>(sink) += std::string(message) + "\n";
-    };
-    program_ = parse_program(*parsed.program, options, "");
-    if (!program_) return;
-    std::vector<compiler_pass> passes = compiler_passes();
-    std::erase_if(passes, [&](const compiler_pass& pass) { return wanted.skipped_passes.contains(pass.name); });
-    if (!run_passes(*program_, passes) || !IR::seal_outputs(*program_->image, nullptr)) return;
-    program_->functions.clear();                 // they refer to the values and the options
-    program_->output_tensors.clear();
-    graph_ = {program_->image->data(), program_->image->size()};
-    if (wanted.target != 10 && !wanted.runs_anyway) return;
-    context_ = wanted.streaming.empty() ? VELTGraphContextMake(graph_)
-                                        : VELTGraphContextMakeStreaming(graph_, wanted.streaming.c_str(), 0, nullptr);
-    VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
-    VELTGraphContextSetMessageLogCallback(context_, [](uint32_t, const char* message, const char*, void* sink) {
-      *static_cast<std::string*>(sink) += std::string(message) + "\n";
-    }, &error);
+    if (parsed.program) compile(*parsed.program, wanted);
   }
+  explicit text_model(const QEF::IRProgram& program, const model_settings& wanted = {}) { compile(program, wanted); }
   ~text_model() { if (context_.data) VELTGraphContextDestroy_v2(context_); }
   text_model(const text_model&) = delete;
 
@@ -132,6 +106,36 @@ class text_model {
   std::string error;                             // messages of the parser, the compiler and the run
 
  private:
+  void compile(const QEF::IRProgram& program, const model_settings& wanted) {
+    using namespace graph_compiler;
+    GraphOptionsInternal options;
+    options.downconvert_mode = wanted.downconvert_mode;
+    options.workspace_planning_mode = wanted.planning_mode;
+    options.target = wanted.target;
+    options.set_single_thread(wanted.single_thread);
+    options.optimization_preference = wanted.optimization_preference;
+    options.set_predefined_optimizations(wanted.predefined_optimizations);
+    options.message_user_data = &error;
+    options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {
+      *static_cast<std::string*>(sink) += std::string(message) + "\n";
+    };
+    program_ = parse_program(program, options, "");
+    if (!program_) return;
+    std::vector<compiler_pass> passes = compiler_passes();
+    std::erase_if(passes, [&](const compiler_pass& pass) { return wanted.skipped_passes.contains(pass.name); });
+    if (!run_passes(*program_, passes) || !IR::seal_outputs(*program_->image, nullptr)) return;
+    program_->functions.clear();                 // they refer to the values and the options
+    program_->output_tensors.clear();
+    graph_ = {program_->image->data(), program_->image->size()};
+    if (wanted.target != 10 && !wanted.runs_anyway) return;
+    context_ = wanted.streaming.empty() ? VELTGraphContextMake(graph_)
+                                        : VELTGraphContextMakeStreaming(graph_, wanted.streaming.c_str(), 0, nullptr);
+    VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
+    VELTGraphContextSetMessageLogCallback(context_, [](uint32_t, const char* message, const char*, void* sink) {
+      *static_cast<std::string*>(sink) += std::string(message) + "\n";
+    }, &error);
+  }
+
   std::unique_ptr<graph_compiler::Program> program_;
   velt_graph_t graph_{};
   velt_graph_context_t context_{};
