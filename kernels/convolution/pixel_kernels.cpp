@@ -115,8 +115,28 @@ void add_windows(const window_sums& g) {
   });
 }
 
+constexpr size_t most_pairs = 6;                       // whose addresses stay in registers
+
+template <size_t N> [[gnu::noinline]] void add_pairs(const line_pair* pairs, const line_places* at, size_t count) {
+  const float *deltas[N], *images[N];
+  lanes sums[N];
+#pragma GCC unroll 6
+  for (size_t i = 0; i < N; ++i)
+    deltas[i] = pairs[i].deltas, images[i] = pairs[i].image, sums[i] = lanes::load(pairs[i].sums);
+  for (const line_places* const end = at + count; at != end; ++at)
+#pragma GCC unroll 6
+    for (size_t i = 0; i < N; ++i)
+      sums[i] = sums[i] + lanes::load(deltas[i] + at->deltas) * lanes::load(images[i] + at->image);
+#pragma GCC unroll 6
+  for (size_t i = 0; i < N; ++i) sums[i].store(pairs[i].sums);
+}
+
+void add_lines(const line_pair* pairs, size_t count, const line_places* places, size_t places_of_each) {
+  by_tiles<most_pairs>(count, [&](auto some, size_t first) { add_pairs<some>(pairs + first, places, places_of_each); });
+}
+
 }  // namespace
 
-constinit const pixel_kernels pixel_table = {add<false>, add<true>, add_windows};
+constinit const pixel_kernels pixel_table = {add<false>, add<true>, add_windows, add_lines};
 
 }  // namespace velt::VELT_ISA

@@ -45,9 +45,17 @@ struct window_sums {
   size_t line, next_delta, next_image;   // floats from one row of the window, and from one image, to the next
 };
 
+// Two lines that are read where they lie, and the sums of eight neighbouring columns: sums += deltas * image.
+struct line_pair {
+  const float *deltas, *image;
+  float* sums;
+};
+struct line_places { size_t deltas, image; };            // floats from the first eight columns to others
+
 struct pixel_kernels {
   void (*add)(const pixel_sums&), (*add_by_lanes)(const pixel_sums&);
   void (*add_windows)(const window_sums&);
+  void (*add_lines)(const line_pair* pairs, size_t count, const line_places* places, size_t places_of_each);
 };
 
 namespace sse { extern const pixel_kernels pixel_table; }

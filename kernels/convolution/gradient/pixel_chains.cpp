@@ -94,6 +94,13 @@ size_t joined_with(gradient_order order, size_t chain) {
   }
 }
 
+block_place place_of(gradient_order order, size_t chain) {
+  if (order == gradient_order::one_by_one) return {8, 8};
+  if (order != gradient_order::large) return {8, chain < 8 ? by_fours[chain] : chain};
+  if (chain <= corner) return chain < 64 ? block_place{chain % 8, by_fours[chain / 8]} : block_place{chain - 64, 8};
+  return {8, by_fours[chain - corner - 1]};
+}
+
 // --- Which order -----------------------------------------------------------------------------------------------------
 
 namespace {

@@ -64,6 +64,11 @@ size_t joined_with(gradient_order order, size_t chain);
 inline constexpr size_t corner = 72;                   // of `large`: this chain goes on from the sum before it
 inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with one from before
 
+// Orders that share rows and columns out in turns of eight: the turn of a chain's pixels, 8 for all that are left. Those
+// of `blocks` that follow whole blocks have places of their own, up to 10.
+struct block_place { size_t row, column; };
+block_place place_of(gradient_order order, size_t chain);
+
 // Which order the weights between some output and some input channels have.
 struct gradient_part {
   range outputs, inputs;

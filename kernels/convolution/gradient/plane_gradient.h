@@ -1,4 +1,5 @@
-// The gradient of large planes, which are read where they lie: rearranged, they would outgrow the caches.
+// The gradient of weights between few channels. These would leave most lanes idle, so eight neighbouring columns of a
+// plane fill them, which is read where it lies.
 #pragma once
 
 #include "kernels/convolution/gradient/weight_gradient.h"
