@@ -74,14 +74,13 @@ void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order o
               columns = outputs_meeting(shape_.columns, tap % window);
   const size_t row = std::max(met.begin, outputs.rows.begin), end = std::min(met.end, outputs.rows.end),
                rows = row < end && columns.begin < columns.end ? end - row : 0;
+  const bool is_cut = goes_by_image(order) && rows < length(met);
   for (size_t i = 0; i < all.size(); ++i) {
     pixel_chain chain = all[i];
-    const pixel_grids grids = is_point_ && !goes_by_image(order)
-                                  ? grids_of_points(order, i, rows * length(columns), in_fours)
-                              : goes_by_image(order)
-                                  ? some_rows(grids_of(order, i, rows ? length(met) : 0, length(columns), strip.pass),
-                                              row - met.begin, rows)
-                                  : grids_of(order, i, rows, length(columns), strip.pass);
+    pixel_grids grids = is_point_ && !goes_by_image(order)
+                            ? grids_of_points(order, i, rows * length(columns), in_fours)
+                            : grids_of(order, i, is_cut && rows ? length(met) : rows, length(columns), strip.pass);
+    if (is_cut) grids = some_rows(grids, row - met.begin, rows);
     if (!grids.empty()) {
       const size_t image = outputs.images.begin, y = row + grids[0].rows.first,
                    x = columns.begin + grids[0].columns.first;

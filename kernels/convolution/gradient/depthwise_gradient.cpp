@@ -40,7 +40,7 @@ class depthwise_sums {
       images_.take(strip.inputs), deltas_.take(strip.outputs);
       list_taps(strip);
       for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
-      if (!goes_by_image(order_)) continue;
+      if (!goes_by_image(order_) || !strip.ends_chains) continue;
       join(strip);
       std::fill(stack_ + most_waiting * tile_, totals_, 0.0f);
     }

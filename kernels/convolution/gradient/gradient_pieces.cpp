@@ -26,8 +26,7 @@ class cutting {
         inputs_(inputs_for_output(shape.rows) * inputs_for_output(shape.columns)) {
     for (const gradient_part& part : parts) {
       const bool of_rows = walks_rows(part.order) && !is_pointwise(shape), cuts = cuts_images(shape, part.order);
-      const size_t kept = kept_sums(part.order, goes_by_image(part.order) && !cuts);
-      chains_ = std::max(chains_, kept + (cuts ? most_waiting : 0));
+      chains_ = std::max(chains_, kept_sums(part.order, goes_by_image(part.order) && !cuts));
       pixels_ = std::max(pixels_, of_rows ? shape.images * static_cast<size_t>(shape.columns.out)
                                   : cuts  ? 2 * cut_pixels
                                           : shape.out_plane());

@@ -36,7 +36,10 @@ class piece_memory {
   platform::call_floats own_;
 };
 
-// Sums that wait for the next pixels: of each chain, or of the images before.
-constexpr size_t kept_sums(gradient_order order, bool are_joined) { return are_joined ? 1 : chains_of(order); }
+// Sums of a weight that wait for the next pixels: of the images before; or of each chain, with room to join them image
+// by image.
+constexpr size_t kept_sums(gradient_order order, bool are_joined) {
+  return are_joined ? 1 : chains_of(order) + (goes_by_image(order) ? most_waiting : 0);
+}
 
 }  // namespace velt

@@ -1,6 +1,6 @@
 #include "kernels/convolution/gradient/gradient_strips.h"
-#include "foundation/thread_memory.h"
 
+#include "foundation/thread_memory.h"
 
 #include <algorithm>
 
@@ -16,6 +16,17 @@ range columns_seen(const window_axis& columns, size_t pass) {
     all = {std::min(all.begin, met.begin + seen.begin), std::max(all.end, met.begin + seen.end)};
   }
   return {std::min(all.begin, all.end), all.end};
+}
+
+// The first row that some tap has behind its rows in eights. Chains over these begin with the sum of all others, so
+// that a single strip has to hold them.
+size_t first_left_over(const window_axis& rows) {
+  auto first = static_cast<size_t>(rows.out);
+  for (size_t place = 0; place < static_cast<size_t>(rows.window); ++place) {
+    const range met = outputs_meeting(rows, place);
+    first = std::min(first, met.begin + length(met) / 8 * 8);
+  }
+  return first;
 }
 
 }  // namespace
@@ -38,55 +49,43 @@ range inputs_under(const window_axis& axis, range outputs) {
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
                                    size_t most) {
   const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
-  const bool of_rows = walks_rows(order) && !is_point, is_whole = length(images) * shape.out_plane() <= most;
+  const bool is_whole = length(images) * shape.out_plane() <= most;
   std::vector<pixel_strip> strips;
   const auto add = [&](const pixel_area& outputs, size_t pass) {
-    strips.push_back({outputs,
-                      {outputs.images, inputs_under(shape.rows, outputs.rows),
-                       inputs_under(shape.columns, outputs.columns), outputs.images_inside},
-                      pass, strips.empty(), is_whole || goes_by_image(order)});
+    strips.push_back({.outputs = outputs,
+                      .inputs = {outputs.images, inputs_under(shape.rows, outputs.rows),
+                                 inputs_under(shape.columns, outputs.columns), outputs.images_inside},
+                      .pass = pass,
+                      .is_first = outputs.images.begin == images.begin,
+                      .begins_chains = outputs.rows.begin == 0,
+                      .ends_chains = goes_by_image(order) ? outputs.rows.end == rows.end : is_whole});
   };
+  if (goes_by_image(order)) {
+    const size_t each = cuts_images(shape, order) ? std::max<size_t>(cut_pixels / length(columns), 1) : rows.end,
+                 last = first_left_over(shape.rows);
+    for (size_t image = images.begin; image < images.end; ++image)
+      for (size_t first = 0, end = 0; end < rows.end; first = end) {
+        end = first + each < last ? first + each : rows.end;
+        add({{image, image + 1}, {first, end}, columns, false}, 0);
+      }
+    return strips;
+  }
   // Calls f(range) for equal parts of some rows or images.
   const auto cut = [&](range all, size_t pixels, auto&& f) {
-    const size_t count = goes_by_image(order) ? length(all) : pieces_of(length(all) * pixels, most),
-                 each = pieces_of(length(all), std::min(count, length(all)));
+    const size_t each = pieces_of(length(all), std::min(pieces_of(length(all) * pixels, most), length(all)));
     for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
   };
-  if (is_whole && !goes_by_image(order)) {
+  if (is_whole) {
     add({images, rows, columns, false}, all_passes);
-    return strips;
-  }
-  if (!of_rows) {
+  } else if (is_point || !walks_rows(order)) {
     cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, 0); });
-    return strips;
-  }
-  for (size_t pass = 0; pass < passes_of(order); ++pass) {
-    const range seen = columns_seen(shape.columns, pass);
-    if (seen.begin < seen.end)
-      cut(rows, length(images) * length(seen), [&](range some) { add({images, some, seen, true}, pass); });
-  }
-  return strips;
-}
-
-std::vector<pixel_strip> strips_of_images(const convolution_shape& shape, range images) {
-  const auto rows = static_cast<size_t>(shape.rows.out), columns = static_cast<size_t>(shape.columns.out),
-             each = std::max<size_t>(cut_pixels / columns / 8 * 8, 8);
-  // The last rows of each tap, fewer than eight, are all seen by the last strip.
-  size_t last = rows;
-  for (size_t place = 0; place < static_cast<size_t>(shape.rows.window); ++place) {
-    const range met = outputs_meeting(shape.rows, place);
-    last = std::min(last, met.begin + length(met) / 8 * 8);
-  }
-  std::vector<pixel_strip> strips;
-  for (size_t image = images.begin; image < images.end; ++image)
-    for (size_t first = 0, end = 0; end < rows; first = end) {
-      end = first + each >= last ? rows : first + each;
-      const pixel_area outputs{{image, image + 1}, {first, end}, {0, columns}, false};
-      strips.push_back({outputs,
-                        {outputs.images, inputs_under(shape.rows, outputs.rows),
-                         inputs_under(shape.columns, outputs.columns), false},
-                        0, image == images.begin, end == rows, first == 0});
+  } else {
+    for (size_t pass = 0; pass < passes_of(order); ++pass) {
+      const range seen = columns_seen(shape.columns, pass);
+      if (seen.begin < seen.end)
+        cut(rows, length(images) * length(seen), [&](range some) { add({images, some, seen, true}, pass); });
     }
+  }
   return strips;
 }
 

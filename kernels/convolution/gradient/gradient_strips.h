@@ -15,24 +15,19 @@ range inputs_under(const window_axis& axis, range outputs);
 struct pixel_strip {
   pixel_area outputs, inputs;
   size_t pass;                           // of the order
-  bool is_first;
-  bool ends_chains;                      // they are joined at once; else their sums wait for the next strip
-  bool begins_chains = true;             // of an image that is cut; others have none but the first
+  bool is_first;                         // of the first images
+  bool begins_chains, ends_chains;       // else sums go on from strip to strip, and are joined behind the last one
 };
 
 // Of these images some at a time, or some rows of all, as the chains of an order go. A strip has `most` pixels, or a
-// single image or row.
+// single image or row; of images that are large even for the second cache, some rows at a time.
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
                                    size_t most);
 
-// Images of the order `large` that would outgrow the second cache are cut into rows, whose sums wait behind those that
-// are joined.
-constexpr size_t uncut_pixels = 1 << 14, cut_pixels = 1 << 13;
+constexpr size_t cut_pixels = 1 << 13;
 inline bool cuts_images(const convolution_shape& shape, gradient_order order) {
-  return order == gradient_order::large && shape.out_plane() > uncut_pixels;
+  return order == gradient_order::large && shape.out_plane() > 2 * cut_pixels;
 }
-std::vector<pixel_strip> strips_of_images(const convolution_shape& shape, range images);
-
 inline bool are_joined(const std::vector<pixel_strip>& strips) { return !strips.empty() && strips[0].ends_chains; }
 
 // What is read of a layer.

@@ -63,7 +63,7 @@ class group_sums {
         add_strip(chains.of_tap(tap), input, sums, strip.is_first);
       });
     }
-    if (are_joined_) return;
+    if (are_joined_ || goes_by_image(piece_.part.order)) return;
     const std::vector<pixel_chain> joined = joined_chains(piece_.part.order, true);
     for_each_weight([&](size_t, size_t, float* sums) {
       kernels_.add({nullptr, nullptr, columns_, nullptr, joined.data(), joined.size(), sums});

@@ -34,14 +34,12 @@ struct layer_gradient : layer_planes {
 class weight_sums {
  public:
   weight_sums(const layer_gradient& of, const gradient_piece& piece)
-      : of_(of), piece_(piece), cuts_images_(cuts_images(of.shape, piece.order)),
-        strips_(cuts_images_ ? strips_of_images(of.shape, piece.images)
-                             : strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
-        are_joined_(!cuts_images_ && are_joined(strips_)),
+      : of_(of), piece_(piece),
+        strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
+        are_joined_(are_joined(strips_)),
         wide_(arranged(of.pieces.are_outputs_wide, piece.wide, panel_width)),
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
-        kept_((kept_sums(piece.order, are_joined_) + (cuts_images_ ? most_waiting : 0)) * of.pieces.together *
-              panel_width) {
+        kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0,
                  all = sums + waiting + wide_.size() + narrow_.size();
@@ -62,7 +60,7 @@ class weight_sums {
       chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
       add_strip(chains, strip.is_first);
     }
-    if (!are_joined_ && !cuts_images_) join();
+    if (!are_joined_ && !goes_by_image(piece_.order)) join();
   }
 
   // Into the weights of the group.
@@ -121,7 +119,6 @@ class weight_sums {
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_gradient& of_;
   const gradient_piece& piece_;
-  const bool cuts_images_;
   const std::vector<pixel_strip> strips_;
   const bool are_joined_;
   arranged_pixels wide_, narrow_;
