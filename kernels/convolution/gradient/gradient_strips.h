@@ -24,7 +24,7 @@ struct pixel_strip {
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
                                    size_t most);
 
-constexpr size_t cut_pixels = 1 << 13;
+constexpr size_t cut_pixels = 1 << 12;
 inline bool cuts_images(const convolution_shape& shape, gradient_order order) {
   return order == gradient_order::large && shape.out_plane() > 2 * cut_pixels;
 }
