@@ -5,12 +5,6 @@
 namespace velt {
 namespace {
 
-// The element of the input under one place of an output's window.
-size_t input_at(const window_axis& axis, size_t output, size_t place) {
-  return static_cast<size_t>(static_cast<int64_t>(output) * axis.step - axis.before +
-                             static_cast<int64_t>(place) * axis.dilation);
-}
-
 std::vector<pixel_chain> kept_chains(gradient_order order) {
   std::vector<pixel_chain> chains(chains_of(order));
   for (size_t i = 0; i < chains.size(); ++i)

@@ -15,7 +15,6 @@ namespace {
 
 // Chains take every eighth row or column, or all that are left over: so there are nine parts in either direction.
 constexpr size_t parts = 9, rest = 8;
-size_t part_of(const pixel_line& line) { return line.step == 8 ? line.first : rest; }
 
 class depthwise_sums {
  public:
@@ -71,11 +70,9 @@ class depthwise_sums {
     return most_waiting + (column * parts + across) * down_ + down;
   }
   term factors_at(const pixel_strip& strip, size_t image, size_t x, size_t column) const {
-    const window_axis& axis = of_.shape.columns;
-    const int64_t in = static_cast<int64_t>(x) * axis.step - axis.before + static_cast<int64_t>(column) * axis.dilation;
+    const size_t in = input_at(of_.shape.columns, x, column);
     return {static_cast<int32_t>((image * strip.outputs.image_step() + x - strip.outputs.columns.begin) * panel_width),
-            static_cast<int32_t>((image * strip.inputs.image_step() + static_cast<size_t>(in) -
-                                  strip.inputs.columns.begin) * panel_width)};
+            static_cast<int32_t>((image * strip.inputs.image_step() + in - strip.inputs.columns.begin) * panel_width)};
   }
 
   // How many of so many columns are shared out to eight parts.
@@ -119,10 +116,8 @@ class depthwise_sums {
     return deltas_.set(0) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
   }
   const float* images_at(const pixel_strip& strip, size_t y, size_t place) const {
-    const window_axis& axis = of_.shape.rows;
-    const int64_t row = static_cast<int64_t>(y) * axis.step - axis.before + static_cast<int64_t>(place) * axis.dilation;
-    return images_.set(0) +
-           (static_cast<size_t>(row) - strip.inputs.rows.begin) * strip.inputs.row_step() * panel_width;
+    const size_t row = input_at(of_.shape.rows, y, place);
+    return images_.set(0) + (row - strip.inputs.rows.begin) * strip.inputs.row_step() * panel_width;
   }
 
   void add_row(const pixel_strip& strip, size_t y) const {
@@ -160,13 +155,11 @@ class depthwise_sums {
   // The sums of each weight. Parts without pixels are 0.
   void join() {
     std::vector<pixel_chain> chains = joined_chains(order_, false, false);
-    std::vector<size_t> across(chains.size(), parts);
-    for (size_t i = 0; i < chains.size(); ++i)
-      if (const pixel_grids grids = grids_of(order_, i, 1, 2 * parts - 3, 0); !grids.empty())
-        across[i] = part_of(grids[0].columns);
     for (size_t column = 0; column < length(columns_); ++column) {
-      for (size_t i = 0; i < chains.size(); ++i)
-        chains[i].start = across[i] == parts ? no_tile : static_cast<int16_t>(tile_at(column, across[i], 0));
+      for (size_t i = 0; i < chains.size(); ++i) {
+        const size_t across = place_of(order_, i).column;
+        chains[i].start = across < parts ? static_cast<int16_t>(tile_at(column, across, 0)) : no_tile;
+      }
       kernels_.add_by_lanes({nullptr, nullptr, window_, nullptr, chains.data(), chains.size(), stack_, 0, tile_});
       std::copy_n(stack_, tile_, totals_ + column * tile_);
     }
@@ -182,8 +175,8 @@ class depthwise_sums {
         std::vector<term> corner_terms;
         const float *wide = nullptr, *one = nullptr;
         for (size_t i = 0; i < chains.size(); ++i) {
-          const pixel_grids grids = grids_of(order_, i, length(rows), length(met), 0);
           if (i == corner) {
+            const pixel_grids grids = grids_of(order_, i, length(rows), length(met), 0);
             if (grids.empty()) continue;
             wide = deltas_at(image, rows.begin + grids[0].rows.first);
             one = images_at(image, rows.begin + grids[0].rows.first, place);
@@ -199,11 +192,9 @@ class depthwise_sums {
             corner_terms.insert(corner_terms.end(), pixels_read_ahead, term(corner_terms.back()));
             continue;
           }
-          chains[i].start = no_tile;
-          if (grids.empty()) continue;
-          const size_t down = part_of(grids[0].rows);
+          const block_place at = place_of(order_, i);
           chains[i].start = static_cast<int16_t>(
-              tile_at(column, part_of(grids[0].columns), down == rest ? down_ - 1 : (down + rows.begin) % 8));
+              tile_at(column, at.column, at.row == rest ? down_ - 1 : (at.row + rows.begin) % 8));
         }
         float* const total = totals_ + (column * window_ + place) * panel_width;
         float* const stack = stack_ + place * panel_width;

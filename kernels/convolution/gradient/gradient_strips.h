@@ -8,7 +8,12 @@
 
 namespace velt {
 
-// The outputs whose window has this place inside the input, and the elements that the windows of some outputs cover.
+// The element under one place of an output's window; the outputs that have one there; and the elements that the windows
+// of some outputs cover.
+inline size_t input_at(const window_axis& axis, size_t output, size_t place) {
+  return static_cast<size_t>(static_cast<int64_t>(output) * axis.step - axis.before +
+                             static_cast<int64_t>(place) * axis.dilation);
+}
 range outputs_meeting(const window_axis& axis, size_t place);
 range inputs_under(const window_axis& axis, range outputs);
 

@@ -64,8 +64,7 @@ class plane_gradient {
     const range rows = outputs_meeting(shape_.rows, row), columns = outputs_meeting(shape_.columns, column);
     const auto part = std::ranges::find_if(parts_, [&](const gradient_part& p) { return output < p.outputs.end; });
     const auto first_met = [](const window_axis& axis, range outputs, size_t place) {
-      return static_cast<size_t>(static_cast<int64_t>(outputs.begin) * axis.step - axis.before +
-                                 static_cast<int64_t>(place) * axis.dilation);
+      return length(outputs) ? input_at(axis, outputs.begin, place) : 0;
     };
     return {part->order, rows, columns,
             deltas_ + delta_plane * shape_.out_plane() + rows.begin * out_width() + columns.begin,
