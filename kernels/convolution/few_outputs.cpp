@@ -168,15 +168,21 @@ class few_outputs {
           activate(to + static_cast<ptrdiff_t>(c) * plane, row, rows, width);
         for (size_t c = 0; !is_direct && c < channels; ++c)
           write_rows(narrow_, lines + c * together * width, width, {place(c), of_.output.row, 1, rows, width});
-        for (size_t c = 0; of_.behind && c < channels; ++c) finish_rows(channel + c, place(c), rows, width);
+        for (size_t c = 0; c < channels; ++c) finish_rows(channel + c, place(c), rows, width);
       }
     }
   }
 
-  void activate(float* results, ptrdiff_t row, size_t rows, size_t width) const {
+  // Calls f(offset, width) for rows of results; those that follow each other are one.
+  template <class F> static void for_each_row(ptrdiff_t row, size_t rows, size_t width, F&& f) {
     if (row == static_cast<ptrdiff_t>(width)) width *= std::exchange(rows, 1);
-    for (size_t y = 0; y < rows; ++y, results += row)
-      apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, width, -0.0f);
+    for (size_t y = 0; y < rows; ++y) f(static_cast<ptrdiff_t>(y) * row, width);
+  }
+
+  void activate(float* results, ptrdiff_t row, size_t rows, size_t width) const {
+    for_each_row(row, rows, width, [&](ptrdiff_t at, size_t n) {
+      apply_bias_and_activation(VELTDataTypeFloat32, results + at, results + at, of_.activation, n, -0.0f);
+    });
   }
 
   size_t waiting_rows() const { return std::clamp<size_t>(least_line / width_, 1, band_); }
@@ -221,13 +227,12 @@ class few_outputs {
     finish_rows(channel, to, piece.height(), piece.width());
   }
 
-  // Rows that follow each other are one.
   void finish_rows(size_t channel, void* to, size_t rows, size_t width) const {
-    if (!of_.behind) return;
-    if (of_.output.row == static_cast<ptrdiff_t>(width)) width *= std::exchange(rows, 1);
-    const ptrdiff_t row = of_.output.row * static_cast<ptrdiff_t>(narrow_.destination_size());
-    for (size_t y = 0; y < rows; ++y)
-      finish_results(of_, channel, static_cast<std::byte*>(to) + static_cast<ptrdiff_t>(y) * row, width);
+    const auto bytes = static_cast<ptrdiff_t>(narrow_.destination_size());
+    if (of_.behind)
+      for_each_row(of_.output.row, rows, width, [&](ptrdiff_t at, size_t n) {
+        finish_results(of_, channel, static_cast<std::byte*>(to) + at * bytes, n);
+      });
   }
 
   const float* weights_of(size_t group, size_t output) const {

@@ -308,6 +308,18 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
   }
 }
 
+// Rows so far apart that those between them would fill the caches are computed by themselves.
+TEST(Convolution, WideDilationsHaveTheSameOrders) {
+  for (const size_t outputs : {3, 20, 33})
+    for (const term_order order : {term_order::row_column_channel, term_order::by_place})
+      for (const size_t threads : {1, 5}) {
+        layer<float> each(1, 40, outputs, {23, 21, 3, 1, 9, 8}, {90, 43, 2, 2, 3, 0}, 1);
+        each.of.order = order, each.of.threads = threads;
+        ASSERT_EQ(convolve(each.of), 0);
+        ASSERT_NO_FATAL_FAILURE(each.check()) << outputs;
+      }
+}
+
 TEST(Convolution, ZerosHaveNoSign) {
   layer<float> each(1, 1, 8, {5, 3, 3, 1, 1, 0}, {20, 18, 3, 1, 1, 0}, 1);
   std::ranges::fill(each.x, 0.0f);

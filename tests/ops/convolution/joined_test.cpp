@@ -30,6 +30,7 @@ const followed_layer layers[] = {
     {40, 40, 40, 5, 1, {20, 9}, swish},
     {12, 3, 1, 3, 1, {25, 40}, relu6},           // few results
     {6, 6, 2, 3, 1, {90, 90}, sum},
+    {8, 9, 1, 3, 1, {35, 901}, relu6},           // pieces of wide rows, some shorter than others
     {40, 70, 1, 1, 1, {9, 11}, relu6, true},
     {20, 20, 20, 3, 1, {31, 31}, sum, true},
 };
