@@ -96,6 +96,9 @@ TEST(Operators, Windows) {
        "conv_transpose(x: x, weight: w, strides: 2, pad_type: \"valid\", groups: 2)", "fp32[1, 6, 7]"},
       {"x: fp32[1, 4, 3], w: fp32[4, 3, 3]",
        "conv_transpose(x: x, weight: w, strides: 2, pad_type: \"valid\", output_shape: [1, 3, 8])", "fp32[1, 3, 8]"},
+      {"x: fp32[1, 4, ?], w: fp32[4, 3, 3]",
+       "conv_transpose(x: x, weight: w, strides: 2, pad_type: \"valid\", output_shape: [1, 3, 8])",
+       "conv_transpose: output_shape is for known sizes, dimension 2 is open"},
       {"dy: fp32[1, 6, 5], x: fp32[1, 4, 7], w: fp32[6, 4, 3]",
        "conv_grad(dy: dy, x: x, weight: w, has_input_grad: true, has_weight_grad: false, has_bias_grad: true, "
        "pad_type: \"valid\")",

@@ -58,6 +58,22 @@ TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
   EXPECT_THAT(log.take(), testing::HasSubstr("Invalid filter"));
 }
 
+// Beside the padding of either axis, explicit pads don't count.
+TEST(ConvolutionFilter, PaddingReplacesExplicitPads) {
+  for (const bool is_transposed : {false, true}) {
+    std::vector<float> results[2];
+    for (const size_t above : {0, 1}) {
+      const Layer layer({5, 4, 1}, {3, 3, 1, 1}, {5, is_transposed ? size_t{6} : 2, 1},
+                        is_transposed ? VELTFilterCreateLayerTransposedConvolution
+                                      : VELTFilterCreateLayerDepthwiseConvolution,
+                        [&](conv_layer_parameters& p) { p.x_padding = 1, p.pad[2] = p.pad[3] = above; });
+      ASSERT_TRUE(layer.filter);
+      results[above] = layer.run();
+    }
+    EXPECT_EQ(results[0], results[1]) << is_transposed;
+  }
+}
+
 // Each engine answers in its own order, whether it packs the weights once or at every call.
 TEST(ConvolutionFilter, AddsInTheOrderOfItsEngine) {
   struct kind {
@@ -372,6 +388,12 @@ TEST(ConvolutionFilter, KeepsTheResultsOfABatchApart) {
       EXPECT_EQ(VELTFilterApply(layer.filter.get(), &layer.x[image * 32], &alone[image * plane]), 0);
     EXPECT_EQ(y, alone);
   }
+  // Inputs don't share their elements either.
+  const Layer plain({4, 4, 2}, {2, 2, 2, 2}, {3, 3, 2}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters&) {});
+  std::vector<float> results(36);
+  LogCapture log;
+  EXPECT_EQ(VELTFilterApplyBatch(plain.filter.get(), 2, plain.x.data(), 0, results.data(), 18), 1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("input batch stride doesn't make sense (0 < 16 x 2)"));
   // Of layers with groups, 0 is the distance of images that follow each other.
   const Layer groups({2, 1, 2}, {1, 1, 1, 2}, {2, 1, 2}, VELTFilterCreateLayerConvolution,
                      [](conv_layer_parameters& p) { p.groups = 2; });
