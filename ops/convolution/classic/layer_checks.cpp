@@ -205,7 +205,7 @@ bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind k
     layer.x_padding = layer.pad[0], layer.y_padding = layer.pad[2];
     std::ranges::fill(layer.pad, uint64_t{0});
   } else if (kind != convolution_kind::plain && (layer.x_padding || layer.y_padding)) {
-    std::ranges::fill(layer.pad, uint64_t{0});             // not read beside these
+    std::ranges::fill(layer.pad, uint64_t{0});             // explicit pads don't count beside these
   }
   if (kind == convolution_kind::plain && layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1)
     layer.x_stride = layer.y_stride = 1;
