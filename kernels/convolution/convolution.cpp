@@ -199,18 +199,19 @@ convolution_way way_of(const convolution& of) {
   return {of.winograd ? convolve_by_winograd : is_pointwise(of) ? convolve_points : convolve_many_outputs, true};
 }
 
-// Computes the last output channels by themselves, where they would leave most of a panel empty.
+// Computes the last output channels by themselves, where they would leave most of a panel empty and the others fill
+// panels that are worth it.
 void finish_last_channels(convolution& of) {
   const size_t rest = of.outputs % panel_width, first = of.outputs - rest;
   if (rest == 0 || first == 0 || of.groups > 1 || of.winograd || of.listed || of.behind || of.are_turned ||
       has_gaps(of) || is_pointwise(of) || of.order == term_order::by_place || has_volumes(of))
     return;
-  convolution last = of;
-  last.outputs = rest;
+  convolution panels = of, last = of;
+  panels.outputs = first, last.outputs = rest;
   last.output.data = of.output.at(0, first, 0, 0);
   last.weights += first * of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
   if (of.bias) last.bias += first;
-  if (!has_few_outputs(last)) return;
+  if (has_few_outputs(panels) || !has_few_outputs(last)) return;
   compute_rows(last, convolve_few_outputs);
   of.outputs = first;
 }
