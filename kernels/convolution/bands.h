@@ -1,4 +1,5 @@
-// How work is cut where output channels are in the lanes: in bands of the output, whose input is staged channels last.
+// How work is cut where output channels are in the lanes: into bands of the output, whose input is copied with its
+// channels side by side.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -7,8 +8,8 @@
 
 namespace velt {
 
-inline constexpr size_t most_strip = size_t{1} << 17;         // floats that stay in the second cache
-inline constexpr size_t most_positions = 208;                 // summed at once, so that sums stay in the first caches
+inline constexpr size_t most_strip = size_t{1} << 17;         // floats of a strip, which stays in the second cache
+inline constexpr size_t most_positions = 208;                 // summed at once: their sums stay in the first cache
 inline constexpr size_t least_products = size_t{1} << 19;     // of a piece of work
 
 // A band is what a thread computes at once: some rows of some images, cut into columns where rows are long. Its input
@@ -48,18 +49,18 @@ class bands {
         &compute);
   }
 
-  // The input that an image's part of the band sees.
+  // Copies the input under an image's part of the band into a strip.
   void stage(const band& b, size_t image, float* strip) const {
     stage(b, image, plan_.strip_rows, plan_.strip_columns, strip);
   }
   // The same for less than a whole strip.
   void stage(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const;
 
-  // Sums [position][32] of a panel become results: bias and activation, then the output's type. They don't survive it.
-  // `lines` is memory for as many floats.
+  // Turns the sums [position][32] of a panel into results: adds the bias, applies the activation, and writes them in
+  // the output's type. The sums are overwritten; `lines` is memory for as many floats.
   void finish(const band& b, size_t panel, float* sums, float* lines) const;
-  // The same for sums [32][position], whose lines are `pitch` floats apart; they don't survive it. They may have their
-  // bias and activation already.
+  // The same for sums [32][position], whose lines are `pitch` floats apart. `are_finished`: they have their bias and
+  // activation.
   void write_lines(const band& b, size_t panel, float* lines, size_t pitch, bool are_finished = false) const;
 
  protected:

@@ -60,8 +60,9 @@ struct convolution {
   window_axis rows{}, columns{};         // `out` counts what is written; windows outside of the input meet zeros
   window_axis slices{};                  // of volumes, whose kernels have them between input channels and rows
   image_planes input{}, output{};        // apart from each other
-  // Elements of the input may lie some rows and columns apart. Nobody multiplies the zeros between them, which `in`
-  // counts. Then the steps are 1, and sums begin with 0 or the bias.
+  // The input may have zeros between its elements, which lie so many rows and columns apart then. These zeros are not
+  // in memory, and nobody multiplies them, but `rows.in` and `columns.in` count them. Steps are 1 then, and sums begin
+  // with 0 or the bias.
   int64_t row_gap = 1, column_gap = 1;
   const float* weights = nullptr;        // [output channel][input channel][row][column], group after group,
   bool are_panels = false;               // or panels of 32 output channels: see weights.h,
@@ -71,7 +72,7 @@ struct convolution {
   VELTActivation activation{};           // of single elements
   const channel_normalization* behind = nullptr;       // of the results; for planes without gaps
   term_order order = term_order::row_column_channel;
-  const place_order* places = nullptr;   // for `by_place`, where the output is a part of a larger one
+  const place_order* places = nullptr;   // for `by_place`, of an output that is only a part of another one
   sum_start start = sum_start::zero;     // `by_place` begins with 0; `bias_by_channel` needs the second order
   bool is_small = false;                 // one channel to one, 3 x 3 or 5 x 5, stride 1 or 2: see small_sums.h
   bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits

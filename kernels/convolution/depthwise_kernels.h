@@ -9,7 +9,8 @@
 
 namespace velt {
 
-// Neighbouring channels. Zeros around the input take part in the sums; lines have no gaps.
+// The work for neighbouring channels. What windows see outside of the input counts as 0. Elements of a line lie side by
+// side.
 struct channel_sums {
   const float* in;
   const float* outside;                  // as many zeros as the input's lines have elements

@@ -1,5 +1,5 @@
-// The ways to compute a convolution, with the same results but for the last bits of Winograd's. They throw
-// std::bad_alloc without memory.
+// The ways to compute a convolution, among which `convolve` chooses. Their results are the same, but for the last bits
+// of Winograd's. They throw std::bad_alloc without memory.
 #pragma once
 
 #include "foundation/element.h"
@@ -12,18 +12,18 @@
 
 namespace velt {
 
-// Every slice of a volume's output is an image for them, and every slice that a window sees a channel: `images` and
-// `inputs` count these.
+// They know no volumes, only images: each slice of a volume's output is one, and each slice under its windows is a
+// channel of it. `images` and `inputs` count these.
 void convolve_many_outputs(const convolution& of);         // output channels in the lanes
 void convolve_points(const convolution& of);               // see is_pointwise
 void convolve_by_winograd(const convolution& of);          // 3 x 3 at stride and dilation 1
 void convolve_few_outputs(const convolution& of);          // positions in the lanes
-void convolve_few_outputs_apart(const convolution& of);    // the same with gaps, or weights that are turned
+void convolve_few_outputs_apart(const convolution& of);    // the same for input with gaps, or `are_turned`
 void convolve_depthwise(const convolution& of);            // see is_depthwise
 void convolve_upsampling(const convolution& of);           // see is_upsampling
 void convolve_sparse(const convolution& of);               // of.listed
 void convolve_without_outside(const convolution& of);      // term by term, where weights are infinite
-void write_biases(const convolution& of);                  // sums without terms
+void write_biases(const convolution& of);                  // where nothing is summed
 
 constexpr bool has_volumes(const convolution& of) {
   return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
@@ -38,8 +38,7 @@ constexpr bool is_pointwise(const convolution& of) {
          of.start == sum_start::zero;
 }
 
-// Whether each result is a sum over a small window of a single channel, whose lines have no gaps. Windows are dense, or
-// take single steps. Weights are read where they lie.
+// Whether each result is a sum over a small square window of a single channel. Weights are read where they lie.
 constexpr bool is_depthwise(const convolution& of) {
   const auto is_small = [&](const window_axis& axis) {
     return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
@@ -69,7 +68,7 @@ constexpr bool has_simple_floats(const convolution& of) {
   return has_simple_results(of) && of.output.type == VELTDataTypeFloat32;
 }
 
-// Whether each channel grows to twice its width, and every result sees an element of it. Weights are read where they
+// Whether each channel grows to twice its width, and every window has an element under it. Weights are read where they
 // lie.
 constexpr bool is_upsampling(const convolution& of) {
   const auto meets_all = [](const window_axis& axis, int64_t gap) {
@@ -79,13 +78,13 @@ constexpr bool is_upsampling(const convolution& of) {
          meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !has_volumes(of);
 }
 
-// Whether sums with positions in the lanes become results where they are, row by row.
+// Whether `convolve_few_outputs` finishes sums while they are in registers, row by row.
 constexpr bool finishes_rows(const convolution& of) {
   return of.outputs >= 8 && of.output.column == 1 && of.output.channel >= 0 && of.columns.out >= 16 &&
          of.start == sum_start::zero && of.order != term_order::by_place && !of.is_small;
 }
 
-// Whether all rows are then a single one, since their windows share nothing.
+// Whether it may take all rows for a single long one: windows that don't overlap read none of the other rows' input.
 constexpr bool joins_rows(const convolution& of) {
   return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
 }
@@ -122,12 +121,12 @@ template <class F> void for_each_term(const convolution& of, term_order order, F
   }
 }
 
-// Calls f(first term, count) for every sum that a result is the sum of.
+// A result is one sum, or a sum of sums. Calls f(first term, count) for each of them.
 template <class F> void for_each_chain(const convolution& of, size_t terms, F&& f) {
   const size_t chains = of.start == sum_start::bias_by_channel ? of.inputs : 1, each = terms / chains;
   for (size_t first = 0; first < terms; first += each) f(first, each);
 }
-// What the first one begins with, and what is added to the result. A bias of -0 changes nothing.
+// What the first of them begins with, and what is added in the end: -0 where nothing is, since 0 would change -0.
 inline float first_value(const convolution& of, size_t channel) {
   return of.bias && of.start != sum_start::zero ? of.bias[channel] : 0;
 }
@@ -135,14 +134,15 @@ inline float last_value(const convolution& of, size_t channel) {
   return of.start != sum_start::zero ? -0.0f : of.bias ? of.bias[channel] : 0;
 }
 
-// To be called for neighbouring results of a channel once they are in their place, by the thread that put them there.
+// Normalizes neighbouring results of a channel, if anything does. To be called once for each result, when it is in its
+// place and still in the caches.
 inline void finish_results(const convolution& of, size_t channel, void* first, size_t n) {
   if (!of.behind) return;
   const ptrdiff_t bytes = static_cast<std::byte*>(first) - static_cast<std::byte*>(of.output.data);
   of.behind->apply(channel, first, n, bytes / static_cast<ptrdiff_t>(element_bytes(of.output.type)));
 }
 
-// The first element that a piece of output sees. It may lie in front of the input.
+// The first element under the windows of a piece of output. It may lie in front of the input.
 constexpr int64_t first_seen(const window_axis& axis, size_t first_output, int64_t gap = 1) {
   const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.before;
   return begin < 0 ? begin / gap : (begin + gap - 1) / gap;

@@ -9,22 +9,23 @@ namespace velt {
 
 constexpr bool has_gaps(const convolution& of) { return of.row_gap > 1 || of.column_gap > 1; }
 
-// Elements that an axis really has.
+// Elements that an axis has in memory.
 constexpr int64_t elements_of(const window_axis& axis, int64_t gap) { return (axis.in - 1) / gap + 1; }
 
-// Where elements lie `gap` apart, so do the results that meet the same places of the kernel: a convolution of their
-// own, over the elements as they are.
+// Where elements lie `gap` apart, results that lie so far apart meet the same places of the kernel. They are a
+// convolution of their own, over the elements without the zeros between them.
 struct axis_part {
   window_axis axis;
   size_t first = 0, apart = 1;           // of the results
   size_t place = 0, place_step = 1;      // of the kernel
 
+  // The first of them that is not in front of a result.
   size_t first_from(size_t result) const {
     return result <= first ? first : first + (result - first + apart - 1) / apart * apart;
   }
 };
 
-// Results that meet no place are in no part.
+// Results whose windows have only zeros under them are in no part.
 std::vector<axis_part> parts_of(const window_axis& axis, int64_t gap);
 
 }  // namespace velt

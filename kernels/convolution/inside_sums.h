@@ -27,10 +27,10 @@ class inside_sums {
   // For a strip as `plan` says.
   inside_sums(const convolution& of, const band_plan& plan);
 
-  // Whether leaving terms out pays; the rest is for layers where it does.
+  // Whether leaving terms out saves time. The other functions may only be called if it does.
   bool pays() const { return !groups_.empty(); }
 
-  // `add` reads lists of so many terms.
+  // How many terms the lists have that `list` writes and `add` reads.
   size_t terms() const;
   void list(term* lists) const;
 

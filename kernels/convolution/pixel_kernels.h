@@ -1,6 +1,6 @@
-// The innermost loop of weights' gradients: sums over pixels of some channels, side by side, times a few on the other
-// side of the layer, or times as many there, lane by lane. A sum is parted into chains of pixels, whose sums are joined
-// in the end.
+// The innermost loops of weights' gradients. The gradient of a weight is a sum, over the pixels that it met, of an
+// element of the image times the gradient of a result. Each sum is parted into chains of pixels, whose sums are added
+// in the end: see gradient/pixel_chains.h.
 #pragma once
 
 #include "kernels/convolution/term_kernels.h"
@@ -9,16 +9,18 @@ namespace velt {
 
 inline constexpr size_t pixels_read_ahead = 8;          // chains are short: further ahead would miss more of each
 
-// What becomes of a chain, for all columns at once. Sums stand in tiles of [columns][panel_width].
+// A chain, for all columns of a call at once. Sums stand in tiles of [columns][panel_width], which are numbered.
 struct pixel_chain {
   int32_t wide, one;            // floats from the two bases to its first pixel,
-  uint32_t first, count;        // and its terms, which are counted from there
-  int16_t start;                // the tile from which it goes on; none: 0
-  uint16_t place;               // its own tile. So many of those before it are added, the nearest first, and the result
-  uint16_t joined;              // takes the place of the first of them
+  uint32_t first, count;        // and its terms, whose places count from that pixel
+  int16_t start;                // the tile that holds what it begins with, or `no_tile`: with 0
+  uint16_t place;               // the tile that its sum goes to,
+  uint16_t joined;              // or, added to so many tiles before that, to the first of these
 };
 inline constexpr int16_t no_tile = -1;
 
+// `add` multiplies panel_width channels of one side of the layer, in the lanes, by each of a few channels of the other.
+// `add_by_lanes` multiplies lane by lane, for groups.
 struct pixel_sums {
   const float* wide;            // panel_width channels of a pixel at wide + term.wide
   const float* one;             // `columns` channels of a pixel at one + term.one
@@ -31,7 +33,7 @@ struct pixel_sums {
   size_t tile = 0;              // floats from one tile to the next, where there are more than its columns take
 };
 
-// What a column of a window sees, and the sum it adds to: floats from the row's first ones.
+// The element under a column of a window, and the sum that it adds to: floats from the first ones of a row.
 struct window_tap { int32_t image, sum; };
 
 // The windows of some outputs in a row: sum += delta * element for each row and column of the window and each image,
@@ -45,12 +47,12 @@ struct window_sums {
   size_t line, next_delta, next_image;   // floats from one row of the window, and from one image, to the next
 };
 
-// Two lines that are read where they lie, and the sums of eight neighbouring columns: sums += deltas * image.
+// Lines of planes, read where they lie, eight neighbouring columns at a time: sums[i] += deltas[i] * image[i].
 struct line_pair {
   const float *deltas, *image;
-  float* sums;
+  float* sums;                           // eight of them
 };
-struct line_places { size_t deltas, image; };            // floats from the first eight columns to others
+struct line_places { size_t deltas, image; };            // floats from the first eight columns to the next ones to add
 
 struct pixel_kernels {
   void (*add)(const pixel_sums&), (*add_by_lanes)(const pixel_sums&);

@@ -1,7 +1,8 @@
-// The order of terms called `by_place`. Blocks begin at the end of rows, images and channels: what is left over at
-// their start adds input channel by input channel, all else kernel row by kernel row. Left over are the first
-// `outputs % 4` channels and, in the first `width % 16` columns, the first `outputs % 16`, or all of them in the first
-// `height % 6` rows.
+// The order of terms called `by_place`: which of two orders a sum has depends on the place of its result. Most sums go
+// kernel row by kernel row, and these go input channel by input channel:
+//   - those of the first `outputs % 4` channels,
+//   - in the first `width % 16` columns, those of the first `outputs % 16` channels,
+//   - where these columns cross the first `height % 6` rows, those of all channels.
 #pragma once
 
 #include "kernels/convolution/gaps.h"
@@ -24,7 +25,7 @@ class place_order {
     height_ = 1;
   }
 
-  // The same for every `row_step`th row and `column_step`th column of the output, seen as an output of their own.
+  // For a convolution whose output is every `row_step`th row and `column_step`th column of this one.
   constexpr place_order part(size_t first_row, size_t row_step, size_t first_column, size_t column_step) const {
     place_order result = *this;
     result.first_row_ = first_row, result.row_step_ = row_step;
@@ -32,21 +33,20 @@ class place_order {
     return result;
   }
 
-  // So many output channels, from the first one on, add input channel by input channel, the others kernel row by kernel
-  // row.
+  // So many output channels, from the first one on, go input channel by input channel at this place.
   constexpr size_t channels_at(size_t y, size_t x) const {
     y = first_row_ + y * row_step_, x = first_column_ + x * column_step_;
     if (x + y * row_ >= width_ % 16) return channels_everywhere();
     return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
   }
-  // The same, told by boxes: f(channels, rows, columns) is called for as many from the first ones on. They overlap. Not
-  // for long rows, nor for parts.
+  // Calls f(channels, rows, columns) for boxes that begin at the first of each, overlap, and together are all places
+  // that go so. Not for parts, nor where rows are one long row.
   template <class F> constexpr void for_each_box(F&& f) const {
     f(outputs_ % 4, height_, width_);
     f(outputs_ % 16, height_, width_ % 16);
     f(outputs_, height_ % 6, width_ % 16);
   }
-  // The least that `channels_at` answers for any place, and the most from a row on.
+  // The least that `channels_at` answers anywhere, and the most that it answers in a row and those behind it.
   constexpr size_t channels_everywhere() const { return outputs_ % 4; }
   constexpr size_t channels_from(size_t y) const {
     y = first_row_ + y * row_step_;

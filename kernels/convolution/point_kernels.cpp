@@ -7,8 +7,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Planes lie too far apart for the processor to foresee them. What few of them bring for the next neighbours stays in the
-// first cache; of many it would be gone by then.
+// Planes lie too far apart for the processor to foresee them. What few of them bring for the next neighbours stays in
+// the first cache; of many it would be gone by then.
 template <bool AreFew> struct factors_in_steps {
   const float *wide, *columns;
   ptrdiff_t wide_step, column_step;

@@ -1,4 +1,4 @@
-// Rows of a plane as lines of floats, in which sums are made, and back.
+// Copies between rows of a plane, of any type, and lines of floats, in which sums are made.
 #pragma once
 
 #include "kernels/conversion/conversion.h"

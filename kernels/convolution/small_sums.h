@@ -1,6 +1,7 @@
-// Kernels of 3 x 3 and 5 x 5 for one channel have orders of their own. Columns of the kernel are summed apart, from top
-// to bottom, and then added; or there is one sum, whose rows take their columns in an order that the place of the
-// result decides. Rows of the kernel outside of the input are left out.
+// Kernels of 3 x 3 and 5 x 5 that lead from one channel to one add in orders of their own: each column of the kernel is
+// summed from top to bottom, and these sums are added; or, for 5 x 5 at step 1, there is one sum that goes row by row,
+// and the place of the result decides in which order a row's columns come. Rows of the kernel that lie outside of the
+// input are left out.
 #pragma once
 
 #include "kernels/convolution/convolution.h"

@@ -1,4 +1,4 @@
-// Sums as the kernels of terms take them: lists that say where the factors lie.
+// Lists of terms for the kernels in term_kernels.h.
 #pragma once
 
 #include "kernels/convolution/bands.h"
@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// The results that take the same terms: all of them, unless the input has gaps.
+// Results whose sums have the same terms: all of them, unless the input has gaps.
 struct result_part {
   axis_part rows, columns;
   size_t terms = 0;                      // of a sum
@@ -20,8 +20,8 @@ struct result_part {
 
 std::vector<result_part> result_parts_of(const convolution& of);
 
-// The steps of a part's sums in their order, from the first weight of a panel and from the window's first element in
-// the strip, and `terms_read_ahead` more.
+// Writes the terms of a part's sums in their order, and `terms_read_ahead` more. Places count from the first weight of
+// a panel (`wide`) and from the first element under a window in the strip (`one`).
 void list_terms(const convolution& of, const result_part& part, term_order order, const band_plan& plan, term* next);
 
 }  // namespace velt

@@ -16,8 +16,8 @@ constexpr size_t panel_elements(size_t outputs, size_t inputs, size_t width) {
 // count as value * data_scale + data_bias.
 void pack_panels(const view& weights, size_t width, float* panels);
 
-// A panel of a group, where it lies or made in `memory`. That has `panel_floats`: the thread that uses a panel turns it
-// in its own cache, while memory brings the next weights.
+// A panel of a group: where it lies or, if weights are in plain order, made in `memory`, which has `panel_floats`. Each
+// thread makes the panels that it uses, so that they are in its own cache.
 constexpr size_t panel_floats(const convolution& of) {
   return of.are_panels ? 0 : panel_elements(1, of.inputs * static_cast<size_t>(of.rows.window * of.columns.window), 32);
 }

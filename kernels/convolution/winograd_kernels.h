@@ -1,4 +1,6 @@
-// The transforms of 3 x 3 kernels and 6 x 6 results: with 64 products in place of 324. Channels are in the lanes.
+// Winograd's way to compute 6 x 6 results of a 3 x 3 kernel with 64 products instead of 324: windows of 8 x 8 elements
+// and kernels are transformed to 64 places each, multiplied place by place, and transformed to results. Channels are in
+// the lanes.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -7,7 +9,7 @@
 
 namespace velt {
 
-// Places are columns of 8. Two neighbouring columns share most of their steps.
+// Places are numbered column by column. Weights get two columns at a time, which share most of their steps.
 inline constexpr size_t winograd_places = 64, winograd_tile = 6, winograd_pair = 16;
 
 struct winograd_kernels {

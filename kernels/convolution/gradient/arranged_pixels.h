@@ -1,5 +1,6 @@
-// Images as sums over pixels read them: some channels of a pixel side by side, pixel after pixel. Each thread arranges
-// what it sums in memory of its own, some rows or images at a time, so that it stays near.
+// Copies of planes in the order in which sums over pixels read them: some channels of a pixel side by side, pixel after
+// pixel. Each thread copies what it sums to memory of its own, some rows or images at a time, so that it stays in the
+// nearer caches.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -8,7 +9,7 @@ namespace velt {
 
 constexpr size_t length(range r) { return r.end - r.begin; }
 
-// The places of a plane that are read, as if there were no others.
+// Which elements of a plane are read. Rows and columns count these alone.
 struct read_places {
   size_t first, row_step, column_step;   // the first one, and places from one to the next
 
@@ -23,7 +24,7 @@ struct channel_planes {
 
 struct pixel_area {
   range images, rows, columns;
-  bool images_inside;                    // row by row through all images; or image by image
+  bool images_inside;                    // a row of each image, then the next row; else image after image
 
   size_t count() const { return length(images) * length(rows) * length(columns); }
   size_t row_step() const { return length(columns) * (images_inside ? length(images) : 1); }
@@ -34,10 +35,11 @@ struct pixel_area {
   }
 };
 
-// Sets of neighbouring channels, each of which is summed at once.
+// The copies, in sets of neighbouring channels: one call of a kernel reads one set.
 class arranged_pixels {
  public:
-  // `most` pixels at a time; `width` channels to a set. Channels that a set lacks are 0 if `fills`.
+  // Areas have `most` pixels at the most, and sets `width` channels. `fills`: the last set has zeros for those it
+  // lacks.
   arranged_pixels(const channel_planes& from, range channels, size_t width, bool fills, size_t most);
 
   size_t sets() const { return sets_; }
@@ -46,7 +48,7 @@ class arranged_pixels {
   const float* set(size_t i) const { return memory_ + i * set_size_; }
   range channels(size_t i) const;
 
-  // What is there already stays.
+  // Copies an area. Rows that it shares with the one before are kept.
   void take(const pixel_area& area);
 
  private:

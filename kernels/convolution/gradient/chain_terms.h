@@ -1,4 +1,4 @@
-// The chains of a strip as the kernel reads them: where the factors of their products lie.
+// The chains of a strip for the kernels in pixel_kernels.h, which have to know where each factor lies.
 #pragma once
 
 #include "kernels/convolution/pixel_kernels.h"
@@ -20,7 +20,7 @@ class chain_terms {
   chain_terms(const convolution_shape& shape, bool is_point, const pixel_widths& widths)
       : shape_(shape), is_point_(is_point), widths_(widths) {}
 
-  // Lists the chains of some taps. Their sums go on from tile to tile, or are joined for each image.
+  // Lists the chains of some taps.
   void list(gradient_order order, bool in_fours, range taps, const pixel_strip& strip);
 
   // The chains of the tap with this number, without factors and sums.
@@ -47,8 +47,8 @@ class chain_terms {
   std::vector<size_t> ends_;             // of the chains of each tap
 };
 
-// How the chains of an order are joined: those whose sums were kept, tile by tile; or as they are computed, behind the
-// sum of the images before if there is one.
+// Chains that add up to the gradient of a weight. `were_kept`: they have no pixels, since their sums stand in tiles.
+// `is_more`: the result is added to the first tile, which has the sum of the images before.
 std::vector<pixel_chain> joined_chains(gradient_order order, bool were_kept, bool is_more = false);
 
 }  // namespace velt

@@ -7,8 +7,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <limits>
-#include <new>
 
 namespace velt {
 namespace {
@@ -24,8 +22,8 @@ class depthwise_sums {
         strips_(strips_of(of.shape, {0, of.shape.images}, order_, false, near_pixels)),
         window_(static_cast<size_t>(of.shape.rows.window)), tile_(window_ * panel_width),
         down_(order_ == gradient_order::large ? parts : 1),
-        images_(of.images, groups, panel_width, true, most_pixels(&pixel_strip::inputs)),
-        deltas_(of.deltas, groups, panel_width, true, most_pixels(&pixel_strip::outputs)) {
+        images_(of.images, groups, panel_width, true, most_pixels(strips_, &pixel_strip::inputs, panel_width)),
+        deltas_(of.deltas, groups, panel_width, true, most_pixels(strips_, &pixel_strip::outputs, panel_width)) {
     const size_t waiting = most_waiting * tile_, sums = (length(columns) * parts + 1) * down_ * tile_,
                  totals = length(columns) * tile_;
     stack_ = memory_.take(waiting + sums + totals + images_.size() + deltas_.size());
@@ -57,13 +55,6 @@ class depthwise_sums {
 
  private:
   static constexpr size_t near_pixels = 2048;          // of 32 groups, in the second cache
-
-  size_t most_pixels(pixel_area pixel_strip::*side) const {
-    size_t most = 0;
-    for (const pixel_strip& strip : strips_) most = std::max(most, (strip.*side).count());
-    if (most * panel_width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
-    return most;
-  }
 
   // The tile of sums, one for each row of the window.
   size_t tile_at(size_t column, size_t across, size_t down) const {

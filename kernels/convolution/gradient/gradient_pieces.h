@@ -1,5 +1,5 @@
-// How the gradient of the weights is cut: each piece is computed by one thread, from pixels that it arranges itself.
-// Pixels that others have arranged would come from their caches, which takes longer.
+// How the gradient of the weights is cut into pieces. The thread that computes a piece copies the pixels that it reads
+// for itself: copies made by other threads would have to come from their caches, which takes longer.
 #pragma once
 
 #include "kernels/convolution/gradient/pixel_chains.h"
@@ -14,15 +14,15 @@ struct gradient_piece {
   gradient_order order;
   bool in_fours;
   size_t group;
-  range wide, narrow, taps;              // channels in the lanes, and of the other side
-  range images;                          // all of them, or a single one
+  range wide, narrow;                    // channels in the lanes, and those of the other side of the layer
+  range taps, images;                    // places of the kernel; all images, or a single one
 };
 
 struct gradient_pieces {
-  bool are_outputs_wide = false;         // and inputs narrow, or the other way round
-  size_t together = 0;                   // narrow channels that are summed at once
-  size_t pixels = 0;                     // in a strip
-  bool are_images_apart = false;         // then the sums of images are added in the end, in order
+  bool are_outputs_wide = false;         // else inputs are
+  size_t together = 0;                   // narrow channels of a call of the kernel
+  size_t pixels = 0;                     // of a strip
+  bool are_images_apart = false;         // a piece has a single image, and their sums are added in the end, in order
   std::vector<gradient_piece> all;
 };
 gradient_pieces cut_gradient(const convolution_shape& shape);

@@ -3,9 +3,19 @@
 #include "foundation/thread_memory.h"
 
 #include <algorithm>
+#include <limits>
+#include <new>
 
 namespace velt {
 namespace {
+
+// The elements that the windows of some outputs cover.
+range inputs_under(const window_axis& axis, range outputs) {
+  const auto inside = [&](int64_t element) { return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in)); };
+  const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.before,
+                last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.before;
+  return {inside(first), std::max(inside(first), inside(last + reach(axis)))};
+}
 
 // The columns of the output that some tap visits in a pass.
 range columns_seen(const window_axis& columns, size_t pass) {
@@ -37,13 +47,6 @@ range outputs_meeting(const window_axis& axis, size_t place) {
     return static_cast<size_t>(std::clamp<int64_t>((element - shift + axis.step - 1) / axis.step, 0, axis.out));
   };
   return {below(0), std::max(below(0), below(axis.in))};
-}
-
-range inputs_under(const window_axis& axis, range outputs) {
-  const auto inside = [&](int64_t element) { return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in)); };
-  const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.before,
-                last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.before;
-  return {inside(first), std::max(inside(first), inside(last + reach(axis)))};
 }
 
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
@@ -112,6 +115,13 @@ read_places places_read(const convolution_shape& shape) {
 }
 
 }  // namespace
+
+size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t width) {
+  size_t most = 0;
+  for (const pixel_strip& strip : strips) most = std::max(most, (strip.*side).count());
+  if (most * width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
+  return most;
+}
 
 layer_planes::layer_planes(const convolution_shape& given, const float* images_of, const float* deltas_of)
     : shape(without_gaps(given)), is_point(is_pointwise(given)),

@@ -1,4 +1,5 @@
-// The pixels that weights meet, strip after strip: so many at a time that they stay near while all weights read them.
+// Images are cut into strips, so that the pixels of one stay in the nearer caches while all weights read them. Chains
+// go on from strip to strip.
 #pragma once
 
 #include "kernels/convolution/gradient/arranged_pixels.h"
@@ -8,36 +9,40 @@
 
 namespace velt {
 
-// The element under one place of an output's window; the outputs that have one there; and the elements that the windows
-// of some outputs cover.
+// The element under one place of an output's window, and the outputs that have an element there.
 inline size_t input_at(const window_axis& axis, size_t output, size_t place) {
   return static_cast<size_t>(static_cast<int64_t>(output) * axis.step - axis.before +
                              static_cast<int64_t>(place) * axis.dilation);
 }
 range outputs_meeting(const window_axis& axis, size_t place);
-range inputs_under(const window_axis& axis, range outputs);
 
 struct pixel_strip {
-  pixel_area outputs, inputs;
-  size_t pass;                           // of the order
-  bool is_first;                         // of the first images
-  bool begins_chains, ends_chains;       // else sums go on from strip to strip, and are joined behind the last one
+  pixel_area outputs, inputs;            // some outputs, and the elements under their windows
+  size_t pass;                           // of the order: see passes_of
+  bool is_first;                         // no image was summed before
+  bool begins_chains, ends_chains;       // where they don't end, their sums wait for the next strip
 };
 
-// Of these images some at a time, or some rows of all, as the chains of an order go. A strip has `most` pixels, or a
-// single image or row; of images that are large even for the second cache, some rows at a time.
+// A strip has some images, or some rows of all images, as the chains of an order go: `most` pixels, or a single image
+// or row if that has more. Images that would outgrow the second cache are cut between rows, whatever the order.
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
                                    size_t most);
 
-constexpr size_t cut_pixels = 1 << 12;
+constexpr size_t cut_pixels = 1 << 12;                 // of a strip of an image that would outgrow the second cache
 inline bool cuts_images(const convolution_shape& shape, gradient_order order) {
   return order == gradient_order::large && shape.out_plane() > 2 * cut_pixels;
 }
+
+// Whether each strip's chains end with it: then only their joined sum is kept.
 inline bool are_joined(const std::vector<pixel_strip>& strips) { return !strips.empty() && strips[0].ends_chains; }
+
+// The most pixels that a strip has on one side, of which a copy has `width` floats each. Throws std::bad_alloc for more
+// floats than terms can name.
+size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t width);
 
 // What is read of a layer.
 struct layer_planes {
-  const convolution_shape shape;                       // without what no tap meets
+  const convolution_shape shape;                       // as if there were no elements but those that windows cover
   const bool is_point;
   const channel_planes images, deltas;
 

@@ -7,8 +7,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <limits>
-#include <new>
 
 namespace velt {
 namespace {
@@ -33,9 +31,8 @@ class group_sums {
         strips_(strips_of(of.shape, {0, of.shape.images}, piece.part.order, of.is_point,
                           std::max<size_t>(near_pixels / (columns_ + length(piece.part.inputs)), 1))),
         are_joined_(are_joined(strips_)), kept_(kept_sums(piece.part.order, are_joined_) * tile_) {
-    size_t most = 0;
-    for (const pixel_strip& strip : strips_) most = std::max({most, strip.outputs.count(), strip.inputs.count()});
-    if (most * panel_width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
+    const size_t most = std::max(most_pixels(strips_, &pixel_strip::outputs, panel_width),
+                                 most_pixels(strips_, &pixel_strip::inputs, panel_width));
     const auto arrange = [&](const channel_planes& planes, size_t channel, size_t channels) {
       return arranged_pixels(across_groups(planes, channel, channels), piece.groups, panel_width, true, most);
     };

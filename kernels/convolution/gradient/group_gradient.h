@@ -1,5 +1,5 @@
-// Weights between the channels of small groups: 32 groups fill the lanes, where the channels of one leave most of them
-// empty.
+// The gradient of weights in small groups. The few channels of a group would leave most lanes empty, so 32 groups fill
+// them.
 #pragma once
 
 #include "kernels/convolution/gradient/gradient_strips.h"
@@ -7,7 +7,8 @@
 namespace velt {
 
 bool fills_lanes_with_groups(const convolution_shape& shape);
-// They throw std::bad_alloc. The other one is for a single channel on either side, and windows of several rows.
+// Both throw std::bad_alloc. The second one is for groups of a single channel on either side, with windows of several
+// rows, and called by the first.
 void gather_group_gradient(const layer_planes& of, float* result);
 void gather_depthwise_gradient(const layer_planes& of, float* result);
 

@@ -1,5 +1,6 @@
-// The gradient of a weight is a sum over the pixels that the weight met. Pixels are shared out to chains, which are
-// added up in the end: which chain a pixel belongs to is the order of the sum.
+// In which order the gradient of a weight is summed. The pixels that the weight met are shared out to chains; each
+// chain is summed pixel after pixel, and the sums of all chains are added in the end. An order says which chain has
+// which pixels, and how they are added.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -33,18 +34,18 @@ constexpr size_t chains_of(gradient_order order) {
   }
 }
 
-// Chains go on from image to image; those of blocks from row to row, through all images at once, and `blocks` does so
-// twice: the last four columns, if there are so many behind the eights, are the second time's.
+// Most chains take one image after the other. Those of blocks take a row of all images, then the next row; and `blocks`
+// goes through the rows twice: the second time for four more columns, where so many follow those in eights.
 constexpr bool walks_rows(gradient_order order) {
   return order == gradient_order::blocks || order == gradient_order::blocks_of_single;
 }
 constexpr size_t passes_of(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
-inline constexpr size_t all_passes = 2;                // one behind the other
+inline constexpr size_t all_passes = 2;                // in place of a pass: one after the other
 constexpr range columns_of_pass(size_t pass, size_t columns) {
   return pass == 0 ? range{0, columns} : range{columns / 8 * 8, columns / 4 * 4};
 }
 
-// Some of the pixels that meet a tap, counted from the first of them.
+// Some of the pixels that a weight met. Rows and columns count from the first that it met.
 struct pixel_line {
   size_t first, count, step;
   friend bool operator==(const pixel_line&, const pixel_line&) = default;
@@ -53,19 +54,20 @@ struct pixel_grid {
   pixel_line rows, columns;
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
 };
-// What a chain visits of each image, grid after grid and row by row; the other function is for kernels of one element
-// that see the whole input: an image is one row then. `in_fours`: for output channels in fours.
+// What a chain visits of each image, grid after grid and row by row. For windows of one element that cover the whole
+// input an image is a single row of `points`; `in_fours`: see gradient_part.
 using pixel_grids = short_list<pixel_grid, 4>;
 pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t columns, size_t pass);
 pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, bool in_fours);
 
-// Chains are numbered as they are joined: a sum takes so many of those before it that are left, the nearest first.
+// Sums are added in the order of their chains' numbers: to that of a chain, so many are added that were left before it,
+// the nearest first.
 size_t joined_with(gradient_order order, size_t chain);
-inline constexpr size_t corner = 72;                   // of `large`: this chain goes on from the sum before it
-inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with one from before
+inline constexpr size_t corner = 72;                   // of `large`: this chain begins with the sum of those before it
+inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with that of earlier images
 
-// Orders that share rows and columns out in turns of eight: the turn of a chain's pixels, 8 for all that are left. Those
-// of `blocks` that follow whole blocks have places of their own, up to 10.
+// Where orders deal rows or columns out to eight chains in turn, this is the chain's turn. 8: it has those that are
+// left over, or all. `blocks` has a chain for each of the last columns, which are 8, 9 and 10.
 struct block_place { size_t row, column; };
 block_place place_of(gradient_order order, size_t chain);
 
@@ -73,7 +75,7 @@ block_place place_of(gradient_order order, size_t chain);
 struct gradient_part {
   range outputs, inputs;
   gradient_order order;
-  bool in_fours;             // output channels of a group of four
+  bool in_fours;             // its output channels are taken by fours, which changes the order of single points
 };
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape);
 bool is_pointwise(const convolution_shape& shape);

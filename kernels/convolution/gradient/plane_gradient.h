@@ -6,7 +6,7 @@
 
 namespace velt {
 
-bool reads_planes(const convolution_shape& shape);
+bool reads_planes(const convolution_shape& shape);       // whether that is the fastest way
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
 
 }  // namespace velt

@@ -10,7 +10,6 @@
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
 
-#include <limits>
 #include <new>
 
 namespace velt {
@@ -83,11 +82,8 @@ class weight_sums {
 
  private:
   arranged_pixels arranged(bool are_outputs, range channels, size_t width) const {
-    size_t most = 0;
-    for (const pixel_strip& strip : strips_)
-      most = std::max(most, (are_outputs ? strip.outputs : strip.inputs).count());
-    if (most * width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
-    return {of_.of_group(piece_.group, are_outputs), channels, width, width == panel_width, most};
+    return {of_.of_group(piece_.group, are_outputs), channels, width, width == panel_width,
+            most_pixels(strips_, are_outputs ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
   }
 
   // Calls f(wide set, narrow set, tap, sums).
