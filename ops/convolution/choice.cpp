@@ -22,22 +22,6 @@ filter_parameters conv_choice::parameters() const {
   return p;
 }
 
-bool winograd_applicable(int32_t target, const conv_layer_parameters& layer) {
-  const VELTDataType weights = layer.w_desc.data_type;
-  if (layer.i_desc.data_type != VELTDataTypeFloat32 || layer.o_desc.data_type != VELTDataTypeFloat32 ||
-      (weights != VELTDataTypeFloat32 && weights != VELTDataTypeFloat16) ||
-      (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32))
-    return false;
-  if (layer.x_stride != 1 || layer.y_stride != 1 || layer.w_desc.size[0] != 3 || layer.w_desc.size[1] != 3)
-    return false;
-  const uint64_t inputs = layer.i_desc.size[2], outputs = layer.o_desc.size[2], width = layer.o_desc.size[0],
-                 height = layer.o_desc.size[1], area = width * height;
-  if (inputs < 8 || outputs < 24 || inputs * outputs < 4096 || area < 784) return false;
-  if (get_target_hardware(target).features & 8 && area < 1936) return false;
-  const uint64_t tiles = (width + 5) / 6 * ((height + 5) / 6);
-  return tiles > 5 || (tiles >= 4 && outputs <= 48 && inputs >= 64);
-}
-
 uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& layer) {
   const target_hardware hardware = get_target_hardware(target);
   const uint64_t tasks = hardware.performance_cores ? hardware.performance_cores
@@ -102,6 +86,23 @@ uint32_t choose_kernelpool_kernel(const conv_layer_parameters& layer, const conv
 }
 
 }  // namespace
+
+// 3 x 3 layers whose 64 products per 6 x 6 outputs are worth the transforms.
+static bool winograd_applicable(int32_t target, const conv_layer_parameters& layer) {
+  const VELTDataType weights = layer.w_desc.data_type;
+  if (layer.i_desc.data_type != VELTDataTypeFloat32 || layer.o_desc.data_type != VELTDataTypeFloat32 ||
+      (weights != VELTDataTypeFloat32 && weights != VELTDataTypeFloat16) ||
+      (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32))
+    return false;
+  if (layer.x_stride != 1 || layer.y_stride != 1 || layer.w_desc.size[0] != 3 || layer.w_desc.size[1] != 3)
+    return false;
+  const uint64_t inputs = layer.i_desc.size[2], outputs = layer.o_desc.size[2], width = layer.o_desc.size[0],
+                 height = layer.o_desc.size[1], area = width * height;
+  if (inputs < 8 || outputs < 24 || inputs * outputs < 4096 || area < 784) return false;
+  if (get_target_hardware(target).features & 8 && area < 1936) return false;
+  const uint64_t tiles = (width + 5) / 6 * ((height + 5) / 6);
+  return tiles > 5 || (tiles >= 4 && outputs <= 48 && inputs >= 64);
+}
 
 conv_sums choose_sums(int32_t target, const conv_layer_parameters& one, uint64_t groups, engine_verdict verdict) {
   if (verdict == engine_verdict::has_kernel) return conv_sums::dedicated;

@@ -15,11 +15,11 @@ struct conv_choice {
   bool restores_weights = false;         // from bytes, at every run; they count as constant
   uint32_t units = ~0u;                  // of `SupportedUnits`: where it may run
 
-  filter_parameters parameters() const;  // as the engines' tests want them
+  filter_parameters parameters() const;  // the same as a classic layer would get it
 };
 
-// The kind of sums that a layer gets, in graphs and as a classic one. `one` is one of its groups; `verdict` that of the
-// general engine about it. `any`: nothing speaks for a particular one.
+// In which engine's order a layer's terms are added, so that graphs and classic layers agree. `one` is one of its
+// groups, and `verdict` what `check_general_engine` says about it. `any`: no rule asks for a particular one.
 enum class conv_sums : uint8_t { any, general, dedicated, winograd, one_channel };
 conv_sums choose_sums(int32_t target, const conv_layer_parameters& one, uint64_t groups, engine_verdict verdict);
 
@@ -31,9 +31,8 @@ uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, con
 // Whether a classic transposed layer spreads its elements over the results, as `spread_by_channels` does.
 bool spreads_by_channels(const conv_layer_parameters& layer);
 
-// 3 x 3 layers whose 64 products per 6 x 6 outputs are worth the transforms.
-bool winograd_applicable(int32_t target, const conv_layer_parameters& layer);
-// Bytes beside the operands that devices keep for such a layer; the largest number for a size that can't be counted.
+// Bytes beside the operands that devices keep for a layer in Winograd's way; the largest number for a size that can't
+// be counted.
 uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& layer);
 // One channel to one, 3 x 3 or 5 x 5.
 bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer);

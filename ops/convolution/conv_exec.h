@@ -1,4 +1,5 @@
-// Executors of convolutions of one and two dimensions, and what a run says about their windows.
+// Executors of convolutions of one and two dimensions, and the sizes of their results, which may be known only at a
+// run.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -31,8 +32,8 @@ constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int6
 
 inline int refuse_window(const ShapeCall& call) { return call.fail(2, kernel_too_large); }
 
-// Writes the sizes of the result. `excess` says by how much the pads of the record, x and y, are too large; `refuse`
-// tells that a window doesn't fit.
+// Writes the sizes of the result. `excess`: by how much the pads of the record, x and y, are larger than the model's.
+// `refuse` is called where no window fits.
 template <class Record>
 int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t outputs,
                          std::array<uint64_t, 2> excess = {}, int (*refuse)(const ShapeCall&) = refuse_window) {
@@ -59,16 +60,17 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
 // A line about the operation, where the parameters of layers are logged.
 void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);
 
-// What a convolution may do beside its own work. -1, without a message, where its kernel can't.
+// Operations of the graph that a convolution computes along with itself: the normalization behind it, and the expansion
+// before it, which puts zeros between the elements of its input.
 struct convolution_neighbours {
-  const channel_normalization* behind = nullptr;       // of the results, where they are planes without gaps
-  const image_planes* elements = nullptr;              // of the input, which has zeros between them:
-  int64_t row_gap = 1, column_gap = 1;                 // so far apart they lie there
+  const channel_normalization* behind = nullptr;       // where results are planes without gaps
+  const image_planes* elements = nullptr;              // of the expansion's input,
+  int64_t row_gap = 1, column_gap = 1;                 // which come to lie so far apart
 
   bool are_any() const { return behind || elements; }
 };
 
-// The four forward kernels of this processor.
+// Executes any forward kernel of this processor. -1, without a message, where that can't take over these neighbours.
 int run_convolution(const OpCall& call, const convolution_neighbours& neighbours);
 inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, {}); }
 

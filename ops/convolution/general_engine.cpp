@@ -87,45 +87,9 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
   plan.parts = parts;
 }
 
-}  // namespace
-
-conv_version_2_params plan_general_engine(const conv_layer_parameters& given, const filter_parameters& parameters,
-                                          bool has_bias, int32_t target) {
-  conv_version_2_params record{};
-  record.layer = pack_conv_layer_parameters(given);
-  conv_layer_parameters layer = layer_of_one_group(given);
-  record.flags = parameters.flags | (given.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
-  record.thread_count = static_cast<uint32_t>(parameters.thread_count);
-  filter_parameters own = parameters;
-  own.flags = record.flags;
-  record.scratch_bytes = general_scratch_size(layer, &own, target, has_bias);
-  fill_default_strides(layer);
-  record.own_layer = pack_conv_layer_parameters(layer);
-  record.sums_type = VELTDataTypeFloat32;
-  if (layer.activation.function != 0) std::ranges::fill(record.activation_alpha, layer.activation.alpha);
-
-  record.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
-  record.parts = parameters.thread_count;
-  flatten_pointwise(layer);
-  record.working_layer = pack_conv_layer_parameters(layer);
-  record.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);
-  if (record.kernel_number) {
-    record.scratch_bytes = dedicated_kernel_scratch(record.kernel_number);
-    return record;
-  }
-  record.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
-  plan_work(record, layer);
-  return record;
-}
-
 // --- Memory ------------------------------------------------------------------------------------------------------
 
-bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
-  return target != 10 && parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
-         layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
-         layer.o_desc.data_type == VELTDataTypeFloat16;
-}
-
+// Bytes that the engine would use beside its operands.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
   const bool half = has_half_engine(target, layer, parameters);
@@ -154,6 +118,43 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
       (!half || layer.activation.function > 1 || layer.bias.data_type != VELTDataTypeFloat16))
     add({4, groups, out[2]});
   return fits ? sum : ~uint64_t{0};
+}
+
+}  // namespace
+
+bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
+  return target != 10 && parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
+         layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
+         layer.o_desc.data_type == VELTDataTypeFloat16;
+}
+
+conv_version_2_params plan_general_engine(const conv_layer_parameters& given, const filter_parameters& parameters,
+                                          bool has_bias, int32_t target) {
+  conv_version_2_params record{};
+  record.layer = pack_conv_layer_parameters(given);
+  conv_layer_parameters layer = layer_of_one_group(given);
+  record.flags = parameters.flags | (given.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
+  record.thread_count = static_cast<uint32_t>(parameters.thread_count);
+  filter_parameters own = parameters;
+  own.flags = record.flags;
+  record.scratch_bytes = general_scratch_size(layer, &own, target, has_bias);
+  fill_default_strides(layer);
+  record.own_layer = pack_conv_layer_parameters(layer);
+  record.sums_type = VELTDataTypeFloat32;
+  if (layer.activation.function != 0) std::ranges::fill(record.activation_alpha, layer.activation.alpha);
+
+  record.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
+  record.parts = parameters.thread_count;
+  flatten_pointwise(layer);
+  record.working_layer = pack_conv_layer_parameters(layer);
+  record.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);
+  if (record.kernel_number) {
+    record.scratch_bytes = dedicated_kernel_scratch(record.kernel_number);
+    return record;
+  }
+  record.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
+  plan_work(record, layer);
+  return record;
 }
 
 // --- Whether a layer goes to this engine ---------------------------------------------------------------------------

@@ -37,15 +37,13 @@ static_assert(sizeof(conv_version_2_params) == 2304 && offsetof(conv_version_2_p
 conv_version_2_params plan_general_engine(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                           bool has_bias, int32_t target);
 
-// Bytes that the engine would use beside its operands.
-uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
-                              int32_t target, bool has_bias);
-
-// The half-precision way of some devices.
+// Whether some devices compute the layer in half precision.
 bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters);
 
+// `needed`: no other engine takes the layer; `has_kernel`: a dedicated one exists for exactly this layer.
 enum class engine_verdict { refused, needed, has_kernel, accepted };
-// `accepted` (nothing requires the engine) is only told when it is wanted. Refusals send a message when dumps are on.
+// `accepted`, for layers that others take as well, is only answered if the caller wants it; else these are refused,
+// too. Refusals send a message where the parameters of layers are logged.
 engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
                                     bool wants_accepted, int32_t target);
 

@@ -1,11 +1,10 @@
-// Operations that take over a part of another one's work.
+// How a rewrite adds operations that take over a part of another one's work.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
 
 namespace velt::graph_compiler::op {
 
-// Adds them one by one.
 class Neighbours {
  public:
   explicit Neighbours(Operation& of) : of_(of) {}

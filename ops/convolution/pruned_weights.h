@@ -5,7 +5,7 @@
 
 namespace velt::graph_compiler::op {
 
-// The block, or nothing: weights that only carry the mark, and are as dense as others, stay as they are.
+// The weights without their zeros, as a block; nothing where so few are zero that the dense layer is faster.
 std::vector<std::byte> encode_pruned_weights(const conv& op);
 conv_sparse_params make_pruned_record(const conv& op);
 

@@ -58,11 +58,11 @@ convolution_shape shape_of(const convolution_filter& filter, size_t images);
 // The convolution that a forward call computes, for its images, weights and bias.
 convolution convolution_of(const convolution_filter& filter, size_t images);
 
-// Its weights from the order of `convolution_shape` into a tensor that lies as the layer's.
 size_t weight_count(const convolution_filter& filter);
+// Copies weights from the order of `convolution_shape` to a tensor with the layer's own layout.
 void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to);
 
-// Whether a tensor holds them just so.
+// Whether a tensor holds weights in the order of `convolution_shape` already.
 bool are_weights_in_order(const convolution_filter& filter, const VELTNDArrayDescriptor& weights);
 
 // Packed fp32: the caller's own where it is that already, else a copy.
@@ -70,7 +70,8 @@ struct packed_data {
   const float* data = nullptr;
   platform::call_floats copy{};
 };
-packed_data pack_weights(const convolution_filter& filter);            // the caller's, in the order of the shape
+// The caller's weights in the order of `convolution_shape`.
+packed_data pack_weights(const convolution_filter& filter);
 
 // What a forward call reads: the layer's own, or the caller's. Throws std::bad_alloc.
 struct layer_constants {
@@ -83,9 +84,10 @@ layer_constants constants_of(const convolution_filter& filter);
 // memory, after a message.
 bool own_constants(convolution_filter& filter, const filter_parameters* parameters);
 
-// So many neighbouring channels of an image lie in one run that are worth a call; else 1, whose rows may lie apart.
+// How many channels of an image are converted in one call: small ones together, if they follow each other in memory.
 size_t planes_together(const VELTNDArrayDescriptor& image);
 
+// Images one behind the other.
 packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                         size_t threads);
 
