@@ -2,8 +2,8 @@
 #include "foundation/layout.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/engine.h"
-#include "ops/convolution/packed_floats.h"
 #include "ops/data_movement/arrange.h"
+#include "ops/data_movement/packed_floats.h"
 
 #include <algorithm>
 #include <memory>

@@ -1,7 +1,7 @@
 // Transposed convolutions of rows with wide kernels.
 #include "kernels/convolution/spread_convolution.h"
 #include "ops/convolution/conv_exec.h"
-#include "ops/convolution/packed_floats.h"
+#include "ops/data_movement/packed_floats.h"
 
 #include <algorithm>
 #include <new>

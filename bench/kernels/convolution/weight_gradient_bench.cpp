@@ -25,7 +25,9 @@ constexpr shape shapes[] = {{"56 64", 56, 64, 64, 3, 1, 8},
                             {"56 256 to 64 points", 56, 256, 64, 1, 1, 8},
                             {"14 256 to 1024 points", 14, 256, 1024, 1, 1, 32},
                             {"28 256 to 512 points step 2", 28, 256, 512, 1, 2, 8},
-                            {"112 3 to 64 window 7 step 2", 112, 3, 64, 7, 2, 8}};
+                            {"112 3 to 64 window 7 step 2", 112, 3, 64, 7, 2, 8},
+                            {"640 3 to 3", 640, 3, 3, 3, 1, 1},
+                            {"256 64", 256, 64, 64, 3, 1, 1}};
 
 void report(benchmark::State& state, const shape& s) {
   state.counters["flop/s"] =

@@ -3,8 +3,8 @@
 #include "foundation/message.h"
 #include "kernels/convolution/spread_convolution.h"
 #include "ops/convolution/conv_exec.h"
-#include "ops/convolution/packed_floats.h"
 #include "ops/convolution/volumes/volume.h"
+#include "ops/data_movement/packed_floats.h"
 #include "ops/matmul/devices/gemm.h"
 #include "ops/one_thread.h"
 

@@ -1,4 +1,5 @@
 // The kernels of convolutions over three dimensions, and what their records must say.
+#include "foundation/checked.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
 #include "ops/convolution/conv_exec.h"
@@ -55,15 +56,16 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
   for (size_t k = 0; k < 3; ++k) {
     const int64_t in = from[k + 2], padding = record.pad[2 * k] + record.pad[2 * k + 1], window = record.window[k],
                   step = record.strides[k], dilation = record.dilations[k];
-    if (IsTransposed && declared[k + 2] >= 0) result[k + 2] = declared[k + 2];     // the model may ask for more
-    if (in < 0 || (IsTransposed && declared[k + 2] >= 0)) continue;
-    int64_t stretched = 0;
-    if (IsTransposed && (__builtin_mul_overflow(in, step, &stretched) || stretched >= int64_t{1} << 62))
-      return write_sizes(call, "the result is too large", result);
+    if (IsTransposed && declared[k + 2] >= 0) {
+      result[k + 2] = declared[k + 2];                   // the model may ask for more
+      continue;
+    }
+    if (in < 0) continue;
+    const std::optional<int64_t> stretched = IsTransposed ? checked_mul(in, step) : 0;
+    if (!stretched || *stretched >= int64_t{1} << 62) return write_sizes(call, "the result is too large", result);
     const auto size = !IsTransposed ? count_windows(in, padding, window, step, dilation, record.pad_type)
-                      : record.pad_type == pads_same
-                          ? std::optional(in * step)
-                          : (in - 1) * step - padding + (window - 1) * dilation + 1;
+                      : record.pad_type == pads_same ? stretched
+                                                     : *stretched - step - padding + (window - 1) * dilation + 1;
     if (!size || *size < 0) return call.fail(2, kernel_too_large);
     result[k + 2] = *size;
   }

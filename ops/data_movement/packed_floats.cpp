@@ -1,4 +1,4 @@
-#include "ops/convolution/packed_floats.h"
+#include "ops/data_movement/packed_floats.h"
 
 #include "kernels/conversion/conversion.h"
 #include "ops/data_movement/arrange.h"
