@@ -91,7 +91,7 @@ bool group_fold::folds_rows(reduction_step step) const {
          !(type_ == VELTDataTypeBFloat16 && (step == reduction_step::logarithms || step == reduction_step::product));
 }
 
-void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const {
+void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {
   constexpr size_t worth_sharing = 1 << 17;
   if (reduce_short_rows(states.as<float>(), groups, step, {})) return;
   const bool is_alone = plan_.groups.rows() == 1 && !weighted_ && (plan_.members.rank == 1 || !adds_rows(step, groups));
@@ -99,18 +99,18 @@ void group_fold::fold(group_states& states, const group_line& groups, reduction_
                            (step < reduction_step::product || step == reduction_step::maximum ||
                             step == reduction_step::minimum);
   if (is_alone && joins_parts && members_ >= worth_sharing)
-    return fold_shared(states, groups, step, parameter);
-  fold_part(states, groups, step, parameter, {0, members_});
+    return fold_shared(states, groups, step, shifts);
+  fold_part(states, groups, step, shifts, {0, members_});
 }
 
 // All threads take parts of the only group. How many there are doesn't depend on the threads.
 void group_fold::fold_shared(group_states& states, const group_line& group, reduction_step step,
-                             float parameter) const {
+                             const float* shifts) const {
   constexpr size_t several = 1 << 16;
   std::vector<float> found((members_ - 1) / several + 1);
   parallel_apply(found.size(), work_.threads, [&](size_t part, size_t) {
     group_states own;
-    fold_part(own, group, step, parameter, {part * several, std::min((part + 1) * several, members_)});
+    fold_part(own, group, step, shifts, {part * several, std::min((part + 1) * several, members_)});
     found[part] = *own.as<float>();
   });
   start(states, step, 1);
@@ -121,18 +121,18 @@ void group_fold::fold_shared(group_states& states, const group_line& group, redu
     for (const float x : found) result = (step == reduction_step::maximum ? x > result : x < result) ? x : result;
 }
 
-void group_fold::fold_part(group_states& states, const group_line& groups, reduction_step step, float parameter,
+void group_fold::fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                            range members) const {
   if (weighted_ || step >= reduction_step::argmax) std::fill_n(states.numbers, groups.count + 8, 0);
   if (state(step) != reduction_state::fp32 || step >= reduction_step::product) {
     start(states, step, groups.count);
-    return fold_some(states, groups, step, parameter, members);
+    return fold_some(states, groups, step, shifts, members);
   }
   // Rows in a graph's order are one member each: their kernel takes any length.
   const size_t count = members.end - members.begin,
                length = adds_rows(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
   add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part) {
-    fold_some(states, groups, step, parameter,
+    fold_some(states, groups, step, shifts,
               {members.begin + part.begin * length, members.begin + part.end * length});
   });
 }
@@ -146,10 +146,10 @@ bool group_fold::adds_rows(reduction_step step, const group_line& groups) const 
          !takes_columns(groups) && folds_rows(step);
 }
 
-void group_fold::fold_some(group_states& states, const group_line& groups, reduction_step step, float parameter,
+void group_fold::fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                            range members) const {
   const auto row = static_cast<size_t>(step);
-  const fold_details details{parameter, states.numbers, 0};
+  const fold_details details{step == reduction_step::logarithms ? work_.epsilon : 0, states.numbers, 0, shifts};
   const bool columns = takes_columns(groups);
   if (weighted_ && groups.step[0] == 1 && groups.step[2] == 1 && groups.count > 8)
     return fold_weighted_columns(states, groups, step, details, members);
@@ -240,8 +240,7 @@ void group_fold::fold_short_rows(group_states& states, const group_line& groups,
   each_short_rows(groups, rows_together, [&](size_t first, const short_rows& some) {
     float lines[most_split * rows_together];
     for_this_processor(short_rows_of).split(lines, some);
-    details.positions = states.numbers + first;
-    kernel(states.values + first * size, lines, some.rows, members_, rows_together, details);
+    kernel(states.values + first * size, lines, some.rows, members_, rows_together, details.from(first));
   });
 }
 
@@ -260,8 +259,8 @@ void group_fold::fold_tiles(group_states& states, const group_line& groups, redu
           gather(weights, 2, groups, group, member[2], n);
           weigh(lines, lines, weights, states.numbers + group, 8, n);
         }
-        details.positions = states.numbers + group;
-        kernel(states.values + group * size, lines, std::min<size_t>(8, groups.count - group), n, 8, details);
+        kernel(states.values + group * size, lines, std::min<size_t>(8, groups.count - group), n, 8,
+               details.from(group));
       }
       details.first += n;
       for (size_t i = 0; i < 3; ++i) member[i] += static_cast<ptrdiff_t>(n) * member_step(i);

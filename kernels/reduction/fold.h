@@ -33,8 +33,8 @@ class group_fold {
   size_t together(reduction_step step) const { return folds_rows(step) ? 1 : 8; }
   reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }
 
-  // Begins with the step's start value. `parameter` is that of `fold_details`.
-  void fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const;
+  // Begins with the step's start value. `shifts` are those of `fold_details`, with room for eight more behind them.
+  void fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts = nullptr) const;
 
   // Rows of a few elements that follow each other become results at once, which `how` tells from states. Answers false,
   // with nothing done, for all other groups, and for steps that need more.
@@ -48,10 +48,10 @@ class group_fold {
   bool folds_rows(reduction_step step) const;
   bool takes_columns(const group_line& groups) const;
   bool adds_rows(reduction_step step, const group_line& groups) const;     // with the sums of a graph's rows
-  void fold_shared(group_states& states, const group_line& group, reduction_step step, float parameter) const;
-  void fold_part(group_states& states, const group_line& groups, reduction_step step, float parameter,
+  void fold_shared(group_states& states, const group_line& group, reduction_step step, const float* shifts) const;
+  void fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                  range members) const;
-  void fold_some(group_states& states, const group_line& groups, reduction_step step, float parameter,
+  void fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                  range members) const;
   VELTDataType wide_type() const;
   void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,

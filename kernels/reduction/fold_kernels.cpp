@@ -32,7 +32,7 @@ template <class V> void turn_lanes(V (&x)[8]) {
 
 struct bytes : integers<uint8_t> {};
 template <class E> using loaded = decltype(E::load(nullptr));
-template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), 0.0f));
+template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), lanes()));
 
 // Calls fold(column, count, load) for blocks of eight columns and four lines, memory being read in its own order;
 // load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early: they may lie
@@ -71,8 +71,8 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
                   const fold_details& details) {
   using V = state_lanes<Step, E>;
   auto* const state = static_cast<scalar<V>*>(states);
-  const float parameter = details.parameter;
   each_strip<E>(in, columns, lines, line_step, [=](size_t column, auto count, auto load) {
+    const lanes parameter = details.shifts ? lanes::load(details.shifts + column) : lanes(details.epsilon);
     V folded = V::load(state + column);
     for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter));
     store(state + column, folded);
@@ -81,7 +81,7 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
 
 // Eight parts of a row, whose length is a multiple of 8.
 template <class Step, class E, class V = state_lanes<Step, E>>
-V parts_of_row(const typename E::type* x, size_t length, V start, float parameter) {
+V parts_of_row(const typename E::type* x, size_t length, V start, lanes parameter) {
   constexpr size_t several = std::is_same_v<V, lanes> && !std::is_base_of_v<free_order, Step> ? 1 : 4;
   const auto at = [=](size_t i) { return Step::of(E::load(x + i), parameter); };
   V parts[several];
@@ -113,15 +113,18 @@ void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff
   using V = state_lanes<Step, E>;
   const size_t rest = length % 8, whole = length - rest;
   auto* state = static_cast<scalar<V>*>(states);
+  const float* shifts = details.shifts;
   const auto* from = static_cast<const typename E::type*>(in);
   for (size_t n; rows != 0; rows -= n, state += n, from += static_cast<ptrdiff_t>(n) * row_step) {
     n = std::min<size_t>(8, rows);
     const auto row = [=](size_t r) { return from + static_cast<ptrdiff_t>(r) * row_step; };
     V part[8], last[8];
     for (size_t r = 0; r < 8; ++r) {
-      part[r] = r < n ? parts_of_row<Step, E>(row(r), whole, Step::start(V(state[r])), details.parameter) : part[0];
-      if (rest) last[r] = r < n ? Step::of(E::load(partial(row(r) + whole, rest).raw), details.parameter) : last[0];
+      const lanes parameter = shifts && r < n ? shifts[r] : details.epsilon;
+      part[r] = r < n ? parts_of_row<Step, E>(row(r), whole, Step::start(V(state[r])), parameter) : part[0];
+      if (rest) last[r] = r < n ? Step::of(E::load(partial(row(r) + whole, rest).raw), parameter) : last[0];
     }
+    if (shifts) shifts += n;
     turn_lanes(part);
     for (size_t half = 4; half != 0; half /= 2)
       for (size_t k = 0; k < half; ++k) part[k] = Step::join(part[k], part[k + half]);
@@ -199,7 +202,7 @@ void find_in_rows(void* states, const void* in, size_t length, size_t rows, ptrd
       continue;
     }
     // The last block may overlap the one before.
-    const V parts = parts_of_row<Step, E>(from, length / 8 * 8, V(*best), 0);
+    const V parts = parts_of_row<Step, E>(from, length / 8 * 8, V(*best), 0.0f);
     scalar<V> part[8];
     store(part, Step::join(parts, E::load(from + length - 8)));
     for (size_t half = 4; half != 0; half /= 2)

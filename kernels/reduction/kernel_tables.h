@@ -31,9 +31,15 @@ inline constexpr size_t most_columns = 1024;       // that kernels take at a tim
 inline constexpr size_t most_split = 8, rows_together = 256;
 
 struct fold_details {
-  float parameter = 0;             // logarithms are taken of x + parameter, exponentials of x - parameter
+  float epsilon = 0;               // logarithms are taken of x + epsilon
   uint64_t* positions = nullptr;   // of argmax and argmin, one for each state
   uint64_t first = 0;              // the position of the first element
+  const float* shifts = nullptr;   // exponentials are taken of x - shift, one for each state; null: of x
+
+  // What holds for the states from one on.
+  fold_details from(size_t state) const {
+    return {epsilon, positions + state, first, shifts ? shifts + state : nullptr};
+  }
 };
 
 // Every state holds the start value, or what was folded into it before. Room for eight states more than there are

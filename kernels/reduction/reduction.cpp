@@ -7,7 +7,6 @@
 
 #include <cmath>
 #include <cstring>
-#include <functional>
 
 namespace velt {
 namespace {
@@ -46,7 +45,7 @@ class reducer {
 
   void reduce_line(group_states& states, const group_line& groups) const {
     if (reduce_short_rows(states, groups)) return;
-    fold_.fold(states, groups, step_, step_ == reduction_step::logarithms ? work_.epsilon : 0);
+    fold_.fold(states, groups, step_);
     const bool exponentials = step_ == reduction_step::exponentials;
     switch (fold_.state(step_)) {
       case reduction_state::fp32: exponentials ? finish_exponentials<float>(states, groups)
@@ -107,36 +106,23 @@ class reducer {
     }
   }
 
-  // Sums of exponentials that left the range of fp32 are formed again, less a number near the group's largest element:
-  // near groups with the same one share a fold. Those of whole numbers always are, less that element itself: the result
-  // is cut to a whole number too, and may lie just above one.
+  // Where sums of exponentials left the range of fp32, all groups are folded again, these less their largest element.
+  // Whole numbers always are: the result is cut to a whole number too, and may lie just above one.
   template <class T> void finish_exponentials(group_states& states, const group_line& groups) const {
-    constexpr bool is_real = std::is_same_v<T, float>;
-    bool done[most_groups];
+    const auto is_in_range = [](T sum) { return std::is_same_v<T, float> && sum >= T(1e-30) && sum <= T(1e38); };
     T* const values = states.as<T>();
-    for (size_t i = 0; i < groups.count; ++i) done[i] = is_real && values[i] >= T(1e-30) && values[i] <= T(1e38);
+    if (std::all_of(values, values + groups.count, is_in_range)) return finish(values, states, groups.count);
+    group_states most;
+    fold_.fold(most, groups, reduction_step::maximum);
+    float shifts[most_groups + 8];
+    for (size_t i = 0; i < groups.count; ++i) {
+      const float largest = std::is_same_v<T, float> ? most.as<float>()[i] : static_cast<float>(most.as<int32_t>()[i]);
+      shifts[i] = is_in_range(values[i]) || !std::isfinite(largest) ? 0 : largest;
+    }
+    std::fill_n(shifts + groups.count, 8, 0.0f);
+    fold_.fold(states, groups, reduction_step::exponentials, shifts);
     finish(values, states, groups.count);
-    if (std::all_of(done, done + groups.count, std::identity())) return;
-    group_states most, again;
-    fold_.fold(most, groups, reduction_step::maximum, 0);
-    float shifts[most_groups];
-    for (size_t i = 0; i < groups.count; ++i) {
-      shifts[i] = is_real ? 64 * std::nearbyint(most.as<float>()[i] / 64) : static_cast<float>(most.as<int32_t>()[i]);
-      done[i] = done[i] || !std::isfinite(shifts[i]);
-    }
-    const size_t near = fold_.together(reduction_step::exponentials);
-    for (size_t i = 0; i < groups.count; ++i) {
-      if (done[i]) continue;
-      group_line some = groups;
-      for (size_t k = 0; k < 3; ++k) some.first[k] += static_cast<ptrdiff_t>(i) * some.step[k];
-      some.count = 1;
-      for (size_t k = i + 1; k < std::min(groups.count, i + some.count + near); ++k)
-        if (!done[k] && shifts[k] == shifts[i]) some.count = k - i + 1;
-      fold_.fold(again, some, reduction_step::exponentials, shifts[i]);
-      finish(again.as<T>(), again, some.count);
-      for (size_t k = i; k < i + some.count; ++k)
-        if (!done[k] && shifts[k] == shifts[i]) values[k] = again.as<T>()[k - i] + shifts[i], done[k] = true;
-    }
+    for (size_t i = 0; i < groups.count; ++i) values[i] += shifts[i];
   }
 
   // --- Results ---

@@ -22,7 +22,7 @@ template <class Step> void reduce(float* results, const short_rows& r) {
   with_length(r.length, [&](auto length) {
     constexpr size_t n = length;
     reduce_rows<n>(results, r, [](sixteen_rows state, const sixteen_rows (&x)[n]) {
-      for (const sixteen_rows& each : x) state = Step::join(state, Step::of(each, 0));
+      for (const sixteen_rows& each : x) state = Step::join(state, Step::of(each, 0.0f));
       return state;
     });
   });

@@ -212,7 +212,7 @@ TEST(Reduction, BuildsAgree) {
             if (!table->columns[step][element]) continue;
             std::vector<double> states(n + 8);
             std::vector<uint64_t> found(n + 8);
-            const fold_details details{0.125f, found.data(), 0};
+            const fold_details details{0.125f, found.data(), 0, x.data()};
             if (rows) table->rows[step][element](states.data(), data.data(), 39, n, 41, details);
             else table->columns[step][element](states.data(), data.data(), n, 39, 80, details);
             states.resize(n / 2);            // what lies behind the states means nothing
