@@ -1,6 +1,7 @@
 #include "kernels/normalization/normalization.h"
 
 #include "foundation/element.h"
+#include "foundation/joined_runs.h"
 #include "foundation/run_lines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/arithmetic/arithmetic.h"
@@ -53,8 +54,10 @@ class result_writer {
   template <class Offsets, class IsFixed>
   void write(const Offsets& at, const IsFixed& is_fixed, normalization_operand mean, normalization_operand inverse,
              size_t n) const {
-    if (!is_plain_) return write_layer(at, is_fixed, mean, inverse, n);
-    normalized_run run = run_at(at, is_fixed, mean, inverse);
+    is_plain_ ? write(run_at(at, is_fixed, mean, inverse), n) : write_layer(at, is_fixed, mean, inverse, n);
+  }
+  // Of plain tensors, wherever the run's operands lie.
+  void write(normalized_run run, size_t n) const {
     const bool streams = this->streams(n);
     if (activation_.function == 0 && !streams) return store_(run, n);
     for (size_t done = 0, some; done < n; done += some) {
@@ -108,6 +111,7 @@ class result_writer {
       mean += static_cast<ptrdiff_t>(some) * statistics_step, inverse += static_cast<ptrdiff_t>(some) * statistics_step;
     }
   }
+  float most() const { return most_; }
   // Makes sure that other threads see what was written.
   void publish() const {
     if (streams_) _mm_sfence();
@@ -270,8 +274,32 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   normalize(how, t, covered, no_layer);
 }
 
+// Behind the tensors of `normalize_by`.
+static constexpr size_t at_mean = 5, at_deviation = 6;
+
+// Tables with a few columns, whose rows are computed as one long run.
+static void normalize_joined_runs(const result_writer& results, const run_plan<7>& plan,
+                                  const std::array<const view*, 7>& tensors) {
+  const size_t run = plan.nest.run, size = element_bytes(tensors[at_x]->data_type);
+  work_split split = refined(plan.split, run);
+  split.run_per_piece = run;
+  for_each_piece(split, run, 0, [&](range rows, size_t, size_t) {
+    joined_input inputs[7];
+    for (size_t i = 0; i < 7; ++i)
+      if (tensors[i]->data) inputs[i].load(plan.nest, i, plan.fixed[i], tensors[i]->data, size);
+    for (size_t at = rows.begin * run, n; at < rows.end * run; at += n) {
+      n = std::min(rows.end * run - at, joined_input::most);
+      const auto operand = [&](size_t i) {
+        return tensors[i]->data ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
+      };
+      results.write({moved(tensors[at_out]->data, static_cast<ptrdiff_t>(at), size), operand(at_x).data, operand(at_mean),
+                     operand(at_deviation), operand(at_gamma), operand(at_beta), operand(at_addend), 0, results.most()}, n);
+    }
+    results.publish();
+  });
+}
+
 void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean, const view& inverse) {
-  constexpr size_t at_mean = 5, at_deviation = 6;       // behind the tensors
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = how.type == VELTDataTypeFloat32;
   const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16,
@@ -298,6 +326,8 @@ void normalize_by(const normalization& how, const normalization_tensors& t, cons
              step[at_addend], runs}, n);
     });
   }
+  if (has_short_runs(nest, 128 / size) && nest.stride[at_out] == nest.stride[at_x])
+    return normalize_joined_runs(results, plan, {&t.x, &t.out, &t.gamma, &t.beta, &t.addend, &mean, &inverse});
   run_elements(plan, [&](const auto& at, size_t n) {
     results.write(at, is_fixed, statistic(mean, at, at_mean), statistic(inverse, at, at_deviation), n);
     results.publish();

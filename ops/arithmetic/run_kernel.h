@@ -2,13 +2,13 @@
 #pragma once
 
 #include "foundation/element.h"
+#include "foundation/joined_runs.h"
 #include "foundation/run_lines.h"
 #include "foundation/view.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
-#include "ops/arithmetic/joined_runs.h"
 #include "ops/arithmetic/plan.h"
 
 #include <span>

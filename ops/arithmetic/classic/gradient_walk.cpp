@@ -1,8 +1,8 @@
 #include "ops/arithmetic/classic/gradient_walk.h"
 
 #include "foundation/element.h"
+#include "foundation/joined_runs.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
-#include "ops/arithmetic/joined_runs.h"
 
 #include <algorithm>
 #include <utility>

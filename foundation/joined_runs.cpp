@@ -1,4 +1,4 @@
-#include "ops/arithmetic/joined_runs.h"
+#include "foundation/joined_runs.h"
 
 #include <algorithm>
 #include <cstring>
