@@ -1,6 +1,7 @@
 #include "ops/normalization/normalization_exec.h"
 
 #include "foundation/loop_nest.h"
+#include "foundation/work_split.h"
 #include "kernels/normalization/by_squares.h"
 #include "kernels/normalization/normalization.h"
 #include "ops/data_movement/arrange.h"
@@ -104,9 +105,84 @@ class norm_call {
   const norm_inputs inputs_;
 };
 
-}  // namespace
+// The items along the dimensions before the first that groups cover. Where each has a few groups side by side, such as
+// the coordinates of a point's neighbours, some items at a time are turned: then the groups of all of them are.
+class items_of_few_groups {
+ public:
+  items_of_few_groups(const normalization& how, const normalization_tensors& tensors, uint32_t covered)
+      : how_(how), t_(tensors), covered_(covered), first_(static_cast<size_t>(std::countr_zero(covered))) {
+    for (size_t k = 0; k < t_.x.rank; ++k) (k < first_ ? items_ : item_) *= t_.x.size[k];
+    for (size_t k = t_.x.rank; k > first_ && !(covered >> (k - 1) & 1); --k) groups_ *= t_.x.size[k - 1];
+    together_ = item_ == 0 ? 0 : room / item_ / 16 * 16;
+    // Whether a sum has four parts hangs on the groups that lie side by side. Of five, one differs from the others.
+    four_parts_ = how.sums_in_four_parts && groups_ >= 4;
+  }
 
-namespace {
+  bool are_worth_turning() const {
+    const auto is_shared = [&](const view& v) {
+      return std::all_of(v.stride, v.stride + first_, [](ptrdiff_t stride) { return stride == 0; });
+    };
+    return groups_ > 1 && groups_ <= 16 && items_ >= 16 && together_ != 0 && !(four_parts_ && groups_ == 5) &&
+           is_packed(t_.x) && is_packed(t_.out) && !t_.addend.data && is_shared(t_.gamma) && is_shared(t_.beta);
+  }
+
+  void normalize() const {
+    const work_split split = split_groups((items_ - 1) / together_ + 1, 1, together_ * item_, how_.threads == 1);
+    for_each_piece(split, 1, how_.threads, [&](range blocks, size_t, size_t) {
+      for (size_t i = blocks.begin * together_; i < std::min(items_, blocks.end * together_); i += together_)
+        normalize(i, std::min(together_, items_ - i));
+    });
+  }
+
+ private:
+  static constexpr size_t room = 8192;
+
+  void normalize(size_t first, size_t count) const {
+    alignas(64) float memory[room];
+    const auto turn = [&](const view& tensor, bool back) {
+      const auto step = static_cast<ptrdiff_t>(item_), width = static_cast<ptrdiff_t>(count);
+      void* const items = static_cast<std::byte*>(tensor.data) + first * item_ * element_bytes(tensor.data_type);
+      const axis there[] = {{count, 1, step}, {item_, width, 1}}, home[] = {{count, step, 1}, {item_, 1, width}};
+      run_copy(plan_copy(back ? home : there), true, back ? items : memory, tensor.data_type, back ? memory : items,
+               tensor.data_type);
+    };
+    turn(t_.x, false);
+    normalization how = how_;
+    how.threads = 1, how.sums_in_four_parts = four_parts_;
+    const view x = turned_view(t_.x, count, memory);
+    velt::normalize(how, {x, x, of_item(t_.gamma, count), of_item(t_.beta, count), {}}, covered_ >> first_ << 1);
+    turn(t_.out, true);
+  }
+
+  // The dimensions of an item behind one for all items.
+  view of_item(view v, size_t count) const {
+    std::copy(v.size + first_, v.size + v.rank, v.size + 1);
+    std::copy(v.stride + first_, v.stride + v.rank, v.stride + 1);
+    v.rank = v.rank - first_ + 1;
+    v.size[0] = count, v.stride[0] = 0;
+    return v;
+  }
+  view turned_view(const view& of, size_t count, void* memory) const {
+    view v = of_item(of, count);
+    v.data = memory;
+    v.stride[0] = 1;
+    for (size_t k = v.rank, packed = count; k > 1; packed *= v.size[k]) v.stride[--k] = static_cast<ptrdiff_t>(packed);
+    return v;
+  }
+
+  const normalization& how_;
+  const normalization_tensors& t_;
+  const uint32_t covered_;
+  const size_t first_;                           // dimension that groups cover
+  size_t items_ = 1, item_ = 1, groups_ = 1;     // how many; elements of one; groups of one that lie side by side
+  size_t together_;
+  bool four_parts_;
+};
+
+void normalize_groups(const normalization& how, const normalization_tensors& tensors, uint32_t covered) {
+  const items_of_few_groups items(how, tensors, covered);
+  items.are_worth_turning() ? items.normalize() : normalize(how, tensors, covered);
+}
 
 struct batch_norm_call : norm_call {
   view mean, inverse;
@@ -166,7 +242,7 @@ int execute_layernorm_op(const OpCall& call, norm_traits traits) {
   const uint32_t axes = dimensions_from(record.axis);
   if (!norm.load(axes)) return -1;
   norm.how.rounds_before_addend = !seems_packed(norm.tensors.x) || !seems_packed(norm.tensors.out);
-  normalize(norm.how, norm.tensors, axes);
+  normalize_groups(norm.how, norm.tensors, axes);
   return 0;
 }
 
@@ -178,7 +254,7 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
   const bool are_neighbours = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
   norm.how.rounds_before_addend = true;
   norm.how.sums_in_four_parts = are_neighbours && seems_packed(norm.tensors.x) && seems_packed(norm.tensors.out);
-  normalize(norm.how, norm.tensors, axes);
+  normalize_groups(norm.how, norm.tensors, axes);
   return 0;
 }
 
