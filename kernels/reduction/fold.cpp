@@ -53,7 +53,8 @@ group_fold::group_fold(const reduction& work)
     : work_(work), type_(work.input.data_type), element_(element_types::index(type_)),
       weighted_(work.weights.data && type_ != VELTDataTypeBoolean), kernels_(for_this_processor(reductions)),
       plan_(plan_of(work, weighted_)), members_(plan_.members.rows()),
-      has_rows_(!weighted_ && plan_.members.rank != 0 && plan_.members.stride[0][0] == 1) {
+      has_rows_(!weighted_ && plan_.members.rank != 0 && plan_.members.stride[0][0] == 1),
+      has_short_rows_(has_rows_ && plan_.members.rank == 1 && members_ != 0 && members_ <= most_split) {
   if (work.order == reduction_order::graph) reverse(plan_.members, has_rows_ ? 1 : 0);
 }
 
@@ -89,6 +90,14 @@ bool group_fold::folds_rows(reduction_step step) const {
   return work_.order == reduction_order::block && plan_.members.rank == 1 && length >= 9 &&
          work_.output.data_type == type_ && work_.function != VELTReductionMeanNonZero &&
          !(type_ == VELTDataTypeBFloat16 && (step == reduction_step::logarithms || step == reduction_step::product));
+}
+
+bool group_fold::has_items(reduction_step step) const {
+  const loop_nest<3>& groups = plan_.groups;
+  const auto neighbours = static_cast<ptrdiff_t>(groups.size[0]);
+  const auto& [in, out, weights] = groups.stride;
+  return step < reduction_step::argmax && !weighted_ && !has_rows_ && plan_.members.rank == 1 && members_ <= 4096 &&
+         groups.rank > 1 && neighbours <= 8 && in[0] == 1 && in[1] >= 8 && out[0] == 1 && out[1] == neighbours;
 }
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {
@@ -149,7 +158,8 @@ bool group_fold::adds_rows(reduction_step step, const group_line& groups) const 
 void group_fold::fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                            range members) const {
   const auto row = static_cast<size_t>(step);
-  const fold_details details{step == reduction_step::logarithms ? work_.epsilon : 0, states.numbers, 0, shifts};
+  const float epsilon = step == reduction_step::logarithms ? work_.epsilon : 0;
+  const fold_details details{epsilon, states.numbers, 0, shifts, groups.items, groups.item_step};
   const bool columns = takes_columns(groups);
   if (weighted_ && groups.step[0] == 1 && groups.step[2] == 1 && groups.count > 8)
     return fold_weighted_columns(states, groups, step, details, members);
@@ -159,7 +169,7 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
   for_each_line(plan_.members, members, [&](const auto& member, size_t length) {
     const std::byte* from = element_at(work_.input, groups.first[0] + member[0]);
     if (columns)
-      kernels_.columns[row][element_](states.values, from, groups.count, length, member_step(0), details);
+      kernels_.columns[row][element_](states.values, from, groups.count / groups.items, length, member_step(0), details);
     else if (adds_rows(step, groups))
       kernels_.add_rows[element_](states.as<float>(), from, length, groups.count, groups.step[0]);
     else
@@ -200,10 +210,8 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
   });
 }
 
-// Whether groups are rows of a few elements that follow each other.
 bool group_fold::has_short_rows(const group_line& groups) const {
-  return has_rows_ && plan_.members.rank == 1 && members_ != 0 && members_ <= most_split &&
-         (groups.count == 1 || groups.step[0] == static_cast<ptrdiff_t>(members_));
+  return has_short_rows_ && (groups.count == 1 || groups.step[0] == static_cast<ptrdiff_t>(members_));
 }
 
 // f(first, rows) for up to `most` of them at a time. Elements of 32 bits are read where they lie.
@@ -222,9 +230,10 @@ template <class F> void group_fold::each_short_rows(const group_line& groups, si
 
 bool group_fold::reduce_short_rows(float* results, const group_line& groups, reduction_step step,
                                    short_rows how) const {
+  if (!has_short_rows(groups)) return false;
   const short_row_kernels& kernels = for_this_processor(short_rows_of);
   const auto reduce = adds_rows(step, groups) ? kernels.add : kernels.reduce[static_cast<size_t>(step)];
-  if (!reduce || !is_floating(type_) || !has_short_rows(groups)) return false;
+  if (!reduce || !is_floating(type_)) return false;
   how.start = static_cast<float>(start_of(step));
   each_short_rows(groups, groups.count, [&](size_t first, const short_rows& some) {
     how.x = some.x, how.length = some.length, how.rows = some.rows;

@@ -16,10 +16,12 @@ struct group_states {
   template <class T> T* as() { return reinterpret_cast<T*>(values); }
 };
 
-// Up to `most_groups` groups at equal distances, in elements of input, output and weights.
+// Up to `most_groups` groups at equal distances, in elements of input, output and weights. Or those of several items,
+// each of which has as many neighbours; their results are neighbours, too.
 struct group_line {
   std::array<ptrdiff_t, 3> first, step;
-  size_t count;
+  size_t count, items = 1;
+  ptrdiff_t item_step = 0;                 // in the input
 };
 
 class group_fold {
@@ -33,11 +35,16 @@ class group_fold {
   size_t together(reduction_step step) const { return folds_rows(step) ? 1 : 8; }
   reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }
 
+  // Whether the groups are neighbours by the few, which are best folded many items at a time.
+  bool has_items(reduction_step step) const;
+
   // Begins with the step's start value. `shifts` are those of `fold_details`, with room for eight more behind them.
   void fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts = nullptr) const;
 
-  // Rows of a few elements that follow each other become results at once, which `how` tells from states. Answers false,
-  // with nothing done, for all other groups, and for steps that need more.
+  // Whether groups are rows of a few elements that follow each other.
+  bool has_short_rows(const group_line& groups) const;
+  // Such rows become results at once, which `how` tells from states. Answers false, with nothing done, for all other
+  // groups, and for steps that need more.
   bool reduce_short_rows(float* results, const group_line& groups, reduction_step step, short_rows how) const;
 
  private:
@@ -56,7 +63,6 @@ class group_fold {
   VELTDataType wide_type() const;
   void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
                              fold_details details, range members) const;
-  bool has_short_rows(const group_line& groups) const;
   template <class F> void each_short_rows(const group_line& groups, size_t most, F&& f) const;
   void fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
                        fold_details details) const;
@@ -77,6 +83,7 @@ class group_fold {
   axis_plan<3> plan_;                      // of input, output and weights
   size_t members_;
   bool has_rows_;                          // members are neighbours
+  bool has_short_rows_;                    // and few, without other members
 };
 
 }  // namespace velt

@@ -70,7 +70,22 @@ template <class Step, class E>
 void fold_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
                   const fold_details& details) {
   using V = state_lanes<Step, E>;
-  auto* const state = static_cast<scalar<V>*>(states);
+  auto* state = static_cast<scalar<V>*>(states);
+  if (details.items > 1) {                   // whatever lies behind an item's columns is overwritten by the next ones
+    const V start = V::load(state);
+    const auto* item = static_cast<const typename E::type*>(in);
+    for (size_t i = 1; i < details.items; ++i, item += details.item_step, state += columns) {
+      const lanes parameter = details.shifts ? lanes::load(details.shifts + i * columns - columns) : details.epsilon;
+      V folded = start;
+      for (size_t k = 0; k < lines; ++k)
+        folded = Step::join(folded, Step::of(E::load(item + static_cast<ptrdiff_t>(k) * line_step), parameter));
+      store(state, folded);
+    }
+    store(state, start);
+    fold_details last = details.from((details.items - 1) * columns);
+    last.items = 1;
+    return fold_columns<Step, E>(state, item, columns, lines, line_step, last);
+  }
   each_strip<E>(in, columns, lines, line_step, [=](size_t column, auto count, auto load) {
     const lanes parameter = details.shifts ? lanes::load(details.shifts + column) : lanes(details.epsilon);
     V folded = V::load(state + column);

@@ -35,10 +35,16 @@ struct fold_details {
   uint64_t* positions = nullptr;   // of argmax and argmin, one for each state
   uint64_t first = 0;              // the position of the first element
   const float* shifts = nullptr;   // exponentials are taken of x - shift, one for each state; null: of x
+  // Columns of several items, which lie 8 elements apart at least. Their states follow each other and are all the same.
+  size_t items = 1;
+  ptrdiff_t item_step = 0;
 
   // What holds for the states from one on.
   fold_details from(size_t state) const {
-    return {epsilon, positions + state, first, shifts ? shifts + state : nullptr};
+    fold_details others = *this;
+    others.positions += state;
+    if (shifts) others.shifts += state;
+    return others;
   }
 };
 

@@ -28,20 +28,33 @@ class reducer {
     const loop_nest<3>& groups = fold_.plan().groups;
     for_each_groups(fold_.plan(), fold_.members(), work_.threads, [&](range piece) {
       group_states states;
-      for_each_line(groups, piece, [&](const auto& offset, size_t n) {
-        group_line line{offset, {}, 0};
-        for (size_t i = 0; i < 3; ++i) line.step[i] = groups.rank ? groups.stride[i][0] : 0;
-        for (; n != 0; n -= line.count) {
-          line.count = std::min(n, most_groups);
-          reduce_line(states, line);
-          for (size_t i = 0; i < 3; ++i) line.first[i] += static_cast<ptrdiff_t>(line.count) * line.step[i];
-        }
-      });
+      if (!fold_.has_items(step_)) return reduce_lines(states, groups, piece);
+      const size_t neighbours = groups.size[0], first = (piece.begin + neighbours - 1) / neighbours,
+                   end = std::max(first, piece.end / neighbours);
+      reduce_lines(states, groups, {piece.begin, std::min(piece.end, first * neighbours)});
+      loop_nest<3> items = groups;
+      items.remove(0);
+      reduce_lines(states, items, {first, end}, neighbours);
+      reduce_lines(states, groups, {std::max(piece.begin, end * neighbours), piece.end});
     }, fold_.together(step_));
   }
 
  private:
   bool is_one_block() const { return work_.order == reduction_order::graph || work_.order == reduction_order::block; }
+
+  // Groups, or items of so many neighbouring groups.
+  void reduce_lines(group_states& states, const loop_nest<3>& nest, range rows, size_t neighbours = 1) const {
+    for_each_line(nest, rows, [&](std::array<ptrdiff_t, 3> offset, size_t n) {
+      std::array<ptrdiff_t, 3> step{};
+      for (size_t i = 0; i < 3 && nest.rank; ++i) step[i] = nest.stride[i][0];
+      for (size_t some; n != 0; n -= some) {
+        some = std::min(n, most_groups / neighbours);
+        reduce_line(states, neighbours == 1 ? group_line{offset, step, some}
+                                            : group_line{offset, {1, 1, 1}, some * neighbours, some, step[0]});
+        for (size_t i = 0; i < 3; ++i) offset[i] += static_cast<ptrdiff_t>(some) * step[i];
+      }
+    });
+  }
 
   void reduce_line(group_states& states, const group_line& groups) const {
     if (reduce_short_rows(states, groups)) return;
@@ -59,6 +72,7 @@ class reducer {
 
   // Without a way through the states, where results are what kernels can make of them.
   bool reduce_short_rows(group_states& states, const group_line& groups) const {
+    if (!fold_.has_short_rows(groups)) return false;
     const reduction_finish finish = function_.finish;
     const bool has_share = finish == reduction_finish::mean && is_one_block() && !counts_weights_;
     if (!has_share && finish != reduction_finish::none && finish != reduction_finish::root) return false;

@@ -210,12 +210,13 @@ TEST(Reduction, BuildsAgree) {
           convert_elements(x.size(), VELTDataTypeFloat32, x.data(), types[element], data.data());
           for (const fold_table* table : tables) {
             if (!table->columns[step][element]) continue;
-            std::vector<double> states(n + 8);
+            const size_t items = rows || n > 8 ? 1 : 5;
+            std::vector<double> states(items * n + 8);
             std::vector<uint64_t> found(n + 8);
-            const fold_details details{0.125f, found.data(), 0, x.data()};
+            const fold_details details{0.125f, found.data(), 0, x.data(), items, 200};
             if (rows) table->rows[step][element](states.data(), data.data(), 39, n, 41, details);
             else table->columns[step][element](states.data(), data.data(), n, 39, 80, details);
-            states.resize(n / 2);            // what lies behind the states means nothing
+            states.resize(items * n / 2);    // what lies behind the states means nothing
             results.push_back(states);
             places.push_back({found.begin(), found.begin() + static_cast<ptrdiff_t>(n)});
           }
