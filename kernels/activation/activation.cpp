@@ -96,8 +96,7 @@ namespace {
 
 constexpr size_t piece = 512;
 
-// The gradients of one vector, computed in fp32 piece by piece. Whatever concerns the whole vector is summed before
-// anything is written, so every operand may be overwritten.
+// The gradients of one vector, computed in fp32 piece by piece.
 class backward_pass {
  public:
   backward_pass(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
@@ -107,7 +106,7 @@ class backward_pass {
 
   bool types_fit() const { return type_ != activation_types && result_type_ != activation_types; }
 
-  void elementwise() {
+  void run() {
     const auto code = static_cast<size_t>(activation_.function);
     const bool reads_output = o_.out && (!o_.in || prefers_output());
     const bool silu = activation_.function == VELTActivationFunctionSiLU && o_.in && o_.out;
@@ -128,23 +127,6 @@ class backward_pass {
                activation_.alpha, activation_.beta, o_.accumulate ? -0.0f : 0.0f);
       if (!directly) write(i, g, n);
     }
-  }
-
-  void softmax() {
-    const bool logarithm = activation_.function == VELTActivationFunctionLogSoftmax;
-    if (!o_.out) prepare_softmax();
-    float total = 0;                                  // of y * d, or of d
-    const auto add = [&](size_t, size_t n, const float* y, const float* d) {
-      total += logarithm ? kernels_.sum(d, n) : kernels_.dot(y, d, n);
-    };
-    const auto finish = [&](size_t i, size_t n, const float* y, const float* d) {
-      float g[piece];
-      (logarithm ? kernels_.log_softmax : kernels_.softmax)(g, y, d, total, n);
-      write(i, g, n);
-    };
-    if (count_ <= piece) return each_piece([&](auto... x) { add(x...), finish(x...); });
-    each_piece(add);
-    each_piece(finish);
   }
 
   static void refuse_function() { platform::log("VELT Apply Activation Backward: unsupported activation backward"); }
@@ -186,56 +168,11 @@ class backward_pass {
     *o_.alpha_delta += total;
   }
 
-  // The softmax of the forward input is formed anew for each pass: no memory is needed for it.
-  void prepare_softmax() {
-    largest_ = std::numeric_limits<float>::lowest();
-    float buffer[piece], sum = 0;
-    for (size_t i = 0; i < count_; i += piece) {
-      const size_t n = std::min(piece, count_ - i);
-      largest_ = kernels_.largest(widened(o_.in, i, n, buffer), n, largest_);
-    }
-    for (size_t i = 0; i < count_; i += piece) {
-      const size_t n = std::min(piece, count_ - i);
-      sum += kernels_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
-    }
-    if (sum == 0) platform::log("VELT SoftMax: sum result shouldn't be 0\n");
-    else scale_ = 1 / sum;
-  }
-  void round_to_bf16(float* x, size_t n) const {
-    if (type_ != activation_bf16) return;
-    bf16 rounded[piece];
-    kernels_.write[type_](rounded, x, n, false);
-    kernels_.widen[type_](x, rounded, n);
-  }
-  // The softmax of a piece, whatever is given to form it from.
-  const float* softmax_of(size_t i, size_t n, float* buffer) const {
-    if (!o_.out) {
-      kernels_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
-      round_to_bf16(buffer, n);
-      kernels_.scale(buffer, scale_, n);
-      round_to_bf16(buffer, n);
-      return buffer;
-    }
-    const float* y = widened(o_.out, i, n, buffer);
-    if (activation_.function == VELTActivationFunctionSoftmax) return y;
-    kernels_.exponentials(buffer, y, 0, n);
-    return buffer;
-  }
-
-  template <class F> void each_piece(F f) const {
-    for (size_t i = 0; i < count_; i += piece) {
-      const size_t n = std::min(piece, count_ - i);
-      float y[piece], d[piece];
-      f(i, n, softmax_of(i, n, y), widened(o_.out_delta, i, n, d));
-    }
-  }
-
   const activation_gradients& kernels_;
   const VELTActivation& activation_;
   const activation_backward_operands& o_;
   const size_t count_;
   const activation_type type_, result_type_;
-  float largest_ = 0, scale_ = 1;
 };
 
 }  // namespace
@@ -251,10 +188,18 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
     default:
       if (!find_activation_function(activation.function)) return backward_pass::refuse_function();
   }
+  if (is_softmax(activation.function)) return softmax_rows_backward(kind_of(activation.function), operands, {}, count);
   backward_pass pass(activation, operands, count);
-  if (!pass.types_fit() || count == 0) return;
-  if (is_softmax(activation.function)) pass.softmax();
-  else pass.elementwise();
+  if (pass.types_fit() && count != 0) pass.run();
+}
+
+void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first,
+                           const softmax_backward_rows& rows, size_t row_length) {
+  const activation_type type = type_of(first.data_type);
+  if (type == activation_types || type_of(first.in_delta_type) == activation_types || row_length == 0) return;
+  const auto gradient = for_this_processor(activation_gradients_of).softmax[type];
+  if (!gradient(first, rows, kind == softmax_kind::log_softmax, row_length))
+    platform::log("VELT SoftMax: sum result shouldn't be 0\n");
 }
 
 }  // namespace velt

@@ -171,4 +171,12 @@ struct activation_backward_operands {
 // message and write nothing.
 void apply_activation_backward(const VELTActivation&, const activation_backward_operands&, size_t count);
 
+// Softmaxes of several vectors: how many bytes each lies behind the one before.
+struct softmax_backward_rows {
+  size_t count = 1;
+  ptrdiff_t forward = 0, out_delta = 0, in_delta = 0;
+};
+void softmax_rows_backward(softmax_kind, const activation_backward_operands& first, const softmax_backward_rows& rows,
+                           size_t row_length);
+
 }  // namespace velt

@@ -38,13 +38,9 @@ struct activation_gradients {
   void (*write[activation_types])(void* out, const float* g, size_t n, bool accumulate);
 
   float (*slope_sum)(const float* x, const float* d, size_t n);                 // of d * min(x, 0)
-  float (*largest)(const float* x, size_t n, float start);                      // NaNs apart
-  float (*exponentials)(float* e, const float* x, float largest, size_t n);     // e^(x - largest), and their sum
-  void (*scale)(float* x, float factor, size_t n);
-  float (*dot)(const float* a, const float* b, size_t n);
-  float (*sum)(const float* x, size_t n);
-  void (*softmax)(float* g, const float* y, const float* d, float dot, size_t n);      // y * (d - dot)
-  void (*log_softmax)(float* g, const float* y, const float* d, float sum, size_t n);  // d - y * sum
+  // Of vectors with n elements, by the type of `first`. Answers false when the exponentials of one vanish.
+  bool (*softmax[activation_types])(activation_backward_operands first, const softmax_backward_rows& rows,
+                                    bool logarithm, size_t n);
 };
 
 namespace sse {

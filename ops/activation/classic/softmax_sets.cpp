@@ -110,12 +110,15 @@ template <size_t N> class softmax_sets {
   size_t together_ = 0;                        // sets that are brought into form at a time; 0: none has to be
 };
 
+softmax_kind kind_of(const VELTActivation& activation) {
+  return activation.function == VELTActivationFunctionLogSoftmax ? softmax_kind::log_softmax : softmax_kind::softmax;
+}
+
 }  // namespace
 
 int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::array<view, 2>& operands,
                   const filter_parameters& parameters, size_t threads) {
-  const softmax_kind kind = activation.function == VELTActivationFunctionLogSoftmax ? softmax_kind::log_softmax
-                                                                                    : softmax_kind::softmax;
+  const softmax_kind kind = kind_of(activation);
   const auto change = [&](const auto& sets, size_t n, size_t length) {
     const auto& [out, in] = sets;
     softmax_each_row(VELTDataTypeFloat32, kind, {out.data, out.row_stride, out.stride},
@@ -127,15 +130,13 @@ int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::ar
 int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
                            const filter_parameters& parameters, size_t threads) {
   const auto change = [&](const auto& sets, size_t n, size_t length) {
-    for (size_t r = 0; r < n; ++r) {
-      const auto row = [&](size_t i) { return sets[i].data + r * sets[i].row_stride; };
-      activation_backward_operands operands;
-      operands.in_delta = row(0);
-      operands.out_delta = row(1);
-      (gradient.forward_is_input ? operands.in : operands.out) = row(2);
-      operands.accumulate = gradient.accumulate;
-      apply_activation_backward(activation, operands, length);
-    }
+    const auto step = [&](size_t i) { return static_cast<ptrdiff_t>(sets[i].row_stride * sizeof(float)); };
+    activation_backward_operands first;
+    first.in_delta = sets[0].data;
+    first.out_delta = sets[1].data;
+    (gradient.forward_is_input ? first.in : first.out) = sets[2].data;
+    first.accumulate = gradient.accumulate;
+    softmax_rows_backward(kind_of(activation), first, {n, step(2), step(1), step(0)}, length);
   };
   return softmax_sets<3>(axes, gradient.operands, true).run(parameters, threads, gradient.accumulate, change);
 }
