@@ -1,7 +1,9 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "foundation/run_lines.h"
 #include "kernels/activation/channelwise.h"
+#include "kernels/data_movement/lines.h"
 #include "kernels/random/gumbel.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/activation_tensor.h"
@@ -273,6 +275,30 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
   }
 }
 
+// Elements that lie apart, `steps` from each to the next: some at a time are gathered, and their gradients spread again.
+void differentiate_apart(const VELTActivation& activation, const layer_gradient& g, std::array<ptrdiff_t, 4> offset,
+                         const std::array<ptrdiff_t, 4>& steps, size_t n) {
+  constexpr size_t most = 512;
+  alignas(64) std::byte gathered[3][most * sizeof(int64_t)];
+  layer_gradient own = g;
+  for (size_t k = 0; k < 3; ++k)
+    if (g.operands[k].data) own.operands[k].data = gathered[k];
+  for (size_t some; n != 0; n -= some) {
+    some = std::min(n, most);
+    const auto move = [&](size_t k, bool back) {
+      const auto size = static_cast<ptrdiff_t>(element_bytes(g.operands[k].data_type));
+      std::byte* const apart = static_cast<std::byte*>(g.operands[k].data) + offset[k] * size;
+      if (back) move_line(element_bytes(g.operands[k].data_type), some, gathered[k], size, apart, steps[k] * size);
+      else move_line(element_bytes(g.operands[k].data_type), some, apart, steps[k] * size, gathered[k], size);
+    };
+    for (const size_t k : {size_t{out_delta}, size_t{forward}}) move(k, false);
+    if (g.accumulate) move(in_delta, false);
+    differentiate(activation, own, {0, 0, 0, offset[3]}, some);
+    move(in_delta, true);
+    for (size_t k = 0; k < 3; ++k) offset[k] += static_cast<ptrdiff_t>(some) * steps[k];
+  }
+}
+
 bool has_slopes(const activation_filter& filter) {
   const VELTActivationFunction function = filter.layer.activation.function;
   return function == VELTActivationFunctionLeakyReLU ||
@@ -315,7 +341,12 @@ int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTN
                                    count_slopes(filter.layer, g.operands[0])};
   run_plan<4> plan = plan_runs(walked, filter.layer, filter.threads());
   if (!slope_deltas) {
-    run_elements(plan, run, filter.threads());
+    if (plan.nest.run == 1 && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0)
+      run_lines(plan, [&](const auto& offset, const auto& steps, size_t, size_t n) {
+        differentiate_apart(with_slope(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, steps, n);
+      }, filter.threads());
+    else
+      run_elements(plan, run, filter.threads());
     return 0;
   }
   const call_memory sums(filter.parameters, slope_deltas->size[0], sizeof(double));
