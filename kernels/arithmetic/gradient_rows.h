@@ -9,6 +9,7 @@
 #include "kernels/arithmetic/kernel_tables.h"
 #include "kernels/simd/each_block.h"
 
+#include <array>
 #include <utility>
 
 namespace velt::VELT_ISA {
@@ -31,20 +32,19 @@ template <class E, class Terms> class gradient_rows {
   using first_input = std::conditional_t<Terms::condition, mask_of<E>, raw<E>>;
   static constexpr size_t inputs = Terms::count, gradients = Terms::gradients_end;
 
-  // A run, one element for every place, or nothing, which reads as zeros.
+  // A run, one element for every place, or nothing, which reads as zeros. `still` is where such elements go.
   template <class P> class operand {
     const typename P::type* data_;
     size_t step_ = 1;
-    typename P::type still_[8] = {};
 
    public:
-    operand(const void* data, bool single) : data_(static_cast<const typename P::type*>(data)) {
+    operand(const void* data, bool single, typename P::type (&still)[8])
+        : data_(static_cast<const typename P::type*>(data)) {
       if (data_ && !single) return;
-      if (data_) std::fill_n(still_, 8, *data_);
-      data_ = still_;
+      std::fill_n(still, 8, data_ ? *data_ : typename P::type{});
+      data_ = still;
       step_ = 0;
     }
-    operand(const operand&) = delete;
     auto load(size_t i, size_t n) const {
       const auto* from = data_ + i * step_;
       return n == 8 ? P::load(from) : P::load(partial(from, n).raw);
@@ -128,10 +128,12 @@ template <class E, class Terms> class gradient_rows {
       static constexpr ptrdiff_t still[7] = {};
       return singles(given, in, delta, n, still);
     }
-    gradient g[inputs];                                 // a copy that no store can change
-    std::copy_n(given, inputs, g);
-    const operand<first_input> a(in[0], g[0].single);
-    const operand<raw<E>> b(in[1], g[1].single), d(delta, false);
+    std::array<gradient, inputs> g;                     // a copy that no store can change
+    std::copy_n(given, inputs, g.begin());
+    typename first_input::type still_a[8];
+    type still_b[8], no_delta[8];
+    const operand<first_input> a(in[0], g[0].single, still_a);
+    const operand<raw<E>> b(in[1], g[1].single, still_b), d(delta, false, no_delta);
     const size_t width = n <= 4 ? 2 : n <= 8 ? 4 : n <= 16 ? 8 : 16, block = std::min<size_t>(width, 8);
     const auto at = [&](size_t i) { return places<E>{a.load(i, block), b.load(i, block), d.load(i, block)}; };
 
@@ -147,22 +149,31 @@ template <class E, class Terms> class gradient_rows {
       if (g[j].data && g[j].single)
         for (size_t half = 0; half < width / block; ++half) sums[j][half] = summand(term<j>(tail[half])) & fresh[half];
     });
-    bool is_plain = block == 8;                         // as most are: nothing is widened
+    // Most runs are plain: nothing is widened. Where all gradients are simply stored, no question is left in the loop.
+    bool is_plain = block == 8, only_stores = width == 16;
     each_gradient([&](auto j) {
       const bool widens = g[j].wide && !std::is_same_v<E, f32>;
       if (g[j].data && !g[j].single) is_plain = is_plain && !widens;
+      only_stores = only_stores && g[j].data && !g[j].single && !widens && g[j].mode == gradient_mode::store;
     });
     const auto steps = [&]<size_t... half>(std::index_sequence<half...>, size_t block, auto write)
         __attribute__((always_inline)) {
-      lanes own[gradients][2];                          // in registers, unlike `sums`
+      // Copies stay in registers, since no function has their address.
+      lanes own[gradients][2];
       each_gradient([&](auto j) { ((own[j][half] = sums[j][half]), ...); });
+      const auto to = g;
+      const auto x = a;
+      const auto y = b, delta = d;
       const auto step = [&](auto h, size_t i) __attribute__((always_inline)) {
-        const places<E> v{a.load(i, block), b.load(i, block), d.load(i, block)};
+        const places<E> v{x.load(i, block), y.load(i, block), delta.load(i, block)};
         each_gradient([&](auto j) {
-          if (!g[j].data) return;
-          const auto t = term<j>(v);
-          if (g[j].single) own[j][h] = own[j][h] + summand(t);
-          else write(g[j], i, t);
+          if constexpr (std::is_null_pointer_v<decltype(write)>) {
+            E::store(static_cast<type*>(to[j].data) + i, term<j>(v));
+          } else if (to[j].data) {
+            const auto t = term<j>(v);
+            if (to[j].single) own[j][h] = own[j][h] + summand(t);
+            else write(to[j], i, t);
+          }
         });
       };
       for (size_t i = 0; i < steps_end; i += sizeof...(half) * block)
@@ -173,7 +184,9 @@ template <class E, class Terms> class gradient_rows {
       if (width == 16) steps(std::make_index_sequence<2>{}, 8, write);
       else steps(std::make_index_sequence<1>{}, block, write);
     };
-    if (is_plain)
+    if (only_stores)
+      steps(std::make_index_sequence<2>{}, 8, nullptr);
+    else if (is_plain)
       all_steps([](const gradient& to, size_t i, auto t) __attribute__((always_inline)) {
         type* const element = static_cast<type*>(to.data) + i;
         if (to.mode == gradient_mode::store) E::store(element, t);

@@ -12,17 +12,22 @@ namespace {
 
 // Runs of terms are added to sums, one after another: all to the same, which stay in registers, or each `step` sums
 // further on.
-template <size_t run> void add_to_same(float* sums, const float* terms, size_t count) {
-  float kept[run];
-  std::copy_n(sums, run, kept);
+template <size_t width> void add_to_same(float* sums, const float* terms, size_t run, size_t count) {
+  float kept[width];
+  std::copy_n(sums, width, kept);
   for (; count > 0; --count, terms += run)
-    for (size_t k = 0; k < run; ++k) kept[k] = terms[k] + kept[k];
-  std::copy_n(kept, run, sums);
+    for (size_t k = 0; k < width; ++k) kept[k] = terms[k] + kept[k];
+  std::copy_n(kept, width, sums);
 }
 void add_runs(float* sums, ptrdiff_t step, const float* terms, size_t run, size_t count) {
-  if (step == 0 && run == 2) return add_to_same<2>(sums, terms, count);
-  if (step == 0 && run == 3) return add_to_same<3>(sums, terms, count);
-  if (step == 0 && run == 4) return add_to_same<4>(sums, terms, count);
+  if (step == 0) {
+    for (size_t k = 0, width; k < run; k += width) {
+      constexpr decltype(&add_to_same<1>) by_width[] = {add_to_same<1>, add_to_same<2>, add_to_same<3>, add_to_same<4>};
+      width = run - k >= 16 ? 16 : std::min<size_t>(run - k, 4);
+      (width == 16 ? add_to_same<16> : by_width[width - 1])(sums + k, terms + k, run, count);
+    }
+    return;
+  }
   for (; count > 0; --count, sums += step, terms += run)
     for (size_t k = 0; k < run; ++k) sums[k] = terms[k] + sums[k];
 }
