@@ -39,6 +39,8 @@ struct normalized_channels {
   normalized_run first;
   ptrdiff_t out = 0, x = 0, mean = 0, inverse = 0, gamma = 0, beta = 0, addend = 0;
   size_t runs = 1;
+  void* normal = nullptr;                      // where (x - mean) * inverse is kept, too, in the type of the results
+  ptrdiff_t normal_step = 0;
 };
 using store_channels = void (*)(const normalized_channels& channels, size_t n);
 

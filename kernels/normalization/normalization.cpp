@@ -99,13 +99,8 @@ class result_writer {
                                  0, most_},
                                 step[at_out], step[at_x], statistics_step, statistics_step, step[at_gamma],
                                 step[at_beta], 0, some};
-      if (layer_.learns()) {
-        float* const x_hat = static_cast<float*>(layer_.x_hat.data) + at[at_x_hat];
-        store({{x_hat, lines.first.x, {mean}, {inverse}, {}, {}, {}}, step[at_x_hat], step[at_x], statistics_step,
-               statistics_step, 0, 0, 0, some}, n);
-        lines.first.x = x_hat, lines.x = step[at_x_hat];
-        lines.first.mean = lines.first.inverse = {};
-      }
+      if (layer_.learns())
+        lines.normal = static_cast<float*>(layer_.x_hat.data) + at[at_x_hat], lines.normal_step = step[at_x_hat];
       store(lines, n);
       for (size_t i = 0; i < at.size(); ++i) at[i] += static_cast<ptrdiff_t>(some) * step[i];
       mean += static_cast<ptrdiff_t>(some) * statistics_step, inverse += static_cast<ptrdiff_t>(some) * statistics_step;

@@ -66,17 +66,24 @@ template <class E, class Bound> void store_all_channels(const normalized_channel
       betas(r.beta, c.beta, -0.0f), addends(r.addend, c.addend, -0.0f);
   auto* out = static_cast<typename E::type*>(r.out);
   run<E> x{elements<E>(r.x)}, own{elements<E>(r.addend.data)};
-  for (size_t k = 0; k < c.runs; ++k, out += c.out, x.data += c.x) {
-    const auto finish = [=, mean = means.next(), inverse = inverses.next(), gamma = gammas.next(),
-                         beta = betas.next()]<class V>(V x, V addend) {
+  auto* normal = static_cast<typename E::type*>(c.normal);
+  for (size_t k = 0; k < c.runs; ++k, out += c.out, x.data += c.x, normal += c.normal_step) {
+    const auto normalize = [mean = means.next(), inverse = inverses.next()]<class V>(V x) {
+      return (x - V(mean)) * V(inverse);
+    };
+    const auto finish = [=, gamma = gammas.next(), beta = betas.next()]<class V>(V x, V addend) {
       constexpr auto rounding = normalization_rounding::normalized;
-      return bound(scaled<E, rounding>((x - V(mean)) * V(inverse), V(gamma), V(beta)) + addend);
+      return bound(scaled<E, rounding>(normalize(x), V(gamma), V(beta)) + addend);
     };
     const auto store_run = [&](const auto& addend) {
       using sixteen = twice<lanes>;
       size_t i = 0;
-      for (; n - i >= 16; i += 16)
-        store_blocks<E>(out + i, finish(load_blocks<sixteen>(x, i), load_blocks<sixteen>(addend, i)));
+      for (; n - i >= 16; i += 16) {
+        const auto block = load_blocks<sixteen>(x, i);
+        if (c.normal) store_blocks<E>(normal + i, normalize(block));
+        store_blocks<E>(out + i, finish(block, load_blocks<sixteen>(addend, i)));
+      }
+      if (c.normal) each_block<E>(normal + i, n - i, normalize, from_element<run<E>>{x, i});
       each_block<E>(out + i, n - i, finish, from_element<run<E>>{x, i}, from_element{addend, i});
     };
     if (r.addend.is_fixed) {
