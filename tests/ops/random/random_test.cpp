@@ -279,6 +279,9 @@ TEST(Dropout, DropsAllAtRateOneAndKeepsItsState) {
   ASSERT_EQ(VELTFilterApplyBatch(some.get(), 1, x.data(), 0, z.data(), 0), 0);
   EXPECT_EQ(y, z);
   EXPECT_FALSE(dropout({4}, 1.01f, 0));
+  *static_cast<float*>(VELTGetPointer(some.get(), VELTPointerTargetDropoutRate).data) = 0;        // from now on
+  ASSERT_EQ(VELTFilterApply(some.get(), x.data(), y.data()), 0);
+  EXPECT_EQ(y, x);
 }
 
 // --- Gumbel noise ---

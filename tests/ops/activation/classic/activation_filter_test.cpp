@@ -153,6 +153,29 @@ TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
   }
 }
 
+// No type has 0.7 exactly, and what has reached the bound holds it as its type does. Elements may lie apart.
+TEST(ActivationFilter, GradientsEndAtBoundsAsTheyAreStored) {
+  for (const auto function : {VELTActivationFunctionClamp, VELTActivationFunctionClampedReLU})
+    for (size_t type = 0; type < 3; ++type)
+      for (const size_t step : {1, 2}) {
+        auto layer = image_layer({3, 1, 1}, activation(function, 0, 0.7f), 0, type, type);
+        layer.input_desc.stride[0] = layer.output_desc.stride[0] = step;
+        VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+        test::elements in(type, values(6, 2)), out(type, values(6)), from(type, values(6, 1)), to(type, values(6, 9));
+        in.set(step, 0.5f);
+        ASSERT_EQ(VELTFilterApply(filter, in.data(), out.data()), 0);
+        VELTNDArrayDescriptor out_delta = layer.output_desc, in_delta = layer.input_desc;
+        out_delta.data = from.data(), in_delta.data = to.data();
+        ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, nullptr, 0, &in_delta, 0, out.data(), 0, &out_delta, 0,
+                                               nullptr, nullptr), 0);
+        for (size_t i = 0; i < 6; ++i) {
+          const bool is_gap = i % step != 0 || i >= 3 * step;
+          EXPECT_EQ(to[i], is_gap ? 9 : i == step ? 1 : 0) << function << ' ' << type << ' ' << step << ' ' << i;
+        }
+        VELTFilterDestroy(filter);
+      }
+}
+
 TEST(ActivationFilter, SlopesPerChannelCanBeChangedAndTrained) {
   const auto layer = image_layer({2, 1, 3}, activation(VELTActivationFunctionPReLUPerChannel, 0.5f));
   VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);

@@ -614,6 +614,8 @@ TEST(ArithmeticFilter, RefusesCallsBeforeAnythingIsWritten) {
   EXPECT_EQ(values(y, y + 6), values(6, -1.0f));
   EXPECT_EQ(back(add, nullptr, deltas, &out_delta)(), 0);
   EXPECT_EQ(values(y, y + 6), values({1, 2, 3, 1, 2, 3}));
+  EXPECT_EQ(VELTArithmeticFilterApplyBatch(add, 2, 2, in, none, y, 3), 0);      // the items share what is trained
+  EXPECT_EQ(values(y, y + 6), values({5, 7, 9, 8, 10, 12}));
   for (VELTFilter f : {add, mul, clip, relu}) VELTFilterDestroy(f);
 }
 
