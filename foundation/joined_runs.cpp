@@ -6,8 +6,8 @@
 namespace velt {
 namespace {
 
-// `count` runs one behind the other. Each begins `step` elements after the one before; one that stands still consists of
-// a single element.
+// Writes `count` runs one behind the other. Each begins `step` elements after the one before; a `fixed` one repeats a
+// single element.
 template <class T, size_t run>
 void write_runs(const T* __restrict from, ptrdiff_t step, bool fixed, T* __restrict to, size_t count) {
   if (fixed && step == 1)

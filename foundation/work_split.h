@@ -59,7 +59,7 @@ constexpr work_split split_classic(const grouped_rows& work, bool transcendental
   if (threads < 2 || split.rows * work.run < threshold) return split;
   const size_t groups_per_piece = (work.groups - 1) / threads + 1;
   split.rows_per_piece = groups_per_piece * work.rows_per_group;
-  // Memory is slow in short bits of many rows.
+  // Reading many rows in short pieces is slow: each piece of a cheap function has 2048 elements of a row at least.
   const size_t most = work.rows_per_group == 1 || transcendental ? threads : std::max<size_t>(1, work.run / 2048);
   if (work.divisible && work.groups < threads)
     split.run_per_piece = cut_run(work.run, std::min(threads / work.groups, most));

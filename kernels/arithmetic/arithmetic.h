@@ -107,8 +107,8 @@ constexpr bool is_transcendental_arithmetic_function(VELTArithmeticFunctionCode 
 // --- Forward ---------------------------------------------------------------------------------------
 
 struct arithmetic_kernel {
-  // out[i] = f(in[0][i], in[1][i], ...) for i < n. Bit j of the index says that input j stands still: its
-  // element 0 serves every i. With all inputs still, the function is computed once.
+  // out[i] = f(in[0][i], in[1][i], ...) for i < n. Bit j of the index says that input j is a single element,
+  // which serves every i. If all are, the function is computed once.
   void (*run[8])(void* out, const void* const* in, size_t n);
 
   // n runs of one element. Strides count elements, the output's first, and may be 0 for inputs.
@@ -153,7 +153,7 @@ enum class gradient_mode : uint8_t {
 struct gradient {
   void* data = nullptr;                       // null: not wanted
   gradient_mode mode = gradient_mode::store;
-  bool single = false;                        // the input stands still: its one gradient is the sum of the run
+  bool single = false;                        // the input is one element: its gradient is the sum over the run
   bool wide = false;                          // the data are fp32 whatever the element type, nothing is rounded:
                                               // for sums over many runs, to be rounded once at the end
 };

@@ -1,5 +1,6 @@
-// The groups of a normalization, some neighbours at a time. Members of a group that lie densely are rows; where the
-// groups themselves do, their members are lines, and the statistics of neighbouring groups stand side by side.
+// The groups of a normalization, some at a time. Where the elements of one group are neighbours in memory, each group
+// is summed by itself. Where neighbouring elements belong to neighbouring groups, whole lines of elements are added to
+// a line of sums, one for each group.
 #pragma once
 
 #include "foundation/axis_plan.h"

@@ -287,8 +287,9 @@ static void normalize_joined_runs(const result_writer& results, const run_plan<7
       const auto operand = [&](size_t i) {
         return tensors[i]->data ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
       };
-      results.write({moved(tensors[at_out]->data, static_cast<ptrdiff_t>(at), size), operand(at_x).data, operand(at_mean),
-                     operand(at_deviation), operand(at_gamma), operand(at_beta), operand(at_addend), 0, results.most()}, n);
+      void* const out = moved(tensors[at_out]->data, static_cast<ptrdiff_t>(at), size);
+      results.write({out, operand(at_x).data, operand(at_mean), operand(at_deviation), operand(at_gamma),
+                     operand(at_beta), operand(at_addend), 0, results.most()}, n);
     }
     results.publish();
   });

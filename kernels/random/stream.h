@@ -54,7 +54,7 @@ class random_stream {
   bool set_state(const void* state);           // false for one that no stream has
 
  private:
-  bool uses_pcg32_;                            // the other one stands still
+  bool uses_pcg32_;                            // the other one isn't used
   pcg32_stream pcg32_;
   keystream keystream_;
   aes128 cipher_;

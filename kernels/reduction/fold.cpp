@@ -169,7 +169,8 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
   for_each_line(plan_.members, members, [&](const auto& member, size_t length) {
     const std::byte* from = element_at(work_.input, groups.first[0] + member[0]);
     if (columns)
-      kernels_.columns[row][element_](states.values, from, groups.count / groups.items, length, member_step(0), details);
+      kernels_.columns[row][element_](states.values, from, groups.count / groups.items, length, member_step(0),
+                                      details);
     else if (adds_rows(step, groups))
       kernels_.add_rows[element_](states.as<float>(), from, length, groups.count, groups.step[0]);
     else

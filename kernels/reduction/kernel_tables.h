@@ -97,7 +97,7 @@ enum class reduction_slope : uint8_t {
   over_root,                       // g * q / y
   softmax,                         // g * exp(q - y)
   reciprocal_of_sum,               // g * exp(-y), as y is a logarithm
-  other_factors                    // g * y / q; what a single 0 hides is no concern of the kernel
+  other_factors                    // g * y / q; whoever calls sees to groups that hold a single 0
 };
 inline constexpr size_t reduction_slopes = static_cast<size_t>(reduction_slope::other_factors) + 1;
 

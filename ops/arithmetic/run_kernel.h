@@ -30,7 +30,7 @@ template <size_t N> struct kernel_operands {
   void* at(size_t i, ptrdiff_t element) const { return element_at(data[i], type[i], element); }
 };
 
-// Which of a kernel's forms takes these inputs: bit i says that input i stands still.
+// Which of a kernel's forms takes these inputs: bit i says that input i is one element for the whole run.
 template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
   unsigned form = 0;
   for (size_t i = 1; i < N; ++i) form |= unsigned{fixed[i]} << (i - 1);
@@ -126,7 +126,8 @@ template <size_t N> class kernel_run {
       const void* in[3];
       for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
       for (size_t done = 0, count; done < all; done += count) {
-        count = all - done < most ? all - done : most / 2;         // none is short: some functions would notice
+        // No piece is short: some functions compute a few elements in another way than many.
+        count = all - done < most ? all - done : most / 2;
         for (size_t i = 1; i < N; ++i) in[i - 1] = find(i, first + done, count);
         void* const block = static_cast<std::byte*>(results) + done * size_;
         kernel_.run[form](block, in, count);
@@ -156,7 +157,7 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
       !leaves_caches(nest.run * element_bytes(operands.type[0]), 1))
     return kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], nest.run);
   const kernel_run<N> all(kernel, plan, operands, threads, activation);
-  // One input that stands still makes fills, which tanh computes in another way than runs.
+  // A run whose only input is one element is filled with one result, which tanh computes in another way.
   const bool fills = N == 2 && plan.fixed[1];
   if (all.has_short_runs()) all.join_runs();
   else if (nest.run != 1 || nest.rank == 0 || fills) all.take_runs();

@@ -105,8 +105,9 @@ class norm_call {
   const norm_inputs inputs_;
 };
 
-// The items along the dimensions before the first that groups cover. Where each has a few groups side by side, such as
-// the coordinates of a point's neighbours, some items at a time are turned: then the groups of all of them are.
+// Kernels want many groups side by side. Some tensors have only a few, again and again: x, y and z of the neighbours of
+// each of many points. Then some items, here points, are copied at a time, so that the groups of all of them lie side
+// by side; they are normalized there and copied back.
 class items_of_few_groups {
  public:
   items_of_few_groups(const normalization& how, const normalization_tensors& tensors, uint32_t covered)
@@ -154,8 +155,9 @@ class items_of_few_groups {
     turn(t_.out, true);
   }
 
-  // The dimensions of an item behind one for all items.
+  // The dimensions of an item behind one for all items; nothing for a parameter that is missing.
   view of_item(view v, size_t count) const {
+    if (!v.data) return {};
     std::copy(v.size + first_, v.size + v.rank, v.size + 1);
     std::copy(v.stride + first_, v.stride + v.rank, v.stride + 1);
     v.rank = v.rank - first_ + 1;

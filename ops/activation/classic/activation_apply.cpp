@@ -275,7 +275,7 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
   }
 }
 
-// Elements that lie apart, `steps` from each to the next: some at a time are gathered, and their gradients spread again.
+// Elements that lie apart, `steps` from each to the next: some at a time are gathered, and their gradients put back.
 void differentiate_apart(const VELTActivation& activation, const layer_gradient& g, std::array<ptrdiff_t, 4> offset,
                          const std::array<ptrdiff_t, 4>& steps, size_t n) {
   constexpr size_t most = 512;
