@@ -200,7 +200,7 @@ template <class E> size_t find_first(const typename E::type* row, size_t length,
   const auto equal = [=](size_t i) { return as_lanes(E::load(row + i) == x); };
   size_t i = 0;
   while (length - i >= 32 && mask_bits((equal(i) | equal(i + 8)) | (equal(i + 16) | equal(i + 24))) == 0) i += 32;
-  for (;; i = std::min(i + 8, length - 8))
+  for (i = std::min(i, length - 8);; i = std::min(i + 8, length - 8))
     if (const int found = mask_bits(equal(i))) return i + static_cast<size_t>(std::countr_zero(unsigned(found)));
 }
 
