@@ -201,31 +201,34 @@ class storage_sharing {
   std::optional<Ordering> order_;
 };
 
-// A loop copies what its body gives into its variables. Where only one operation of the body reads a variable, and
-// gives its next value element by element, that value lies there from the beginning.
+// A loop copies what its body gives into its variables. A variable that a single operation of the body reads, and only to
+// give the next value with some or all elements changed, has that value in its own place from the beginning.
+bool update_in_place(op::while_loop& loop, size_t number) {
+  Subgraph& body = *loop.body_block;
+  Tensor *const variable = loop.output(op::numbered("output", number)), *const next = loop.body_results[number];
+  Operation* const update = body.sole_producer_of(next);
+  if (!update || next->is_view() || next->shape != variable->shape || next->strides != variable->strides ||
+      next->data_type != variable->data_type || body.bound_by(variable) != std::vector<Operation*>{update} ||
+      std::ranges::count(loop.body_results, next) != 1)
+    return false;
+  // Elements that are computed from other tensors, too, may become more than the variable has.
+  if (variable->has_dynamic_shape() && update->is_elementwise()) return false;
+  const auto reads_it = [&](const auto& input) { return input.second == variable; };
+  if (std::ranges::count_if(update->inputs(), reads_it) != 1 ||
+      !update->works_in_place_on(std::ranges::find_if(update->inputs(), reads_it)->first))
+    return false;
+  Tensor* place = body.add_tensor(TensorView::make_view_of(*next, variable));
+  body.replace_tensor(next, place, true);
+  loop.body_results[number] = place;
+  return true;
+}
+
 bool update_variables_in_place(Function& function) {
   bool changed = false;
-  const auto place_result = [&](op::while_loop& loop, size_t i) {
-    Subgraph& body = *loop.body_block;
-    Tensor *const variable = loop.output(op::numbered("output", i)), *const next = loop.body_results[i];
-    Operation* update = next->owner == &body && !next->is_view() ? body.sole_producer_of(next) : nullptr;
-    if (!update || next->shape != variable->shape || next->strides != variable->strides ||
-        next->data_type != variable->data_type || body.bound_by(variable) != std::vector<Operation*>{update} ||
-        std::ranges::count(loop.body_results, next) != 1)
-      return;
-    size_t reads = 0;
-    for (const auto& [name, input] : update->inputs())
-      if (input == variable) reads += update->works_in_place_on(name) ? 1 : 2;
-    if (reads != 1) return;
-    Tensor* place = body.add_tensor(TensorView::make_view_of(*next, variable));
-    body.replace_tensor(next, place, true);
-    loop.body_results[i] = place;
-    changed = true;
-  };
   post_order(function, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
-      if (auto* loop = dynamic_cast<op::while_loop*>(op); loop && !loop->has_dynamic_loop_vars())
-        for (size_t i = 0; i < loop->body_results.size(); ++i) place_result(*loop, i);
+      if (auto* loop = dynamic_cast<op::while_loop*>(op))
+        for (size_t i = 0; i < loop->body_results.size(); ++i) changed |= update_in_place(*loop, i);
       return 0;
     });
     return true;

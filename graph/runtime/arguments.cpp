@@ -437,26 +437,39 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   });
 }
 
-int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count,
-                               uint32_t slot) {
-  const auto is_written = [&](const IR::SerializedTensor& tensor) {
-    return std::ranges::count(get_op_operands(context, op).first(count), tensor.id) != 0;
-  };
-  return allocate_outputs(context, get_subgraph_function(context, slot), slot, is_written);
+int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
+  IR::SerializedTensor& tensor = context.tensors[resolve_version(context, version).id.index()];
+  if (tensor_fits(context, tensor)) return 0;
+  if (tensor.id.storage() == Storage::workspace) return move_tensor(context, tensor);
+  if (tensor.id.storage() != Storage::user_output) return -1;
+  const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+  const uint64_t slot = context.subgraphs.size() + tensor.id.index();      // called functions share the context
+  const auto is_it = [&](const IR::SerializedTensor& output) { return &output == &tensor; };
+  return allocate_outputs(context, function, slot, is_it) == 0 && tensor_fits(context, tensor) ? 0 : -1;
+}
+
+// An operation that changes some elements of a tensor where they lie may make it longer, as lists are: what is new holds
+// zeros.
+static int lengthen(GraphInternal& context, const IR::SerializedTensor& longer) {
+  IR::SerializedTensor& tensor = context.tensors[longer.target().index()];
+  const int64_t before = get_tensor_byte_size(context, tensor);
+  propagate_dynamic_sizes(context, longer, tensor);
+  const int64_t after = get_tensor_byte_size(context, tensor);
+  if (before < 0 || after < before || tensor.id.storage() != Storage::workspace) return -1;
+  if (!tensor_fits(context, tensor) && move_tensor(context, tensor, static_cast<uint64_t>(before)) != 0) return -1;
+  auto* const data = static_cast<std::byte*>(get_tensor_data(context, tensor));
+  if (!data || !tensor_fits(context, longer)) return -1;
+  std::memset(data + before, 0, static_cast<size_t>(after - before));
+  return 0;
 }
 
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto move = [&](IR::SerializedTensor& tensor) {
-    if (tensor.id.storage() == Storage::workspace) return move_tensor(context, tensor);
-    if (tensor.id.storage() != Storage::user_output) return -1;
-    const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
-    const uint64_t slot = context.subgraphs.size() + tensor.id.index();      // called functions share the context
-    return allocate_outputs(context, function, slot,
-                            [&](const IR::SerializedTensor& output) { return &output == &tensor; });
-  };
+  const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
-    IR::SerializedTensor& tensor = context.tensors[resolve_version(context, get_tensor(context, id)).id.index()];
-    if (!tensor_fits(context, tensor) && (move(tensor) != 0 || !tensor_fits(context, tensor))) return -1;
+    const IR::SerializedTensor& output = get_tensor(context, id);
+    const bool is_changed_input = id.storage() == Storage::view && std::ranges::count(inputs, output.target()) != 0;
+    if (tensor_fits(context, output)) continue;
+    if ((is_changed_input ? lengthen(context, output) : make_room(context, output)) != 0) return -1;
   }
   return 0;
 }

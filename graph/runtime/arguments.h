@@ -16,11 +16,10 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 // Memory from the context's allocator for the outputs that a subgraph writes, the caller left without data, and whose
 // size is known. 0 or -1.
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
-// The same for the first `count` outputs of an operation, from the block that a subgraph without outputs can have.
-int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count,
-                               uint32_t slot);
 
-// Memory of their own for an operation's outputs that have turned out larger than planned. 0 or -1.
+// Memory of its own for a tensor that has turned out larger than planned, and for all such outputs of an operation.
+// 0 or -1.
+int make_room(GraphInternal& context, const IR::SerializedTensor& tensor);
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op);
 
 // Gives a tensor of this context the memory in which a called function has left its result; what lies in the caller's

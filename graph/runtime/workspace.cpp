@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <memory_resource>
 #include <vector>
 
@@ -190,15 +191,20 @@ void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const Me
   context.workspace_addresses_resolved[function.position] = addresses_moved;
 }
 
-int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor) {
+int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t kept) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return -1;
+  // Blocks lose their content when they grow: what is kept goes to and fro between two.
+  const void* const before = kept ? get_tensor_data(context, tensor) : nullptr;
   std::vector<NumberedBlock>& known = context.memory->outgrown_tensors;
-  auto own = std::ranges::find(known, tensor.id.index(), &NumberedBlock::number);
+  auto own = std::ranges::find_if(known, [&](const NumberedBlock& other) {
+    return other.number == tensor.id.index() && (!before || other.block.address != before);
+  });
   if (own == known.end()) own = known.insert(own, {tensor.id.index(), {}});
-  const auto size = std::max<uint64_t>(static_cast<uint64_t>(bytes), 1);
+  const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (kept ? 2 : 1), 1);
   if (reallocate(own_settings(context).workspace_allocator, own->block, size) != 0)
     return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
+  if (before) std::memcpy(own->block.address, before, kept);
   place_tensor(context, tensor, own->block);
   return 0;
 }

@@ -37,8 +37,9 @@ inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR:
 enum : uint8_t { offsets = 0, addresses = 1, addresses_moved = 2 };     // `workspace_addresses_resolved`
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
 
-// A block of its own for a workspace tensor that has outgrown its place. 0 or -1.
-int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor);
+// A block of its own for a workspace tensor that has outgrown its place. One that grows step by step keeps its first
+// bytes, and gets room for further steps. 0 or -1.
+int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t kept = 0);
 // Puts such a tensor into a block.
 void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const MemoryBlock& block);
 

@@ -96,45 +96,14 @@ class Loop {
     return 0;
   }
 
-  // The variables take their shapes from other operands, and new memory where the old is too small. What stands
-  // around the loop keeps its place: its values are still needed.
+  // The variables take their shapes from other operands, and new memory where the old is too small.
   template <class Source> int take_shapes(Source&& source) {
-    bool fit = true;
     for (uint32_t i = 0; i < loop_.variables; ++i) {
       const IR::SerializedTensor& variable = operand(loop_.variable(i));
       propagate_dynamic_sizes(context_, operand(source(i)), variable);
-      fit = fit && tensor_fits(context_, variable);
+      if (make_room(context_, variable) != 0) return -1;
     }
-    return fit ? 0 : move_variables();
-  }
-
-  int move_variables() {
-    const uint32_t slot = loop_.body_block;             // a block of a loop has no memory of its own
-    uint64_t size = 0;
-    const auto for_each_variable = [&](auto&& visit) {
-      for (uint32_t i = 0; i < loop_.variables; ++i) {
-        IR::SerializedTensor& tensor =
-            context_.tensors[resolve_version(context_, operand(loop_.variable(i))).id.index()];
-        if (tensor.id.storage() != IR::Storage::workspace) continue;
-        const int64_t bytes = get_tensor_byte_size(context_, tensor);
-        if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return false;
-        visit(tensor, static_cast<uint64_t>(bytes));
-      }
-      return true;
-    };
-    const auto add = [&](const IR::SerializedTensor&, uint64_t bytes) {
-      size = std::min<uint64_t>(align_up(size, uint64_t{256}) + bytes, PTRDIFF_MAX);
-    };
-    if (!for_each_variable(add) || allocate_subgraph_workspace(context_, slot, size) != 0) return -1;
-    auto next = reinterpret_cast<uintptr_t>(context_.subgraph_workspaces[slot].address);
-    for_each_variable([&](IR::SerializedTensor& tensor, uint64_t bytes) {
-      tensor.data_offset = align_up(next, uintptr_t{256});
-      context_.tensor_capacities[tensor.id.index()] = bytes;
-      next = tensor.data_offset + bytes;
-    });
-    // The function's plan no longer holds: it is made anew before the next execution.
-    context_.workspace_addresses_resolved[get_subgraph_function(context_, slot).position] = addresses_moved;
-    return allocate_operation_outputs(context_, call_.op, loop_.variables, slot);
+    return 0;
   }
 
   int begin_shapes() {

@@ -1,7 +1,10 @@
 #include "ops/data_movement/indexed/indexed_exec.h"
 
 #include "foundation/element.h"
+#include "graph/runtime/arguments.h"
+#include "graph/runtime/execute.h"
 #include "graph/runtime/shape_routines.h"
+#include "graph/runtime/shapes.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/indexed/updater.h"
@@ -102,7 +105,8 @@ int write_rows(const OpCall& call, const view& to, const view& from, const view&
   std::array<pad_amount, max_rank> grown;
   grown[0].after = to.size[0] - from.size[0];
   const uint64_t zero = 0;
-  if (pad_tensor(to, from, std::span(grown).first(to.rank), pad_constant, &zero) != 0) return -1;
+  const bool lies_there = to.data == from.data && to.size[0] == from.size[0];
+  if (!lies_there && pad_tensor(to, from, std::span(grown).first(to.rank), pad_constant, &zero) != 0) return -1;
   // Rows without an index are left over.
   if (indices.rank == 1 && updates.rank != 0) updates.size[0] = std::min(updates.size[0], indices.size[0]);
   const indexed_tensors tensors{to, indices, updates};
@@ -117,6 +121,9 @@ int write_rows(const OpCall& call, const view& to, const view& from, const view&
 
 int execute_scatter_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
+  // A list that a loop changes where it lies may have become longer.
+  if (record.list_form == 1 && !outputs_fit(call.context, call.op) && make_room(writable_context(call), call.op) != 0)
+    return -1;
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input()),

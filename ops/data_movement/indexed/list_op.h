@@ -56,6 +56,7 @@ class list_write : public list_access {
   using list_access::list_access;
   int validate() override;
   TensorSet shape_input_names() const override;
+  bool works_in_place_on(std::string_view input) const override { return input == "ls"; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
