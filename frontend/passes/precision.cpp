@@ -1,14 +1,17 @@
 // Changes the floating-point type that a function computes in: an fp32 model runs in half precision, or an fp16 model
 // in fp32. Intermediate tensors get the new type, constants are converted when they are written, and casts keep the
 // types of the function's arguments.
+#include "foundation/element.h"
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
+#include "kernels/conversion/conversion.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/static_copy.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace velt::graph_compiler {
 namespace {
@@ -21,6 +24,27 @@ constexpr uint32_t compute_in_fp32 = 1u << 30;     // only storage gets smaller
 constexpr std::string_view moving[] = {"concat", "copy", "expand_dims", "flatten2d", "gather", "identity", "reshape",
                                        "reverse", "select", "slice_by_index", "slice_by_size", "split", "squeeze",
                                        "stack", "tile", "transpose"};
+
+// Operators in which a single tiny number mostly keeps others from 0, and so must not become it.
+constexpr std::string_view guarding[] = {"add", "maximum", "real_div", "sub"};
+
+// What fp16 has no number for takes the nearest one: masks of -1e9 would become infinite, and their products with 0 no
+// numbers.
+template <bool keeps_from_0>
+bool round_to_fp16(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                   const GeneratorRecord*) {
+  constexpr float largest = 65504, smallest = 0x1p-24f;
+  const auto* wide = reinterpret_cast<const float*>(inputs[0].data);
+  auto* narrow = reinterpret_cast<half*>(output.data);
+  const size_t count = tensor_storage_byte_size(output) / sizeof *narrow;
+  if (convert_elements(count, VELTDataTypeFloat32, wide, VELTDataTypeFloat16, narrow) != 0) return false;
+  for (size_t i = 0; i < count; ++i) {
+    const float size = std::abs(wide[i]);
+    if (size > largest && std::isfinite(size)) narrow[i] = to_half(std::copysign(largest, wide[i]));
+    if (keeps_from_0 && size > 0 && size < smallest) narrow[i] = to_half(std::copysign(smallest, wide[i]));
+  }
+  return true;
+}
 
 class precision_change {
  public:
@@ -148,11 +172,13 @@ class precision_change {
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
     converted->data_type = to_;
-    const auto multiplies = [](const Operation* op) { return op->kind == "mul"; };
-    const fp16_range range = !down_ || to_ != VELTDataTypeFloat16                     ? fp16_range::any
-                             : std::ranges::any_of(block.users_of(old), multiplies) ? fp16_range::finite
-                                                                                    : fp16_range::finite_and_not_0;
-    set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}}, range);
+    const auto guards = [](const Operation* op) { return std::ranges::count(guarding, std::string_view(op->kind)); };
+    if (to_ != VELTDataTypeFloat16)
+      set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}});
+    else if (old->num_elements() == 1 && std::ranges::any_of(block.users_of(old), guards))
+      converted->set_generator(round_to_fp16<true>, {source->source});
+    else
+      converted->set_generator(round_to_fp16<false>, {source->source});
     Tensor* added = block.add_tensor(std::move(converted));
     block.replace_tensor(old, added, true);
     originals_[added] = old;

@@ -4,7 +4,6 @@
 #include "graph/compiler/subgraph.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace velt::graph_compiler {
 
@@ -95,24 +94,11 @@ struct copy_generator final : ComparableRecord<copy_generator> {
     friend bool operator==(const copy&, const copy&) = default;
   };
   std::vector<copy> copies;              // of each input
-  fp16_range range = fp16_range::any;
   bool operator==(const copy_generator&) const = default;
   uint64_t hash() const override {
     return copies.empty() ? 0 : copies[0].nest.run * 31 + static_cast<uint64_t>(copies[0].from);
   }
 };
-
-// What fp16 has no number for takes the nearest one: masks of -1e9 would become infinite, and their products with 0 no
-// numbers. Nor does a single number become 0 that isn't a factor: most of them keep logarithms and quotients from it.
-void stay_in_range(const ConstantDescriptor& output, const ConstantDescriptor& input, fp16_range range) {
-  constexpr uint16_t infinity = 0x7c00, sign = 0x8000;
-  const auto* wide = reinterpret_cast<const float*>(input.data);
-  auto* narrow = reinterpret_cast<uint16_t*>(output.data);
-  const size_t count = tensor_storage_byte_size(output) / sizeof *narrow;
-  for (size_t i = 0; i < count; ++i)
-    if ((narrow[i] & ~sign) == infinity && std::isfinite(wide[i])) --narrow[i];
-  if (range == fp16_range::finite_and_not_0 && count == 1 && (narrow[0] & ~sign) == 0 && wide[0] != 0) ++narrow[0];
-}
 
 bool generate_copies(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                      const GeneratorRecord* record) {
@@ -124,16 +110,13 @@ bool generate_copies(const ConstantDescriptor& output, std::span<const ConstantD
     if (run_copy(nest, false, at(output, to), output.data_type, at(inputs[i], from), inputs[i].data_type) != 0)
       return false;
   }
-  const fp16_range range = static_cast<const copy_generator*>(record)->range;
-  if (range != fp16_range::any) stay_in_range(output, inputs[0], range);
   return true;
 }
 
 }  // namespace
 
-void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies, fp16_range range) {
+void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies) {
   auto record = std::make_shared<copy_generator>();
-  record->range = range;
   std::vector<ConstantSource::pointer> sources;
   for (const constant_copy& copy : copies) {
     record->copies.push_back({copy.nest, copy.to, copy.from});

@@ -58,15 +58,12 @@ IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, c
 void emit_joined_part(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
                       const Tensor& input, const view& part, ptrdiff_t offset);
 
-// What fp16 has no number for may have to take the nearest one; so may a single number that would become 0.
-enum class fp16_range : uint8_t { any, finite, finite_and_not_0 };
-
 // A constant that is made of copies of others, one of each, when it is written; types may differ.
 struct constant_copy {
   const TensorConstant* source;
   loop_nest<2> nest;
   ptrdiff_t to = 0, from = 0;                  // where it begins, in elements
 };
-void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies, fp16_range range = fp16_range::any);
+void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies);
 
 }  // namespace velt::graph_compiler
