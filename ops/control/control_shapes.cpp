@@ -11,11 +11,9 @@
 namespace velt {
 namespace {
 
-// The larger sizes win, and a failure of both blocks is one. When one alone fails, it may never run: ahead of the
-// execution the shapes are not final then.
-int join(int a, int b, bool executing) {
+// A failure of both blocks is one. When one alone fails, it may never run: the shapes are not final then.
+int join(int a, int b) {
   if (a < 0 && b < 0) return -1;
-  if (executing) return 0;                   // the block that runs settles the rest
   return a < 0 || b < 0 ? std::max({a, b, 1}) : std::max(a, b);
 }
 
@@ -31,28 +29,29 @@ void forget_sizes(const ShapeCall& call) {
 
 // Variables and results of the body begin with the shapes of the initial values.
 int deduce_while_shapes(const ShapeCall& call) {
+  if (call.executing) return 0;                  // the blocks find their sizes as they run
   const while_params& loop = op_params<while_params>(call);
   for (uint32_t i = 0; i < 2 * loop.variables; ++i)
     propagate_dynamic_sizes(call.context, call.input(i % loop.variables), call.output(i));
-  const int condition = rededuce_subgraph_shapes(call.context, loop.cond_block, call.executing, call.bounding);
-  const int body = rededuce_subgraph_shapes(call.context, loop.body_block, call.executing, call.bounding);
-  return join(condition, body, call.executing);
+  return join(rededuce_subgraph_shapes(call.context, loop.cond_block, false, call.bounding),
+              rededuce_subgraph_shapes(call.context, loop.body_block, false, call.bounding));
 }
 
 // Where the branches give results of different sizes, the one that runs has to set them. Until then they are the larger
 // ones, so that there is memory for both.
 int deduce_cond_shapes(const ShapeCall& call) {
+  if (call.executing) return 0;                  // the branch finds its sizes as it runs
   const cond_params& record = op_params<cond_params>(call);
-  if (!call.executing) forget_sizes(call);
-  const int then_branch = rededuce_subgraph_shapes(call.context, record.then_branch, call.executing, call.bounding);
+  forget_sizes(call);
+  const int then_branch = rededuce_subgraph_shapes(call.context, record.then_branch, false, call.bounding);
   std::array<std::byte, 1024> room;
   std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
   std::pmr::vector<std::array<int64_t, max_rank>> then_sizes(call.op.output_count, &memory);
   for (size_t i = 0; i < then_sizes.size(); ++i)
     std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
-  if (!call.executing) forget_sizes(call);
-  const int else_branch = rededuce_subgraph_shapes(call.context, record.else_branch, call.executing, call.bounding);
-  const int result = join(then_branch, else_branch, call.executing);
+  forget_sizes(call);
+  const int else_branch = rededuce_subgraph_shapes(call.context, record.else_branch, false, call.bounding);
+  const int result = join(then_branch, else_branch);
   if (then_branch < 0 || else_branch < 0) return result;
 
   bool differ = false;
@@ -65,7 +64,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
       sizes.force(k, a < 0 || b < 0 ? IR::dynamic_size : std::max(a, b));
     }
   }
-  return std::max(result, differ && !call.executing ? 1 : 0);
+  return std::max(result, int{differ});
 }
 
 // The called function deduces the shapes of its outputs in its own context.
@@ -87,10 +86,10 @@ int deduce_call_shapes(const ShapeCall& call) {
   }
   const int result = set_dynamic_shapes(*callee.context, *callee.function, shapes);
   if (result < 0) return -1;
-  take_callee_shapes(call.context, call.op, callee, result == 0);
-  if (!call.executing) return result;
-  if (result > 0) forget_sizes(call);       // only the run settles them, maybe smaller than the caller's memory
-  return 0;
+  // Sizes that only its run settles may become smaller than they seem now: the caller's memory needs no room for them.
+  if (call.executing && result > 0) forget_sizes(call);
+  else take_callee_shapes(call.context, call.op, callee, result == 0);
+  return call.executing ? 0 : result;
 }
 
 void take_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
