@@ -144,14 +144,14 @@ problem flatten2d(const shape& x, int64_t axis, shape& result) {
 
 problem reshape(const shape& x, ints target, shape& result) {
   if (target.size() > shape::capacity) return std::string(too_many_dimensions);
-  shape reshaped, rest = x;                     // what no entry copies
+  shape reshaped, literal, rest = x;            // `rest`: what no entry copies
   int64_t given = 1;
   std::optional<size_t> inferred;
-  bool known = true, holds_zero = false;
+  bool known = true;
   for (size_t i = 0; i < target.size(); ++i) {
     const int64_t n = target[i];
     reshaped.add(n);
-    holds_zero |= n == 0;
+    literal.add(n);
     const size_t from_end = target.size() - i;
     if (n == at_run_time) {
       known = false;
@@ -169,12 +169,9 @@ problem reshape(const shape& x, ints target, shape& result) {
   if (known) {
     const int64_t left = count(rest.sizes());
     if (left < 0 && !inferred) return print(x) + " has unknown sizes, so one entry of shape must be -1";
-    // The sizes of an empty tensor, which hold a 0 that means one.
-    if (!inferred && left != given && count(x.sizes()) == 0 && holds_zero) {
-      for (size_t i = 0; i < target.size(); ++i) reshaped[i] = target[i];
-      result = reshaped;
-      return {};
-    }
+    // The sizes of an empty tensor hold a 0 that copies nothing.
+    if (!inferred && left != given && count(x.sizes()) == 0 && count(literal.sizes()) == 0)
+      return result = literal, problem{};
     if (left >= 0 && (inferred ? left % given != 0 : left != given))
       return print(x) + " can't become " + print(reshaped) + ": the numbers of elements differ";
     if (inferred) reshaped[*inferred] = left < 0 ? shape::unknown : left / given;

@@ -143,7 +143,8 @@ class CompiledModel {
   }
   bool ready() const { return context_.data; }
 
-  void run(const Case& test) {
+  // Results go into memory of the library, or of the caller, which has no byte more than they need.
+  void run(const Case& test, bool into_own_memory = false) {
     SCOPED_TRACE("line " + std::to_string(test.line));
     const char* function = test.function.c_str();
     const uint64_t count = VELTGraphGetArgumentCount(graph_, function);
@@ -160,6 +161,9 @@ class CompiledModel {
         const auto& given = test.inputs.contains(names[i]) ? test.inputs : left_;
         ASSERT_TRUE(given.contains(names[i])) << names[i];
         bind(tensors[i], given.at(names[i]), data[i]);
+      } else if (into_own_memory && test.outputs.contains(names[i])) {
+        const Value& expected = test.outputs.at(names[i]);
+        bind(tensors[i], {expected.sizes, std::vector<double>(expected.count(), -1)}, data[i]);
       }
     }
     ASSERT_EQ(VELTGraphContextExecute_v2(context_, function, count, arguments.data(), 0, nullptr), 0);
@@ -217,6 +221,13 @@ TEST_P(Models, AnswersAsItSays) {
   CompiledModel compiled(path);
   ASSERT_TRUE(compiled.ready());
   for (const Case& test : read_cases(path)) compiled.run(test);
+}
+
+TEST_P(Models, AnswersIntoMemoryOfTheCaller) {
+  const std::string path = "tests/models/" + GetParam();
+  CompiledModel compiled(path);
+  ASSERT_TRUE(compiled.ready());
+  for (const Case& test : read_cases(path)) compiled.run(test, true);
 }
 
 // The model with what its functions do in both branches of a `cond`; those that write states stay as they are.

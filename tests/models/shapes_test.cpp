@@ -70,6 +70,20 @@ TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   EXPECT_EQ(run(9, 4).at("r"), (fp32_tensor{{9, 4}, std::vector<float>(36, 4)}));
 }
 
+// Not the sizes that the other branch or an earlier run has had.
+TEST(Shapes, SizesThatOnlyTheRunCanTellAreZero) {
+  shaped_model model(R"(function main(x: fp32[?], p: bool) opset tza18 {
+      y = cond(pred: p)
+          do { i = non_zero(x: x) s = gather_nd(x: x, indices: i) return s }
+          do { s = slice_by_index(x: x, begin: [5], end: [0], end_mask: [true]) return s }
+      return y })");
+  for (const uint64_t size : {6, 9}) {
+    std::vector<given_shape> shapes{{{7}}, {}, {{size}}};
+    EXPECT_GE(model.set(shapes), 0) << model.error;
+    EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{0});
+  }
+}
+
 // A plan holds for other sizes only where inputs that gave their memory away still can.
 TEST(Shapes, ReusedPlansGiveTheSameResults) {
   shaped_model model(R"(function main(x: fp32[?, 2], y: fp32[?, 2]) opset tza18 {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <immintrin.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -53,6 +54,18 @@ TEST(Parallel, AnExceptionEndsTheLoopAndReachesTheCaller) {
   started = 0;
   parallel_apply(200, [&](size_t) { ++started; });
   EXPECT_EQ(started, 200u);
+}
+
+// Else a tensor would be computed by two rules.
+TEST(Parallel, AllThreadsTakeTinyNumbersAsTheCallerDoes) {
+  const unsigned before = _mm_getcsr(), flushes = 0x8040;          // results and operands
+  for (const unsigned wanted : {0u, flushes, 0u}) {
+    std::atomic<size_t> others = 0;
+    _mm_setcsr((before & ~flushes) | wanted);
+    parallel_apply(100000, [&](size_t) { others += (_mm_getcsr() & flushes) != wanted; });
+    _mm_setcsr(before);
+    EXPECT_EQ(others, 0u) << wanted;
+  }
 }
 
 TEST(Parallel, AForkedChildHasThreadsOfItsOwn) {

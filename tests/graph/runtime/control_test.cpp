@@ -188,6 +188,22 @@ TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
   }
 }
 
+// A block lies in the memory of what stands around it, a part that is planned later in its own.
+TEST(ControlFlow, BlocksAreNoParts) {
+  for (const bool is_block : {false, true}) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1}), *plan = graph.intermediate(raw_bytes, {1});
+    const uint32_t part = graph.begin_block(is_block);
+    graph.call(ADD, {z}, {x, x});
+    graph.end_block();
+    graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {x});
+    graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, x});
+    GraphInternal view;
+    init_graph_view(view, graph.image().data, graph.image().size);
+    EXPECT_EQ(view.status, is_block ? ViewStatus::invalid : ViewStatus::valid);
+  }
+}
+
 TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   HandMadeGraph graph;                                 // z: as long as the input says
   auto* z = graph.output("z", VELTDataTypeInt32, {-1});
