@@ -201,21 +201,20 @@ class storage_sharing {
   std::optional<Ordering> order_;
 };
 
-// A loop copies what its body gives into its variables. A variable that a single operation of the body reads, and only to
-// give the next value with some or all elements changed, has that value in its own place from the beginning.
+// A loop copies what its body gives into its variables. Where one operation alone reads a variable, and works in place,
+// the next value lies there from the beginning.
 bool update_in_place(op::while_loop& loop, size_t number) {
   Subgraph& body = *loop.body_block;
   Tensor *const variable = loop.output(op::numbered("output", number)), *const next = loop.body_results[number];
-  Operation* const update = body.sole_producer_of(next);
-  if (!update || next->is_view() || next->shape != variable->shape || next->strides != variable->strides ||
-      next->data_type != variable->data_type || body.bound_by(variable) != std::vector<Operation*>{update} ||
-      std::ranges::count(loop.body_results, next) != 1)
+  Operation* const update = body.owns(next) && !next->is_view() ? body.sole_producer_of(next) : nullptr;
+  if (!update || next->shape != variable->shape || next->strides != variable->strides ||
+      next->data_type != variable->data_type || std::ranges::count(loop.body_results, next) != 1 ||
+      body.bound_by(variable) != std::vector<Operation*>{update})
     return false;
-  // Elements that are computed from other tensors, too, may become more than the variable has.
-  if (variable->has_dynamic_shape() && update->is_elementwise()) return false;
-  const auto reads_it = [&](const auto& input) { return input.second == variable; };
-  if (std::ranges::count_if(update->inputs(), reads_it) != 1 ||
-      !update->works_in_place_on(std::ranges::find_if(update->inputs(), reads_it)->first))
+  const auto is_variable = [&](const auto& input) { return input.second == variable; };
+  const auto read = std::ranges::find_if(update->inputs(), is_variable);
+  if (std::ranges::count_if(update->inputs(), is_variable) != 1 || !update->works_in_place_on(read->first) ||
+      (variable->has_dynamic_shape() && update->is_elementwise()))     // other inputs may have more elements
     return false;
   Tensor* place = body.add_tensor(TensorView::make_view_of(*next, variable));
   body.replace_tensor(next, place, true);

@@ -125,11 +125,19 @@ class FunctionWriter {
     ir->alignment = tensor.required_alignment(tensor.in_shape_workspace);
   }
 
+  // Whether a view is the same as the tensor that it looks into.
+  static bool shows_all(const TensorView& view) {
+    return !view.has_dynamic_shape() && view.byte_offset == 0 && view.shape == view.viewed->shape &&
+           view.strides == view.viewed->strides && view.data_type == view.viewed->data_type;
+  }
+
   // A view gets its record when the first operation binds it, behind that of what it looks into.
   IR::gen::Tensor* find_or_add_view(const Tensor& tensor) {
     if (IR::gen::Tensor* known = map_.find(&tensor)) return known;
     const auto* view = dynamic_cast<const TensorView*>(&tensor);
     if (!view) return map_.at(&tensor);                // throws
+    IR::gen::Tensor* const viewed = find_or_add_view(*view->viewed);
+    if (shows_all(*view)) return map_.add(&tensor, viewed), viewed;
     IR::gen::Tensor ir;
     ir.storage = Storage::view;
     if (builder_.with_names) ir.name = tensor.name();
@@ -137,7 +145,7 @@ class FunctionWriter {
     ir.sizes = tensor.shape;
     ir.set_strides(tensor.strides);
     ir.sd_available = tensor.sd_available;
-    ir.target = find_or_add_view(*view->viewed);
+    ir.target = viewed;
     ir.data_offset = view->byte_offset;
     IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
     map_.add(&tensor, added);

@@ -448,8 +448,7 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
   return allocate_outputs(context, function, slot, is_it) == 0 && tensor_fits(context, tensor) ? 0 : -1;
 }
 
-// An operation that changes some elements of a tensor where they lie may make it longer, as lists are: what is new holds
-// zeros.
+// An operation that changes a tensor where it lies may make it longer, as lists are. What is new holds zeros.
 static int lengthen(GraphInternal& context, const IR::SerializedTensor& longer) {
   IR::SerializedTensor& tensor = context.tensors[longer.target().index()];
   const int64_t before = get_tensor_byte_size(context, tensor);

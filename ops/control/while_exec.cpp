@@ -23,10 +23,11 @@ namespace {
 // Not `run_copy`: loops move few elements many times, and what that prepares makes an iteration a third slower.
 int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& destination,
                      const IR::SerializedTensor& source, bool single_thread) {
+  if (&destination == &source) return 0;                 // the body has computed it in place
   const view to = make_tensor_view(context, destination), from = make_tensor_view(context, source);
   const bool same_shape = to.rank == from.rank && std::equal(to.size, to.size + to.rank, from.size);
   if (!to.data || !from.data || !same_shape || to.data_type != from.data_type) return -1;
-  if (to.data == from.data) return 0;                    // the body has computed it in place
+  if (to.data == from.data) return 0;                    // the same, where sizes are open
   const size_t bytes = element_bytes(to.data_type);
   if (bytes == 0) {          // elements below 8 bits lie packed
     std::memcpy(to.data, from.data, static_cast<size_t>(get_tensor_byte_size(context, source)));

@@ -192,7 +192,8 @@ TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
 TEST(ControlFlow, BlocksAreNoParts) {
   for (const bool is_block : {false, true}) {
     HandMadeGraph graph;
-    auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1}), *plan = graph.intermediate(raw_bytes, {1});
+    auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1});
+    auto* plan = graph.intermediate(raw_bytes, {1});
     const uint32_t part = graph.begin_block(is_block);
     graph.call(ADD, {z}, {x, x});
     graph.end_block();
