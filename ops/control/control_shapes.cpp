@@ -20,6 +20,8 @@ int join(int a, int b) {
 // Sizes that nobody finds now must not stay as they were.
 void forget_sizes(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.output_count; ++i) {
+    // Graphs from before may place a result inside another tensor, which needs some size then.
+    if (call.output(i).id.storage() == IR::Storage::view) continue;
     OutputSizes sizes = call.sizes(i);
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, IR::dynamic_size);
   }
