@@ -1,8 +1,8 @@
 // The pass that describes the compiled program to the writer of the serialized graph, and has it written.
 #include "frontend/passes/passes.h"
-#include "ops/control/control_op.h"
 #include "graph/compiler/subgraph.h"
 #include "graph/ir/output_image.h"
+#include "ops/control/control_op.h"
 
 #include <algorithm>
 
