@@ -124,10 +124,11 @@ class network {
         for (int time = 0; time < times; ++time) {
           if (times > 1) forget_weights(held, held.operations[i]);
           const OpCall call{held, held.operations[i], scratch, get_workspace_binding(held, main).address};
+          const kernel_row* const row = find_kernel(call.op.kernel_id);
           double& best = least[i - begin];
           best = std::min(best, seconds([&] {
-            done = run_joined_operations(call, held.operations.subspan(i, end - i));
-            if (done == 0) done = 1, execute_op(held, call.op, scratch, call.workspace);
+            done = row && row->join ? row->join(call, held.operations.subspan(i + 1, end - i - 1)) : 0;
+            if (done == 0) done = 1, execute_op(call, row);
           }));
           for (size_t k = 1; k < done; ++k) least[i - begin + k] = 0;
         }

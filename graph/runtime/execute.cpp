@@ -95,12 +95,9 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
   return run_operations(context, subgraph, NoHooks());
 }
 
-int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op,
-               std::span<std::byte> scratch, std::byte* workspace) {
-  if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute)
-    return row->execute({context, op, scratch, workspace});
-  log_graph_message(context, 8, text<256>("VELT Graph Execute: Unrecognized kernel id %u", op.kernel_id).c_str(), &op);
-  return -1;
+int execute_op(const OpCall& call, const kernel_row* row) {
+  if (row && row->execute) return row->execute(call);
+  return call.fail(8, "VELT Graph Execute: Unrecognized kernel id %u", call.op.kernel_id);
 }
 
 }  // namespace velt

@@ -1,6 +1,7 @@
 // Running the operations of a subgraph, one after another.
 #pragma once
 
+#include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
 
 #include <string_view>
@@ -14,7 +15,7 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
 // Executors only read the context they run in; those of control flow also change it.
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
-int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op,
-               std::span<std::byte> scratch, std::byte* workspace = nullptr);
+// `row`: that of the operation's kernel, if there is one.
+int execute_op(const OpCall& call, const kernel_row* row);
 
 }  // namespace velt

@@ -4,7 +4,6 @@
 #include "graph/ir/control_flow.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/execute.h"
-#include "graph/runtime/joined_operations.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
 
@@ -32,9 +31,10 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    if (!hooks.wants_every_operation && !deduce)
-      if (const size_t done = run_joined_operations({context, op, scratch, workspace},
-                                                    context.operations.subspan(i, end - i))) {
+    const OpCall call{context, op, scratch, workspace};
+    const kernel_row* const row = find_kernel(op.kernel_id);
+    if (row && row->join && !hooks.wants_every_operation && !deduce)
+      if (const size_t done = row->join(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += done - 1;
         continue;
       }
@@ -51,7 +51,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
       hooks.skip(op);
     } else {
       hooks.run(op);
-      if (const int result = execute_op(context, op, scratch, workspace))
+      if (const int result = execute_op(call, row))
         return fail_operation(context, op, result, sent);
     }
     hooks.end(op);

@@ -238,7 +238,7 @@ int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operatio
     if (count_shape_operations || !op.shape_pass) result = std::max(result, deduced);
     if (!op.shape_pass) continue;
     if (!outputs_fit(context, op)) return fail(i, true, -1);
-    if (const int run = execute_op(context, op, {}); run < 0) return fail(i, true, run);
+    if (const int run = execute_op({context, op, {}}, find_kernel(op.kernel_id)); run < 0) return fail(i, true, run);
   }
   return result;
 }

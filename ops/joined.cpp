@@ -1,4 +1,4 @@
-#include "graph/runtime/joined_operations.h"
+#include "ops/joined.h"
 
 #include <algorithm>
 
