@@ -6,6 +6,7 @@
 #include <velt/arithmetic.h>
 
 #include <cstring>
+#include <optional>
 
 namespace velt {
 namespace {
@@ -83,16 +84,16 @@ struct middle_delta {
 
 // The output of the first layer, formed once more for the gradient of its activation.
 struct middle_output {
-  call_memory memory;
+  std::optional<call_memory> memory;     // only where there is one
   const void* data = nullptr;
   size_t stride = 0;
   bool is_there = true;
-  middle_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in)
-      : memory(filter.parameters, filter.has_activation ? checked_mul(batch_size, filter.between_stride) : 1,
-               get_data_size(filter.between.data_type)) {
+  middle_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in) {
     if (!filter.has_activation) return;
-    is_there = memory.data && apply_first(filter, batch_size, in, memory.data, filter.between_stride) == 0;
-    data = memory.data, stride = filter.between_stride;
+    memory.emplace(filter.parameters, checked_mul(batch_size, filter.between_stride),
+                   get_data_size(filter.between.data_type));
+    data = memory->data, stride = filter.between_stride;
+    is_there = data && apply_first(filter, batch_size, in, memory->data, stride) == 0;
   }
 };
 
