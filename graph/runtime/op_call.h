@@ -75,6 +75,10 @@ template <class Plan> class SizedPlan {
   const Plan* plan_ = nullptr;
 };
 
+// Whether the function reads or writes a tensor, or a part of it, also outside of `count` operations from `first` on.
+bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                       const IR::SerializedOperationV3& first, size_t count);
+
 // The first n integers of a tensor, of any integer type or truth values; false when it holds fewer or has no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 
