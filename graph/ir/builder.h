@@ -10,6 +10,8 @@
 #include <velt/types.h>
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 #include <functional>
 #include <map>
@@ -111,8 +113,8 @@ struct Operation {
     static_assert(std::is_trivially_copyable_v<Record>);
     parameters.resize(sizeof record);
     std::memcpy(parameters.data(), &record, sizeof record);
-    // Padding holds whatever was there before; two compilations give the same bytes.
-    __builtin_clear_padding(reinterpret_cast<Record*>(parameters.data()));
+    // Doesn't compile for a record with padding, which would store whatever lay there before: name it as reserved.
+    [[maybe_unused]] constexpr auto bytes = std::bit_cast<std::array<signed char, sizeof(Record)>>(Record{});
     parameter_alignment = alignof(Record);
   }
 };

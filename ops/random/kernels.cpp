@@ -33,9 +33,9 @@ int execute_random_op(const OpCall& call) {
         out.stride[out.rank - 1] != 1 || rows.stride[rows.rank - 1] != 1)
       return -1;
     // Choices want their rows along dimension 0.
-    return fill_choices(stream, reversed(out), reversed(rows), record.are_logits, {});
+    return fill_choices(stream, reversed(out), reversed(rows), record.are_logits(), {});
   }
-  float_distribution how = {kind, record.first, record.second, true};
+  float_distribution how = {kind, std::bit_cast<float>(record.first), std::bit_cast<float>(record.second), true};
   if (record.has_seed_input) {
     const size_t count = parameters_of(kind);
     for (size_t i = 0; i < count; ++i) {
@@ -54,7 +54,7 @@ int deduce_random_shape(const ShapeCall& call) {
   const auto kind = static_cast<random_distribution>(record.distribution);
   if (kind == random_distribution::categorical) {
     QEF::shape result;
-    const std::string complaint = QEF::shape_rules::random_categorical(input_sizes(call), record.size, result);
+    const std::string complaint = QEF::shape_rules::random_categorical(input_sizes(call), record.size(), result);
     return write_sizes(call, complaint, result);
   }
   const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0;
@@ -83,7 +83,7 @@ static bool verify(const random_op_params& record, const Operands& operands) {
                least = parameters + record.is_shaped_like + is_categorical;
   if (inputs < least || inputs > least + 1 || operands.output().rank > max_rank) return false;
   if (record.has_seed_input && !is(operands.input(inputs - 1), VELTDataTypeInt32)) return false;
-  return !is_categorical || (operands.output().rank > 0 && record.size > 0 &&
+  return !is_categorical || (operands.output().rank > 0 && record.size() > 0 &&
                              operands.input().rank == operands.output().rank &&
                              is(operands.input(), operands.type_of(operands.output())));
 }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -126,8 +127,9 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   record.single_thread = is_single_threaded(*this);
   record.is_shaped_like = find_input("shaped_like") != nullptr;
   record.has_seed_input = has_seed_input();
-  if (drawn == random_distribution::categorical) record.are_logits = logits, record.size = size;
-  else if (!record.has_seed_input) record.first = mine.first, record.second = mine.second;
+  if (drawn == random_distribution::categorical) record.first = logits, record.second = static_cast<uint32_t>(size);
+  else if (!record.has_seed_input)
+    record.first = std::bit_cast<uint32_t>(mine.first), record.second = std::bit_cast<uint32_t>(mine.second);
   if (!record.has_seed_input) record.seed = static_cast<uint32_t>(seed);
 
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_RANDOM, {"output"}, {});

@@ -7,12 +7,15 @@ namespace velt {
 enum : uint32_t { KERNEL_GUMBELMAX = 0xd00, KERNEL_RANDOM = 0x2000 };
 
 struct random_op_params {
-  union { float first; uint8_t are_logits; };  // low, mean or probability
-  union { float second; int32_t size; };       // high or deviation
+  uint32_t first, second;                      // the bits of low and high, of mean and deviation, or of the probability
   uint32_t seed;
   uint8_t distribution;                        // random_distribution
   uint8_t single_thread;
   uint8_t is_shaped_like, has_seed_input;
+
+  // Choices have these in place of the first two.
+  bool are_logits() const { return first != 0; }
+  int32_t size() const { return static_cast<int32_t>(second); }
 };
 static_assert(sizeof(random_op_params) == 16);
 

@@ -25,7 +25,7 @@ constexpr kernelpool_shape shapes[] = {
 };
 
 // Whether a descriptor has these sizes, 1 along the `units`, without gaps.
-bool is_packed(const VELTNDArrayDescriptor& tensor, const kernelpool_shape& shape, uint32_t units) {
+bool is_packed(const reduce_kernelpool_operand& tensor, const kernelpool_shape& shape, uint32_t units) {
   if (tensor.layout != first_major_layout(static_cast<uint32_t>(shape.rank))) return false;
   size_t stride = 1;
   for (size_t k = shape.rank; k-- > 0;) {
@@ -40,16 +40,15 @@ bool is_packed(const VELTNDArrayDescriptor& tensor, const kernelpool_shape& shap
 
 std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
                                                                         int32_t target) {
-  const reduction_layer_parameters& layer = parameters.layer;
   const int32_t generation = get_target_hardware(target).vxa_generation;
-  const VELTDataType type = layer.i_desc.data_type;
+  const VELTDataType type = parameters.input.data_type;
   const bool bf16 = type == VELTDataTypeBFloat16;
-  if (type != layer.o_desc.data_type || generation < (bf16 ? 3 : 1) || (!bf16 && type != VELTDataTypeFloat32))
+  if (type != parameters.output.data_type || generation < (bf16 ? 3 : 1) || (!bf16 && type != VELTDataTypeFloat32))
     return std::nullopt;
   const auto* const shape = std::ranges::find_if(shapes, [&](const kernelpool_shape& s) {
     return parameters.axes == s.axes &&
-           (layer.function == VELTReductionSum || (s.has_mean && layer.function == VELTReductionMean)) &&
-           is_packed(layer.i_desc, s, 0) && is_packed(layer.o_desc, s, s.axes);
+           (parameters.function == VELTReductionSum || (s.has_mean && parameters.function == VELTReductionMean)) &&
+           is_packed(parameters.input, s, 0) && is_packed(parameters.output, s, s.axes);
   });
   if (shape == std::end(shapes)) return std::nullopt;
   const uint32_t set = bf16 ? 2 : generation > 1 ? 1 : 0;

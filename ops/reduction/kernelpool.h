@@ -25,9 +25,21 @@ enum ReductionPoolKernel : uint32_t {
   KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16
 };
 
-// What a kernel is chosen by. Tensors are first-major; the other fields of their descriptors are zero.
+// A first-major tensor, in the place of a descriptor: what isn't said here is 0.
+struct reduce_kernelpool_operand {
+  uint32_t flags;
+  VELTDataLayout layout;
+  uint64_t size[8], stride[8], data;
+  VELTDataType data_type;
+  uint32_t reserved[7];
+};
+static_assert(sizeof(reduce_kernelpool_operand) == sizeof(VELTNDArrayDescriptor));
+
+// What a kernel is chosen by.
 struct reduce_kernelpool_parameters {
-  reduction_layer_parameters layer;
+  reduce_kernelpool_operand input, output, weights;
+  VELTReductionFunction function;
+  float epsilon;
   uint32_t axes;                         // bit k: dimension k is reduced; 0 is the outermost
   uint8_t single_thread, reserved[3];
 };

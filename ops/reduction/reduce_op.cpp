@@ -33,8 +33,8 @@ bool generate(const ConstantDescriptor& output, std::span<const ConstantDescript
   return run_reduction(reduction, view_of(output), view_of(inputs[0])) == 0;
 }
 
-VELTNDArrayDescriptor describe(const Tensor& tensor) {
-  VELTNDArrayDescriptor result{};
+reduce_kernelpool_operand describe(const Tensor& tensor) {
+  reduce_kernelpool_operand result{};
   const size_t rank = tensor.rank();
   result.layout = first_major_layout(static_cast<uint32_t>(rank));
   result.data_type = tensor.data_type;
@@ -145,10 +145,7 @@ int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (hardware.vxa_generation > 0 && hardware.matrix_extension < 0x20000000) {
     const reduce_kernelpool_parameters request{
-        {describe(*input("input")), describe(*output("output")), {}, function, 0},
-        mask(),
-        is_single_threaded(*this),
-        {}};
+        describe(*input("input")), describe(*output("output")), {}, function, 0, mask(), is_single_threaded(*this), {}};
     if (const auto kernel = reduce_kernelpool_choose_kernel(request, target_of(*this)))
       return emit(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
   }

@@ -47,10 +47,16 @@ static_assert(sizeof(velt_graph_affine_params) == 28);
 
 // Words that nothing reads make equal operations equal records.
 struct velt_graph_crop_resize_params {
-  crop_resize_parameters crop;
-  uint32_t one, zeros[6], sampling_mode;
+  uint8_t normalized_coordinates, reserved0[3];
+  float spatial_scale, pad_value;
+  uint32_t sampling_mode, box_coordinate_mode, method;
+  uint32_t one, zeros[6], sampling_mode_again;
   uint64_t target_height, target_width;
-  uint8_t single_thread, reserved[7];
+  uint8_t single_thread, reserved1[7];
+
+  crop_resize_parameters crop() const {
+    return {normalized_coordinates, spatial_scale, pad_value, sampling_mode, box_coordinate_mode, method};
+  }
 };
 static_assert(sizeof(velt_graph_crop_resize_params) == 80);
 

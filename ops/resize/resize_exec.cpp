@@ -194,7 +194,7 @@ int execute_crop_resize_op(const OpCall& call) {
   }
   if (regions.size[1] != 4 && !(by_region && regions.size[1] == 5)) return -1;
   std::vector<crop_box> boxes =
-      read_crop_boxes(record.crop, regions, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
+      read_crop_boxes(record.crop(), regions, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
   if (!by_region) {
     std::vector<int64_t> items(boxes.size());
     for (size_t k = 0; k < items.size(); ++k) items[k] = static_cast<int64_t>(k);
@@ -205,10 +205,10 @@ int execute_crop_resize_op(const OpCall& call) {
   // Parts of images that don't exist are padding, too: the memory holds what others left there.
   if (has_items && std::ranges::any_of(boxes, [&](const crop_box& box) { return box.item >= in.size[0]; })) {
     std::byte padding[sizeof(float)];
-    convert_elements(1, VELTDataTypeFloat32, &record.crop.pad_value, out.data_type, padding);
+    convert_elements(1, VELTDataTypeFloat32, &record.pad_value, out.data_type, padding);
     fill_view(out, padding);
   }
-  return crop_images(record.crop, boxes, has_items, in, out, record.single_thread);
+  return crop_images(record.crop(), boxes, has_items, in, out, record.single_thread);
 }
 
 }  // namespace velt

@@ -193,8 +193,10 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors
     platform::log("VELT Graph Compile: target_height or target_width invalid.");
     return -1;
   }
-  const velt_graph_crop_resize_params record{crop, 1, {}, crop.sampling_mode, uint64_t(target_height),
-                                             uint64_t(target_width), is_single_threaded(*this), {}};
+  const velt_graph_crop_resize_params record{
+      crop.normalized_coordinates, {}, crop.spatial_scale, crop.pad_value, crop.sampling_mode, crop.box_coordinate_mode,
+      crop.method, 1, {}, crop.sampling_mode, uint64_t(target_height), uint64_t(target_width),
+      is_single_threaded(*this), {}};
   if (find_input("box_indices"))
     return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes", "box_indices"});
   return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes"});
