@@ -16,13 +16,14 @@ TEST(ProgramBuilder, MakesWhatATextSays) {
                         {{"x", program.TensorType(fp32, {shape::unknown, 2})}, {"choice", program.Type("bool")}},
                         "tza18", {{"note", program.Value("dict(\"a\": [1, 2])")}});
   constexpr float weight[] = {1, 2, 3, 4};
-  program.Add({"h"}, "linear", {{"x", "x"}, {"weight", program.Constant<float>({2, 2}, weight)}},
+  const std::string first = "h";
+  program.Add({first}, "linear", {{"x", "x"}, {"weight", program.Constant<float>({2, 2}, weight)}},
               {.attributes = {{"qefId", program.Constant(uint64_t{7})}}, .location = "the first layer"});
   program.BeginBlock();
-  program.Add({"a"}, "exp", {{"x", "h"}});
+  program.Add({"a"}, "exp", {{"x", first}});
   const IRBlock* then = program.EndBlock({"a"});
   program.BeginBlock();
-  program.Add({"b"}, "concat", {{"values", {"x", "h"}}, {"axis", program.Constant(0)}});
+  program.Add({"b"}, "concat", {{"values", {"x", first}}, {"axis", program.Constant(0)}});
   const IRBlock* otherwise = program.EndBlock({"b"});
   program.Add({{"y", &program.Type("fp32[?, 2]")}}, "cond", {{"pred", "choice"}}, {.blocks = {then, otherwise}});
   program.EndFunction({"y"});

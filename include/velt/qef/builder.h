@@ -22,16 +22,16 @@ class ProgramBuilder {
  public:
   // What an operation takes: what a name stands for, or a constant written in place.
   struct Operand {
-    Operand(const char* known) : name(known) {}
-    Operand(const std::string& known) : name(known) {}
-    Operand(std::string_view known) : name(known) {}
+    Operand(const char* text) : name(text) {}
+    Operand(const std::string& text) : name(text) {}
+    Operand(std::string_view text) : name(text) {}
     Operand(const IRValue& constant) : value(&constant) {}
     std::string_view name;
     const IRValue* value = nullptr;
   };
   struct Argument {
-    Argument(std::string_view of, Operand operand) : parameter(of), operands{operand} {}
-    Argument(std::string_view of, std::vector<Operand> list) : parameter(of), operands(std::move(list)) {}
+    Argument(std::string_view name, Operand operand) : parameter(name), operands{operand} {}
+    Argument(std::string_view name, std::vector<Operand> several) : parameter(name), operands(std::move(several)) {}
     std::string_view parameter;
     std::vector<Operand> operands;
   };
@@ -39,9 +39,9 @@ class ProgramBuilder {
   struct Attribute { std::string_view name; const IRValue& value; };
   // Most operators tell the type of their results; the others need it.
   struct Result {
-    Result(const char* fresh) : name(fresh) {}
-    Result(const std::string& fresh) : name(fresh) {}
-    Result(std::string_view fresh, const IRValueType* its_type = nullptr) : name(fresh), type(its_type) {}
+    Result(const char* text) : name(text) {}
+    Result(const std::string& text) : name(text) {}
+    Result(std::string_view text, const IRValueType* stated = nullptr) : name(text), type(stated) {}
     std::string_view name;
     const IRValueType* type = nullptr;
   };
