@@ -3,16 +3,17 @@
 # Files named *_kernels.cpp in kernels/ hold numeric loops. They are compiled for SSE4.1, for AVX with F16C and for
 # AVX-512, each time in a namespace of its own (VELT_ISA), and the library chooses between them when it is first used.
 
-if(NOT CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-  message(FATAL_ERROR "Velt itself is compiled with GCC; programs that use it may take any compiler")
-endif()
-
 add_library(velt_flags INTERFACE)
 target_include_directories(velt_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
-# -O3: at -O2 this compiler vectorises no loop of unknown length. Products and sums are rounded apart.
+# -O3: at -O2 GCC vectorises no loop of unknown length. Products and sums are rounded apart.
 target_compile_options(velt_flags INTERFACE
-  $<$<NOT:$<CONFIG:Debug,MinSizeRel,Sanitize>>:-O3> -msse4.1 -ffp-contract=off -fno-math-errno -fno-trapping-math
-  $<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique> -Wall -Wextra -Wno-restrict $<$<BOOL:${VELT_WERROR}>:-Werror>)
+  $<$<NOT:$<CONFIG:Debug,MinSizeRel,Sanitize>>:-O3> -msse4.1 -ffp-contract=off -fno-math-errno -fno-trapping-math)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  target_compile_options(velt_flags INTERFACE
+    $<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique> -Wall -Wextra -Wno-restrict $<$<BOOL:${VELT_WERROR}>:-Werror>)
+else()
+  target_compile_options(velt_flags INTERFACE -w)   # the code follows the warnings of GCC
+endif()
 find_package(Threads REQUIRED)
 find_path(VELT_SDT_FOLDER sys/sdt.h REQUIRED)   # static probes: systemtap-sdt-dev or systemtap-sdt-devel
 target_link_libraries(velt_flags INTERFACE Threads::Threads)
@@ -92,7 +93,7 @@ foreach(isa avx avx512)
   set(object ${PROJECT_BINARY_DIR}/velt_kernels_${isa}.o)
   string(LENGTH ${isa} length)   # names of a namespace are preceded by their length
   add_custom_command(OUTPUT ${object}
-    COMMAND ${CMAKE_LINKER} -r --force-group-allocation -o ${object}.joined $<TARGET_OBJECTS:velt_kernels_${isa}>
+    COMMAND ld.bfd -r --force-group-allocation -o ${object}.joined $<TARGET_OBJECTS:velt_kernels_${isa}>
     COMMAND ${CMAKE_OBJCOPY} --wildcard --keep-global-symbol=*${length}${isa}* ${object}.joined ${object}
     COMMAND ${CMAKE_COMMAND} -E rm ${object}.joined
     DEPENDS velt_kernels_${isa} $<TARGET_OBJECTS:velt_kernels_${isa}>

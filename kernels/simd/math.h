@@ -11,6 +11,7 @@
 #include "kernels/simd/twice.h"
 
 #include <bit>
+#include <initializer_list>
 #include <limits>
 
 namespace velt::VELT_ISA {

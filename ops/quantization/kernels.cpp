@@ -214,14 +214,6 @@ int deduce_dense_shape(const ShapeCall& call) {
   return write_sizes(call, complaint, result);
 }
 
-constexpr kernel_row depalettizes(kernel_name name) {
-  return joined(run_joined_dequantization,
-                kernel<block_depalettize_params>(name, 1, 2, depalettize_op, deduce_dense_shape));
-}
-template <class Record> constexpr kernel_row restores(kernel_name name, int (*execute)(const OpCall&)) {
-  return kernel<Record>(name, 1, 3, execute);
-}
-
 }  // namespace
 
 dequantizer read_dequantizer(const OpCall& call) {
@@ -239,6 +231,14 @@ static bool verify(const affine_dequantize_repack_params&, const Operands&) { re
 static bool verify(const block_depalettize_params&, const Operands&) { return true; }
 
 namespace {
+
+constexpr kernel_row depalettizes(kernel_name name) {
+  return joined(run_joined_dequantization,
+                kernel<block_depalettize_params>(name, 1, 2, depalettize_op, deduce_dense_shape));
+}
+template <class Record> constexpr kernel_row restores(kernel_name name, int (*execute)(const OpCall&)) {
+  return kernel<Record>(name, 1, 3, execute);
+}
 
 using kbit = kbit_quantize_params;
 using nd = dequantize_nd_params;

@@ -30,6 +30,7 @@ bool fails() {
 
 }  // namespace
 
+#pragma GCC visibility push(default)   // the library has to find these
 extern "C" {
 void* __libc_malloc(size_t);
 void* __libc_calloc(size_t, size_t);
@@ -41,6 +42,7 @@ int posix_memalign(void** to, size_t alignment, size_t size) {
   return fails() ? ENOMEM : (*to = __libc_memalign(alignment, size), 0);
 }
 }
+#pragma GCC visibility pop
 
 namespace velt::test {
 namespace {
