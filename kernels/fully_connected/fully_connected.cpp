@@ -21,7 +21,11 @@ namespace {
 constexpr size_t panel_k = 8 * gemm_depth;
 constexpr size_t strip_neurons = 256;                // of packed weights that the second cache keeps for all rows
 constexpr size_t most_neurons = 512, most_rows = 128;          // of a piece
-constexpr size_t most_thin_neurons = 4096;           // of a piece with few rows
+constexpr size_t few_rows = 3;                       // don't pay for a copy of the weights
+constexpr size_t most_line_neurons = 4096;           // of a piece whose weights are read in long lines
+constexpr size_t most_thin_sums = 3 * most_line_neurons, most_thin_rows = 32;           // of one without panels
+constexpr size_t most_values = most_rows * panel_k;  // of operands whose elements are restored or widened first
+constexpr size_t near_weights = 1 << 15;             // that the second cache keeps beside other data
 constexpr size_t exact_blocks = 8;                   // int8: so many panels sum to whole numbers that fp32 holds
 
 struct panels {
@@ -32,9 +36,17 @@ struct panels {
   alignas(64) float x[8][most_rows * gemm_depth + 16];
   alignas(64) float parts[8][most_rows * column + 16];
   alignas(64) int32_t exact[most_rows * column];
-  alignas(64) float thin_sums[most_thin_inputs * most_thin_neurons];
-  alignas(64) float bias[most_thin_neurons];
-  alignas(64) float values[most_rows * panel_k];     // of operands that are neither floats nor used exactly
+  alignas(64) float thin_sums[most_thin_sums + 8];
+  alignas(64) float bias[most_line_neurons + 8];
+  alignas(64) float values[most_values];
+};
+
+// How weights are read. All ways form the same sums.
+enum class way {
+  dots,                                              // where they lie, with neighbouring k, for few rows of input
+  strips,                                            // some neurons after the other, again for each row
+  lines,                                             // where they lie, all neurons of a k, for some dozens of rows
+  panels                                             // arranged anew: serves any layer
 };
 
 struct layer {
@@ -44,33 +56,50 @@ struct layer {
   const VELTActivation& activation;
   VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
-  bool thin = false, lines = false;                  // how weights are read, see is_thin and has_lines
-  size_t most_neurons = velt::most_neurons;          // of a piece, and the room that each row of its sums has
+  velt::way way = way::panels;
 
   bool has_dots() const { return w.stride[1] == 1; }
   bool is_exact() const { return exact_type != 0; }
   bool is_int8() const { return exact_type == VELTDataTypeInt8; }
   // The K % 8 products that fill no group: before the others, or with int16 after them.
   size_t first_products() const { return exact_type == VELTDataTypeInt16 ? 0 : k % 8; }
+  // Whether kernels read an operand where it lies. The values of others are restored first, a part at a time.
+  bool is_readable(const operand& from) const { return !from.codes && (is_exact() || from.is_float()); }
+  // The same for inputs of `dots` and `strips`, which want neighbours.
+  bool has_plain_inputs() const {
+    return x.stride[0] == 1 && (is_int8() || x.type == gemm_type(VELTDataTypeFloat32));
+  }
+  bool has_room_for_inputs() const {
+    return has_plain_inputs() || std::min(rows, most_thin_rows) * round_up(k, 8) <= most_values;
+  }
 };
 
-// Few rows of input: every weight is read where it lies. Neighbouring k are read again for the next rows, while a cache
-// has them; lines of neurons are worth it only in small layers.
-bool is_thin(const layer& of) {
-  const size_t most_rows_in_turn = 4 * for_this_processor(fully_connected_table).most_dots;
-  const bool reads_again = of.has_dots() || of.w.bytes * of.neurons * of.k <= first_cache;
-  if (of.w.codes || of.rows > (reads_again ? most_rows_in_turn : most_thin_inputs)) return false;
-  if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
-  const bool has_fp32 = of.x.type == gemm_type(VELTDataTypeFloat32) && of.x.stride[0] == 1;
-  const bool fits = of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
-  return (of.is_exact() || of.w.is_float()) && (has_fp32 || (fits && (of.is_exact() || of.x.is_float()))) &&
-         (of.has_dots() || of.w.stride[0] == 1);
+bool suits_lines(const layer& of) {
+  constexpr size_t side_by_side = 64;                // neurons that are worth it
+  return of.w.stride[0] == 1 && of.rows <= gemm_line_columns && (of.neurons >= side_by_side || of.is_exact());
 }
 
-// Some dozens of rows of input beside long lines of weights, which are read where they lie, too.
-bool has_lines(const layer& of) {
-  return of.rows <= gemm_line_columns && of.neurons >= 128 && of.w.stride[0] == 1 && !of.w.codes &&
-         (of.is_exact() || of.w.is_float());
+bool suits_dots(const layer& of) {
+  constexpr size_t few_weights = 1 << 8;             // of integers: nothing else is faster for any number of rows
+  const size_t most_rows = 4 * for_this_processor(fully_connected_table).most_dots;
+  if (!of.has_dots() || !of.has_room_for_inputs()) return false;
+  if (of.is_int8() && (of.w.codes || !of.has_plain_inputs())) return false;
+  return (of.rows <= most_rows && (of.is_readable(of.w) || 16 * of.k <= most_values)) ||
+         (of.is_exact() && of.k * of.neurons <= few_weights);
+}
+
+// Mostly small layers. Others have long lines instead, which few rows of input read where they lie.
+bool suits_strips(const layer& of) {
+  const size_t weights = of.k * of.neurons;
+  if (of.is_exact()) return false;
+  if (!of.has_dots() && suits_lines(of)) return of.rows * weights <= 1 << 14;
+  if (weights <= for_this_processor(fully_connected_table).most_strip_weights)
+    return !of.has_dots() || of.rows * of.neurons >= 2 * of.k || !suits_dots(of);       // turning weights takes time
+  return !of.has_dots() && of.rows <= few_rows && of.w.stride[0] == 1 && of.w.is_float() && of.has_room_for_inputs();
+}
+
+way choose_way(const layer& of) {
+  return suits_strips(of) ? way::strips : suits_dots(of) ? way::dots : suits_lines(of) ? way::lines : way::panels;
 }
 
 // Computes some neurons, from a multiple of 16 on, for some rows of input.
@@ -79,7 +108,8 @@ class piece {
   piece(const layer& of, const area& place) : of_(of), place_(place) {}
 
   void compute() {
-    if (of_.thin) multiply_thin();
+    if (of_.way == way::dots) multiply_dots();
+    else if (of_.way == way::strips) multiply_strips();
     else multiply();
     if (!of_.is_exact() && of_.w.is_float() && of_.has_dots()) sum_last_neurons();
     finish();
@@ -88,55 +118,64 @@ class piece {
  private:
   void pack(const matrix& from, const gemm_packing& packing) const { gemm_.of[from.type].pack(packing); }
 
-  // --- Few rows of input ------------------------------------------------------------------------------
+  // --- Few rows, or few weights -----------------------------------------------------------------------
 
-  void multiply_thin() {
+  void multiply_dots() {
+    const thin_layer all = thin_inputs();
+    const size_t rows_at_once = of_.is_int8() ? 1 : kernels_.most_dots, turns = pieces_of(all.rows, rows_at_once);
+    // Weights that are read again, or restored, have to stay in the second cache.
+    const bool reads_once = of_.is_readable(of_.w) && turns == 1;
+    const size_t strip = reads_once ? place_.height() : std::max<size_t>(near_weights / (of_.k + 1) / 8 * 8, 16);
+    for (range n; n.end < place_.height();) {
+      n = {n.end, std::min(n.end + strip, place_.height())};
+      const matrix w = as_readable(of_.w, {{place_.rows.begin + n.begin, place_.rows.begin + n.end}, {0, of_.k}});
+      for (size_t turn = 0; turn < turns; ++turn) {
+        const range rows = {all.rows * turn / turns, all.rows * (turn + 1) / turns};
+        thin_layer some = all;
+        some.w = w.data, some.w_step = w.stride[0];
+        some.neurons = n.end - n.begin, some.rows = rows.end - rows.begin;
+        some.x = static_cast<const char*>(all.x) +
+                 rows.begin * static_cast<size_t>(all.x_step) * (of_.is_int8() ? 1 : sizeof(float));
+        some.out = sums_ + rows.begin * column_ + n.begin;
+        some.is_cached = turn > 0 || !of_.is_readable(of_.w) || of_.neurons * of_.k <= 2 * near_weights;
+        kernels_.of[w.type].dots(some);
+      }
+    }
+  }
+
+  void multiply_strips() {
+    thin_layer all = thin_inputs();
+    matrix w = as_readable(of_.w, {place_.rows, {0, of_.k}});
+    const size_t line = round_up(place_.height(), 8);
+    all.neurons = place_.height();
+    const bool is_uneven = all.neurons != line && all.rows > few_rows && of_.k * line <= std::size(panels_.w[0]);
+    if (w.stride[0] != 1 || is_uneven) {             // whole registers are read faster
+      pack(w, {.in = w.data, .u_step = w.stride[1], .v_step = w.stride[0], .u = of_.k, .v = all.neurons,
+               .out = panels_.w[0], .out_step = line});
+      w = matrix(panels_.w[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
+      all.neurons = line;
+    }
+    all.w = w.data, all.w_step = w.stride[1];
+    kernels_.of[w.type].strips(all);
+  }
+
+  // Rows of input as those kernels want them, and where their sums go: side by side.
+  thin_layer thin_inputs() {
     sums_ = panels_.thin_sums;
-    column_ = of_.most_neurons;
-    thin_layer thin{.w = of_.w.at(place_.rows.begin, 0),
-                    .w_step = of_.w.stride[!of_.has_dots() ? 1 : 0],
-                    .neurons = place_.height(),
-                    .k = of_.k,
+    column_ = place_.height();
+    thin_layer thin{.k = of_.k,
                     .rows = place_.width(),
                     .x = of_.x.at(0, place_.columns.begin),
                     .x_step = of_.x.stride[1],
                     .out = sums_,
-                    .out_step = column_,
-                    .is_cached = of_.w.bytes * of_.neurons * of_.k <= second_cache,
-                    .parts = panels_.parts[0]};
-    const bool is_read_in_place =
-        of_.is_int8() || (of_.x.type == gemm_type(VELTDataTypeFloat32) && of_.x.stride[0] == 1);
-    if (!is_read_in_place) {
-      thin.x_step = static_cast<ptrdiff_t>(round_up(of_.k, 8));
-      pack(of_.x, {.in = thin.x, .u_step = of_.x.stride[1], .v_step = of_.x.stride[0], .u = thin.rows, .v = of_.k,
-                   .out = panels_.x[0], .out_step = static_cast<size_t>(thin.x_step)});
-      thin.x = panels_.x[0];
-    }
-    const fully_connected_element_kernels& kernels = kernels_.of[of_.w.type];
-    if (!of_.has_dots()) return in_turn(thin, kernels.rows, most_thin_inputs);
-    const size_t at_once = of_.is_int8() ? most_thin_inputs : kernels_.most_dots;
-    // So many neurons that the second cache keeps their weights for all rows.
-    const size_t near = second_cache / 2 / (of_.k * of_.w.bytes + 1) / 8 * 8;
-    const size_t strip = thin.rows <= at_once ? place_.height() : std::max<size_t>(near, 16);
-    for (size_t n = 0; n < place_.height(); n += strip) {
-      thin.w = of_.w.at(place_.rows.begin + n, 0);
-      thin.neurons = std::min(strip, place_.height() - n);
-      thin.out = sums_ + n;
-      in_turn(thin, kernels.dots, at_once);
-    }
-  }
-
-  // Some rows of input at a time.
-  void in_turn(thin_layer thin, void (*multiply)(const thin_layer&), size_t at_once) const {
-    const size_t x_bytes = of_.is_int8() ? 1 : sizeof(float);
-    const size_t turns = pieces_of(thin.rows, at_once), rows = thin.rows;
-    for (size_t turn = 0, row = 0; turn < turns; ++turn, row += thin.rows) {
-      thin.rows = (rows - row) / (turns - turn);
-      multiply(thin);
-      thin.is_cached = true;
-      thin.x = static_cast<const char*>(thin.x) + thin.rows * static_cast<size_t>(thin.x_step) * x_bytes;
-      thin.out += thin.rows * thin.out_step;
-    }
+                    .out_step = column_};
+    if (of_.has_plain_inputs()) return thin;
+    thin.x_step = static_cast<ptrdiff_t>(round_up(of_.k, 8));
+    const matrix x = as_readable(of_.x, {{0, of_.k}, place_.columns});
+    pack(x, {.in = x.data, .u_step = x.stride[1], .v_step = x.stride[0], .u = thin.rows, .v = of_.k,
+             .out = panels_.x[0], .out_step = static_cast<size_t>(thin.x_step)});
+    thin.x = panels_.x[0];
+    return thin;
   }
 
   // --- Any number of rows -----------------------------------------------------------------------------
@@ -157,7 +196,7 @@ class piece {
       else kernels_.add_parts(sums_ + at, part_step, n);
     });
     if (end < of_.k) add_block({end, of_.k}, 0, true);         // never with int8
-    if (!of_.lines) return;
+    if (of_.way != way::lines) return;
     sums_ = panels_.parts[1];
     column_ = round_up(place_.height(), gemm_sliver);
     gemm_.take_lines({.c = sums_, .column = column_}, panels_.parts[0], place_.height(), place_.width());
@@ -167,7 +206,7 @@ class piece {
 
   // f(place, n) for all sums of a part: row by row, or at once where lines have left them side by side.
   template <class F> void for_each_run(F&& f) const {
-    if (of_.lines) return f(0, round_up(place_.height(), gemm_sliver) * place_.width());
+    if (of_.way == way::lines) return f(0, round_up(place_.height(), gemm_sliver) * place_.width());
     for (size_t row = 0; row < place_.width(); ++row) f(row * column_, place_.height());
   }
 
@@ -183,11 +222,12 @@ class piece {
     const bool is_group = (k.end - k.begin) % 8 == 0;
     const size_t groups = is_group ? (k.end - k.begin) / 8 : k.end - k.begin;
     pack_inputs(k, before, is_group);
-    if (of_.lines) {
-      if (before > 0) add_lines({k.begin - before, k.begin}, 1, panels_.x[0] + room_ - before, panels_.parts[0], keep);
+    if (of_.way == way::lines) {
+      const matrix w = as_readable(of_.w, {place_.rows, {k.begin - before, k.end}});
+      if (before > 0) add_lines(w, {0, before}, 1, panels_.x[0] + room_ - before, panels_.parts[0], keep);
       for (size_t part = 0; part < (is_group ? 8 : 1); ++part)
-        add_lines({k.begin + part, k.end}, is_group ? 8 : 1, panels_.x[part] + room_, panels_.parts[part],
-                  keep || (part == 0 && before > 0));
+        add_lines(w, {before + part, before + k.end - k.begin}, is_group ? 8 : 1, panels_.x[part] + room_,
+                  panels_.parts[part], keep || (part == 0 && before > 0));
       return;
     }
     pack_weights(k, before, is_group);
@@ -205,24 +245,24 @@ class piece {
   }
 
   // Every step-th k.
-  void add_lines(range k, size_t step, const float* inputs, float* sums, bool keep) const {
-    gemm_.of[of_.w.type].lines({.m = place_.height(),
-                                .n = place_.width(),
-                                .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
-                                .a = of_.w.at(place_.rows.begin, k.begin),
-                                .a_step = static_cast<ptrdiff_t>(step) * of_.w.stride[1],
-                                .b = inputs,
-                                .sums = sums,
-                                .keep = keep});
+  void add_lines(const matrix& w, range k, size_t step, const float* inputs, float* sums, bool keep) const {
+    gemm_.of[w.type].lines({.m = place_.height(),
+                            .n = place_.width(),
+                            .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
+                            .a = w.at(0, k.begin),
+                            .a_step = static_cast<ptrdiff_t>(step) * w.stride[1],
+                            .b = inputs,
+                            .sums = sums,
+                            .keep = keep});
   }
 
   // All neurons at once, because memory is read fastest in long lines; fewer where their values are formed first.
   void pack_weights(range k, size_t before, bool is_group) {
-    const size_t step = is_packable(of_.w) ? most_neurons : most_rows;
+    const size_t step = of_.is_readable(of_.w) ? most_neurons : most_rows;
     const auto take = [&](range from, float* out, size_t out_step) {
       for (size_t n = place_.rows.begin; n < place_.rows.end; n += step, out += step / gemm_sliver * gemm_sliver_size) {
         const range strip = {n, std::min(n + step, place_.rows.end)};
-        const matrix w = as_packable(of_.w, {strip, from});
+        const matrix w = as_readable(of_.w, {strip, from});
         pack(w, {.in = w.data,
                  .u_step = w.stride[1],
                  .v_step = w.stride[0],
@@ -240,7 +280,7 @@ class piece {
 
   // A row after the other: in a panel, the k of one part are neighbours.
   void pack_inputs(range k, size_t before, bool is_group) {
-    const matrix x = as_packable(of_.x, {{k.begin - before, k.end}, place_.columns});
+    const matrix x = as_readable(of_.x, {{k.begin - before, k.end}, place_.columns});
     for (size_t row = 0; row < place_.width(); ++row) {
       float* out = panels_.x[0] + row * gemm_depth + room_;
       const auto one_part = [&](size_t from, size_t n, float* to) {
@@ -260,11 +300,9 @@ class piece {
     }
   }
 
-  bool is_packable(const operand& from) const { return !from.codes && (of_.is_exact() || from.is_float()); }
-
   // A part of an operand, with its (0, 0) first: where it lies, or its values as fp32.
-  matrix as_packable(const operand& from, const area& part) const {
-    if (!is_packable(from)) return read_values(from, part, panels_.values);
+  matrix as_readable(const operand& from, const area& part) const {
+    if (!of_.is_readable(from)) return read_values(from, part, panels_.values);
     matrix result = from;
     result.data = from.at(part.rows.begin, part.columns.begin);
     return result;
@@ -291,7 +329,7 @@ class piece {
     constexpr size_t most = 4096;                    // a multiple of all that is added in turns
     wide_sum sum = {};
     const auto add = [&](size_t k, size_t n) {
-      const matrix x = as_packable(of_.x, {{k, k + n}, {row, row + 1}});
+      const matrix x = as_readable(of_.x, {{k, k + n}, {row, row + 1}});
       pack(x, {.in = x.data, .u_step = 0, .v_step = x.stride[0], .u = 1, .v = n, .out = panels_.x[0]});
       kernels_.of[of_.w.type].add_products(sum, sets, of_.w.at(neuron, k), panels_.x[0], n);
     };
@@ -306,16 +344,21 @@ class piece {
 
   // --- Scale, bias, activation, rounding --------------------------------------------------------------
 
+  // Rows that follow each other are finished together.
   void finish() {
     const size_t n = place_.height();
+    const bool is_line = column_ == n && of_.y.stride[0] == 1 && of_.y.stride[1] == static_cast<ptrdiff_t>(n);
+    const size_t together = is_line ? std::clamp<size_t>(most_line_neurons / n, 1, place_.width()) : 1;
     const float* bias = of_.bias.data ? panels_.bias : nullptr;
     if (bias) read_column(of_.bias, place_.rows.begin, 0, n, panels_.bias);
-    for (size_t row = 0; row < place_.width(); ++row) {
+    for (size_t i = 1; bias && i < together; ++i) std::copy_n(bias, n, panels_.bias + i * n);
+    for (size_t row = 0; row < place_.width(); row += together) {
+      const size_t count = std::min(together, place_.width() - row) * n;
       float* line = sums_ + row * column_;
-      kernels_.scale_and_bias(line, of_.scale, bias, n);
+      kernels_.scale_and_bias(line, of_.scale, bias, count);
       if (!is_softmax(of_.activation.function))
-        apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, n, 0);
-      write_column(of_.y, place_.rows.begin, place_.columns.begin + row, n, line);
+        apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, count, 0);
+      write_column(of_.y, place_.rows.begin, place_.columns.begin + row, count, line);
     }
   }
 
@@ -365,12 +408,28 @@ size_t threads_for(const layer& of) {
                       : threads_for(of.k, of.neurons, of.rows, config.int16_fully_connected, 32);
 }
 
+// The largest piece of a layer: neurons by rows of input.
+struct piece_size { size_t neurons, rows; };
+piece_size largest_piece(const layer& of) {
+  const auto neurons_for = [&](size_t sums) { return std::min(most_line_neurons, sums / of.rows / 16 * 16); };
+  switch (of.way) {
+    case way::dots: return {most_thin_sums / most_thin_rows, most_thin_rows};
+    case way::strips: {
+      const size_t neurons = std::min(of.neurons, most_line_neurons);
+      const size_t inputs = of.has_plain_inputs() ? of.rows : most_values / round_up(of.k + 1, 8);
+      return {neurons, std::min(most_thin_sums / neurons, inputs)};
+    }
+    case way::lines:
+      return {of.is_readable(of.w) ? neurons_for(sizeof(panels::parts[0]) / sizeof(float)) : most_rows, of.rows};
+    default: return {most_neurons, most_rows};
+  }
+}
+
 // The neurons that one thread takes at a time: enough pieces for the last ones to end together.
-size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
-  if (threads == 1) return of.most_neurons;
-  const bool reads_lines = of.lines || (of.thin && !of.has_dots());          // of weights: long ones, at best
-  const size_t least = reads_lines ? std::min(least_line(of.neurons, threads), of.most_neurons) : 16;
-  return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, of.most_neurons);
+size_t neurons_for(const layer& of, size_t most, size_t row_pieces, size_t threads) {
+  if (threads == 1 || of.way == way::strips) return most;
+  const size_t least = of.way == way::lines ? std::min(least_line(of.neurons, threads), most) : 16;
+  return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, most);
 }
 
 int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
@@ -379,14 +438,11 @@ int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
   if (of.neurons == 0 || of.rows == 0) return 0;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
-  of.thin = is_thin(of);
-  if (of.thin)
-    of.most_neurons = std::min(most_thin_neurons, sizeof(panels::thin_sums) / sizeof(float) / of.rows / 16 * 16);
-  of.lines = !of.thin && has_lines(of);
-  if (of.lines)
-    of.most_neurons = std::min(most_thin_neurons, sizeof(panels::parts[0]) / sizeof(float) / of.rows / 16 * 16);
-  const size_t rows = of.thin ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);
-  const size_t neurons = neurons_for(of, row_pieces, threads), pieces = row_pieces * pieces_of(of.neurons, neurons);
+  of.way = choose_way(of);
+  const piece_size most = largest_piece(of);
+  const size_t rows = most.rows, row_pieces = pieces_of(of.rows, rows);
+  const size_t neurons = neurons_for(of, most.neurons, row_pieces, threads),
+               pieces = row_pieces * pieces_of(of.neurons, neurons);
   const auto compute = [&](size_t index, size_t) {
     const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
     piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();

@@ -9,7 +9,9 @@
 namespace velt::VELT_ISA {
 namespace {
 
-lanes add_in_pairs(const lanes (&p)[8]) { return ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7])); }
+template <class V> V add_in_pairs(const V (&p)[8]) {
+  return ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
+}
 
 template <class T> float value(T x) {
   if constexpr (std::is_integral_v<T>) return static_cast<float>(x);
@@ -18,10 +20,6 @@ template <class T> float value(T x) {
 
 // Where the K % 8 products that fill no group go.
 template <class Element> constexpr bool rest_is_last = std::is_same_v<typename Element::type, int16_t>;
-
-template <class Element> size_t weight_bytes(const thin_layer& g) {
-  return g.neurons * g.k * sizeof(typename Element::type);
-}
 
 // --- The k of a neuron are neighbours ---------------------------------------------------------------
 
@@ -202,95 +200,47 @@ template <class Element> void add_products(wide_sum& sum, size_t sets, const voi
   for (; k < n; k += 8) add(0, k);
 }
 
-// --- The neurons of a k are neighbours --------------------------------------------------------------
+// --- Small layers -----------------------------------------------------------------------------------
 
-// Whole lines of weights are read in order, eight at a time, and the eight parts of every neuron wait in memory:
-// reading a few neurons of every line would be several times slower. The parts of eight neurons are neighbours.
-template <class Element, size_t Rows> class lines_of_weights {
- public:
-  explicit lines_of_weights(const thin_layer& layer) : g(layer) {}
+// The sums of some neurons for a row of input. load(k) reads their weights.
+template <class Element, class Neurons, class Load> Neurons sum_strip(const thin_layer& g, const float* x, Load load) {
+  const size_t first = g.k % 8;
+  Neurons p[8];
+  auto& [p0, p1, p2, p3, p4, p5, p6, p7] = p;
+  p0 = p1 = p2 = p3 = p4 = p5 = p6 = p7 = Neurons(0.0f);
+  const auto add = [&](Neurons& sum, size_t k) { sum = sum + load(k) * Neurons(x[k]); };
+  for (size_t k = 0; k < first; ++k) add(p0, k);
+  for (size_t k = first; k < g.k; k += 8)
+    for (size_t part = 0; part < 8; ++part) add(p[part], k + part);
+  return add_in_pairs(p);
+}
 
-  void compute() {
-    if (weight_bytes<Element>(g) <= first_cache) return compute_strips();
-    each_eight([&](size_t i, auto load, float* parts) {
-      for (size_t r = 0; r < Rows; ++r)
-        for (size_t part = 0; part < 8; ++part)
-          (part == 0 ? products(i, load, r, 0, first, lanes(0.0f)) : lanes(0.0f)).store(parts + 64 * r + 8 * part);
-    });
-    for (size_t k = first; k < end; k += 8) add_lines(k);
-    each_eight([&](size_t i, auto load, const float* parts) {
-      for (size_t r = 0; r < Rows; ++r) {
-        lanes p[8];
-        for (size_t part = 0; part < 8; ++part) p[part] = lanes::load(parts + 64 * r + 8 * part);
-        products(i, load, r, end, g.k, add_in_pairs(p)).store(g.out + r * g.out_step + i);
-      }
-    });
-  }
+#ifdef __AVX512F__
+constexpr bool has_wide_strips = true;
+#else
+constexpr bool has_wide_strips = false;              // the eight parts of 16 neurons would not stay in registers
+#endif
 
- private:
+template <class Element> void strips(const thin_layer& g) {
   using type = typename Element::type;
-
-  // Eight neurons after the other, with their parts in registers.
-  void compute_strips() {
-    each_eight([&](size_t i, auto load, const float*) {
-      for (size_t r = 0; r < Rows; ++r) {
-        lanes p[8];
-        auto& [p0, p1, p2, p3, p4, p5, p6, p7] = p;
-        p1 = p2 = p3 = p4 = p5 = p6 = p7 = lanes(0.0f);
-        p0 = products(i, load, r, 0, first, lanes(0.0f));
-        for (size_t k = first; k < end; k += 8)
-          for (size_t part = 0; part < 8; ++part)
-            p[part] = p[part] + load(line(k + part) + i) * lanes(factor(r, k + part));
-        products(i, load, r, end, g.k, add_in_pairs(p)).store(g.out + r * g.out_step + i);
-      }
-    });
-  }
-
-  const type* line(size_t k) const { return static_cast<const type*>(g.w) + static_cast<ptrdiff_t>(k) * g.w_step; }
-  float factor(size_t r, size_t k) const {
-    return static_cast<const float*>(g.x)[static_cast<ptrdiff_t>(r) * g.x_step + static_cast<ptrdiff_t>(k)];
-  }
-
-  // f(neuron, load, parts) for every eight neurons; the last load reads only those that exist.
-  template <class F> void each_eight(F&& f) const {
-    float* parts = g.parts;
+  const auto* x = static_cast<const float*>(g.x);
+  float* out = g.out;
+  for (size_t r = 0; r < g.rows; ++r, x += g.x_step, out += g.out_step) {
+    const auto* w = static_cast<const type*>(g.w);
     size_t i = 0;
-    for (; g.neurons - i >= 8; i += 8, parts += 64 * Rows) f(i, [](const type* p) { return Element::load(p); }, parts);
+    const auto whole = [&]<class Neurons>(std::type_identity<Neurons>) {
+      for (; g.neurons - i >= lanes_of<Neurons>; i += lanes_of<Neurons>)
+        sum_strip<Element, Neurons>(g, x, [line = w + i, step = g.w_step](size_t k) {
+          return load_blocks<Neurons>(run<Element>{line + static_cast<ptrdiff_t>(k) * step}, 0);
+        }).store(out + i);
+    };
+    if constexpr (has_wide_strips) whole(std::type_identity<twice<lanes>>{});
+    whole(std::type_identity<lanes>{});
     if (const size_t n = g.neurons - i; n > 0)
-      f(i, [n](const type* p) { return Element::load(partial<type>(p, n).raw); }, parts);
+      sum_strip<Element, lanes>(g, x, [&](size_t k) {
+        return Element::load(partial<type>(w + i + static_cast<ptrdiff_t>(k) * g.w_step, n).raw);
+      }).store(out + i);
   }
-
-  template <class Load> lanes products(size_t i, Load load, size_t r, size_t begin, size_t end, lanes sum) const {
-    for (size_t k = begin; k < end; ++k) sum = sum + load(line(k) + i) * lanes(factor(r, k));
-    return sum;
-  }
-
-  void add_lines(size_t k) const {
-    const type* lines = line(k);
-    const ptrdiff_t step = g.w_step;
-    lanes x[Rows][8];
-    for (size_t r = 0; r < Rows; ++r)
-      for (size_t part = 0; part < 8; ++part) x[r][part] = lanes(factor(r, k + part));
-    each_eight([&](size_t i, auto load, float* parts) {
-      for (ptrdiff_t part = 0; part < 8; ++part) {
-        __builtin_prefetch(lines + i + (part + 8) * step, 0, 2);        // the next eight lines
-        const lanes weights = load(lines + i + part * step);
-        for (size_t r = 0; r < Rows; ++r) {
-          float* place = parts + 64 * r + 8 * part;
-          (lanes::load(place) + weights * x[r][part]).store(place);
-        }
-      }
-    });
-  }
-
-  const thin_layer& g;
-  const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
-};
-
-template <class Element> void rows(const thin_layer& g) {
-  if (g.rows == 1) lines_of_weights<Element, 1>(g).compute();
-  else if (g.rows == 2) lines_of_weights<Element, 2>(g).compute();
-  else lines_of_weights<Element, 3>(g).compute();
 }
 
 // --- The end of a sum -------------------------------------------------------------------------------
@@ -381,13 +331,20 @@ void tiny_lines(const tiny_layer& g) {
 }
 
 template <class Element>
-constexpr fully_connected_element_kernels kernels_of = {dots<Element>, rows<Element>, add_products<Element>};
+constexpr fully_connected_element_kernels kernels_of = {dots<Element>, strips<Element>, add_products<Element>};
 
 }  // namespace
 
 constinit const fully_connected_kernels fully_connected_table = {
     {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>, {dots_of_bytes, nullptr, nullptr},
-     kernels_of<integers_as_lanes<int16_t>>},
-    row_registers * rows_side_by_side, add_parts, add_exactly, to_floats, scale_and_bias, tiny_dots, tiny_lines};
+     {dots<integers_as_lanes<int16_t>>, nullptr, nullptr}},
+    row_registers * rows_side_by_side,
+    has_wide_strips ? 1 << 13 : 1 << 11,
+    add_parts,
+    add_exactly,
+    to_floats,
+    scale_and_bias,
+    tiny_dots,
+    tiny_lines};
 
 }  // namespace velt::VELT_ISA

@@ -1,9 +1,9 @@
-// What fully connected layers ask of the processor beside the matrix product: few rows of input, where every
-// weight is read once, and the end of each sum.
+// What fully connected layers ask of the processor beside the matrix product: layers with few rows of input or few
+// weights, which are computed from where these lie, and the end of each sum.
 //
-// A sum has eight parts, by the position of k in groups of eight; they are added in pairs at the end. The K % 8
-// products that fill no group come first and go to part 0, so that groups end with the last weight; with int16
-// they come last, one by one, after the parts were added.
+// A sum has eight parts: products whose k are 8 apart share one, and the parts are added in pairs at the end. The first
+// K % 8 products, which fill no group of eight, go to part 0 before all others: groups end with the last weight. With
+// int16 they are the last K % 8 ones instead, and are added one by one to the finished sum.
 #pragma once
 
 #include "kernels/gemm/gemm_kernels.h"
@@ -12,22 +12,16 @@
 
 namespace velt {
 
-inline constexpr size_t most_thin_inputs = 3;
-
-// Bytes of weights that these caches are likely to keep.
-inline constexpr size_t first_cache = 1 << 14, second_cache = 1 << 18;
-
-// Few rows of input. Element types are those of gemm_kernels::of.
+// A layer, or some neurons of one. Element types are those of gemm_kernels::of.
 struct thin_layer {
-  const void* w = nullptr;                   // either the k of a neuron are neighbours, or the neurons of a k
-  ptrdiff_t w_step = 0;                      // distance of the other ones, in elements
+  const void* w = nullptr;                   // `dots`: the k of a neuron are neighbours; `strips`: the neurons of a k
+  ptrdiff_t w_step = 0;                      // from one neuron, or k, to the next, in elements
   size_t neurons = 0, k = 0, rows = 0;
-  const void* x = nullptr;                   // fp32, but int8 for int8 weights with neighbouring k; k are neighbours
-  ptrdiff_t x_step = 0;
-  float* out = nullptr;                      // neuron n of row r at out[r * out_step + n]; written in groups of 8
+  const void* x = nullptr;                   // int8 beside int8, else fp32; the k of a row are neighbours
+  ptrdiff_t x_step = 0;                      // from one row to the next
+  float* out = nullptr;                      // neuron n of row r goes to out[r * out_step + n]
   size_t out_step = 0;
-  bool is_cached = false;                    // the weights were read a moment ago
-  float* parts = nullptr;                    // room for 8 * rows * neurons floats, for neighbouring neurons only
+  bool is_cached = false;                    // for `dots`: the weights were read a moment ago
 };
 
 // A sum in progress that has several sets of eight parts: groups of k take turns.
@@ -45,15 +39,18 @@ struct tiny_layer {
 };
 
 struct fully_connected_element_kernels {
-  void (*dots)(const thin_layer&);           // the k of a neuron are neighbours
-  void (*rows)(const thin_layer&);           // the neurons of a k are neighbours; null for int8
+  void (*dots)(const thin_layer&);           // reads each weight once; takes up to `most_dots` rows
+  // Reads all weights again for each row: the first cache should hold them. Writes whole groups of eight neurons, but
+  // one row after the other, so that rows may follow each other without a gap. Floats only.
+  void (*strips)(const thin_layer&);
   // Adds n products of neighbours; n is a multiple of 8, and of 8 * sets in all calls but the last.
   void (*add_products)(wide_sum&, size_t sets, const void* w, const float* x, size_t n);
 };
 
 struct fully_connected_kernels {
   fully_connected_element_kernels of[gemm_types];
-  size_t most_dots;                          // rows of input that `dots` of floats and int16 takes; `rows` takes 3
+  size_t most_dots;                          // int8: any number
+  size_t most_strip_weights;                 // of a layer that takes `strips` less time than the matrix product
   // sums[i] = all eight parts of it, which are part_step apart, for i < n (rounded up to 8).
   void (*add_parts)(float* sums, size_t part_step, size_t n);
   // The same for parts that are whole numbers: adds them to exact[i] (or stores them there), as integers.

@@ -471,8 +471,13 @@ template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_
   take(std::integral_constant<size_t, groups_at_once>{});
   if constexpr (groups_at_once > 1) take(std::integral_constant<size_t, 1>{});
   if (i == g.m) return;
-  type rest[Lines][gemm_sliver] = {};
-  for (size_t q = 0; q < Lines; ++q) std::copy_n(lines[q], g.m - i, rest[q]), lines[q] = rest[q];
+  type rest[Lines][gemm_sliver];
+  for (size_t q = 0; q < Lines; ++q) {
+    const size_t first = std::min<size_t>(g.m - i, 8);
+    std::copy_n(partial<type>(lines[q], first).raw, 8, rest[q]);
+    std::copy_n(partial<type>(lines[q] + first, g.m - i - first).raw, 8, rest[q] + 8);
+    lines[q] = rest[q];
+  }
   add_lines<Element, 1>(lines, factors, g.n, sums, keep);
 }
 

@@ -121,7 +121,11 @@ TEST(FullyConnected, EqualsADoubleReference) {
                                          {300, 21, 3, false, fp32, int8},
                                          {300, 21, 9, true, int8, fp32, fp32, fp32},
                                          {50, 20, 2, false, int8, int8, fp32, 0, 0, 1, {}, 0.5f},
-                                         {600, 20, 2, true, VELTDataTypeUInt8, int16}})
+                                         {600, 20, 2, true, VELTDataTypeUInt8, int16},
+                                         {3, 5, 3000, false, fp32, fp32, fp32, fp32, 0, 1, relu},
+                                         {3, 5, 900, true, fp16, bf16, fp16, fp32},
+                                         {0, 5000, 4, false, fp32, fp32, fp32, fp32},
+                                         {1, 5000, 1, false, fp32, fp32, fp32, fp32}})
     check(t);
 }
 
@@ -154,9 +158,11 @@ float in_order(const tensor& x, const tensor& w, size_t row, size_t neuron, size
 }
 
 TEST(FullyConnected, SumsInTheStatedOrder) {
-  for (const size_t rows : {1, 2, 3, 4, 7, 130})
+  const std::array<size_t, 3> layers[] = {{1, 1971, 131},   {2, 1971, 131},   {3, 1971, 131}, {4, 1971, 131},
+                                          {7, 1971, 131},   {130, 1971, 131}, {3, 27, 5},     {7, 100, 45},
+                                          {5003, 27, 5},    {5001, 3, 3}};
+  for (const auto& [rows, k, neurons] : layers)
     for (const bool neurons_are_neighbours : {false, true}) {
-      const size_t k = 1971, neurons = 131;
       std::mt19937 random(4);
       tensor x(fp32, k, rows), w(fp32, k, neurons, neurons_are_neighbours), y(fp32, neurons, rows);
       x.fill(random);
@@ -188,7 +194,7 @@ TEST(FullyConnected, ExactBytes) {
 
 // Weights of 4 bits give what the values they stand for give.
 TEST(FullyConnected, CodedWeights) {
-  const size_t k = 100, neurons = 21, rows = 5;
+  const size_t k = 100, neurons = 70, rows = 5;
   std::mt19937 random(8);
   std::vector<uint8_t> codes(k * neurons / 2);
   for (uint8_t& byte : codes) byte = static_cast<uint8_t>(random());
@@ -196,27 +202,29 @@ TEST(FullyConnected, CodedWeights) {
   float table[16];
   for (size_t i = 0; i < 16; ++i) table[i] = static_cast<float>(i * i) / 7 - 3;
   for (const VELTDataType type : {VELTDataTypeInt4, VELTDataTypeIndexed4})
-    for (const VELTDataType input : {fp32, int8}) {
-      tensor x(input, k, rows), plain(input == int8 && type == VELTDataTypeInt4 ? int8 : fp32, k, neurons);
-      tensor y(fp32, neurons, rows), expected(fp32, neurons, rows);
-      x.fill(random);
-      for (size_t i = 0; i < k * neurons; ++i) {
-        const int code = code_at(i), number = code < 8 ? code : code - 16;
-        if (plain.v.data_type == int8) plain.bytes[i] = static_cast<char>(number);
-        else
-          reinterpret_cast<float*>(plain.bytes.data())[i] =
-              type == VELTDataTypeInt4 ? static_cast<float>(number) : table[code];
+    for (const VELTDataType input : {fp32, int8})
+      for (const bool neurons_are_neighbours : {false, true}) {
+        tensor x(input, k, rows),
+            plain(input == int8 && type == VELTDataTypeInt4 ? int8 : fp32, k, neurons, neurons_are_neighbours);
+        tensor y(fp32, neurons, rows), expected(fp32, neurons, rows);
+        x.fill(random);
+        for (size_t i = 0; i < k * neurons; ++i) {
+          const int code = code_at(i), number = code < 8 ? code : code - 16;
+          if (plain.v.data_type == int8) plain.bytes[i] = static_cast<char>(number);
+          else
+            reinterpret_cast<float*>(plain.bytes.data())[i] =
+                type == VELTDataTypeInt4 ? static_cast<float>(number) : table[code];
+        }
+        view coded = plain.v;
+        coded.data = codes.data();
+        coded.data_type = type;
+        coded.table_data = table;
+        coded.table_data_type = fp32;
+        ASSERT_EQ(fully_connected(x.v, plain.v, {}, expected.v, {}), 0);
+        ASSERT_EQ(fully_connected(x.v, coded, {}, y.v, {}), 0);
+        for (size_t i = 0; i < neurons * rows; ++i)
+          ASSERT_NEAR(y.get(i % neurons, i / neurons), expected.get(i % neurons, i / neurons), 1e-2);
       }
-      view coded = plain.v;
-      coded.data = codes.data();
-      coded.data_type = type;
-      coded.table_data = table;
-      coded.table_data_type = fp32;
-      ASSERT_EQ(fully_connected(x.v, plain.v, {}, expected.v, {}), 0);
-      ASSERT_EQ(fully_connected(x.v, coded, {}, y.v, {}), 0);
-      for (size_t i = 0; i < neurons * rows; ++i)
-        ASSERT_NEAR(y.get(i % neurons, i / neurons), expected.get(i % neurons, i / neurons), 1e-2);
-    }
   tensor x(fp32, k, 1), y(fp32, neurons, 1);
   view unreadable = x.v;
   unreadable.data_type = VELTDataTypeUInt3;

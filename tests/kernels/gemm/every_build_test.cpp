@@ -103,7 +103,6 @@ TEST_F(EveryBuild, ThinProducts) {
   const auto numbers = values(m * k + 8), b = values(7 * k), old = values(m * 7);
   std::vector<half> halves;
   for (const float x : numbers) halves.push_back(to_half(x));
-  std::vector<float> parts(8 * 3 * m);
   for (const size_t type : {0, 1}) {
     const void* const a = type == 0 ? static_cast<const void*>(numbers.data()) : halves.data();
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
@@ -115,18 +114,18 @@ TEST_F(EveryBuild, ThinProducts) {
       gemm.of[type].thin({.m = m, .n = 3, .k = k, .a = a, .a_step = k, .b = b.data(), .b_column = k,
                           .to = {.c = c, .column = m}});
     });
-    for (const bool by_rows : {false, true}) {
+    for (const auto way : {&fully_connected_element_kernels::dots, &fully_connected_element_kernels::strips}) {
+      const bool has_dots = way == &fully_connected_element_kernels::dots;
       compare(old, [&](const auto&, const fully_connected_kernels& kernels, float* y) {
-        (by_rows ? kernels.of[type].rows : kernels.of[type].dots)({.w = a,
-                                                                   .w_step = static_cast<ptrdiff_t>(by_rows ? m : k),
-                                                                   .neurons = m - 3,
-                                                                   .k = k,
-                                                                   .rows = 3,
-                                                                   .x = b.data(),
-                                                                   .x_step = static_cast<ptrdiff_t>(k),
-                                                                   .out = y,
-                                                                   .out_step = m,
-                                                                   .parts = parts.data()});
+        (kernels.of[type].*way)({.w = a,
+                                 .w_step = static_cast<ptrdiff_t>(has_dots ? k : m),
+                                 .neurons = m - 3,
+                                 .k = k,
+                                 .rows = 3,
+                                 .x = b.data(),
+                                 .x_step = static_cast<ptrdiff_t>(k),
+                                 .out = y,
+                                 .out_step = m});
       });
     }
   }
