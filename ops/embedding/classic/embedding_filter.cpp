@@ -4,11 +4,11 @@
 #include "foundation/layout.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
+#include "kernels/embedding/row_sums.h"
 #include "ops/embedding/classic/embedding_items.h"
 
 #include <algorithm>
 #include <new>
-#include <utility>
 
 namespace velt {
 
@@ -31,24 +31,25 @@ const embedding_filter& as_embedding(const filter_record& filter) {
 }
 
 // A negative index counts from the end, once.
-int64_t item_of(const embedding_filter& filter, int64_t index) {
-  return index < 0 ? index + static_cast<int64_t>(filter.item_count()) : index;
+constexpr int64_t item_of(size_t items, int64_t index) {
+  return index < 0 ? index + static_cast<int64_t>(items) : index;
 }
 
 int apply(const filter_record& record, const filter_call& call) {
   const embedding_filter& filter = as_embedding(record);
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
   const item_reader items(filter);
+  const size_t count = filter.item_count();
   const auto fetch = [&](int64_t index) {
-    const auto row = static_cast<size_t>(item_of(filter, index));
-    if (row < filter.item_count()) fetch_row(filter, row);
+    const auto place = static_cast<size_t>(item_of(count, index));
+    if (place < count) items.fetch(place);
   };
-  return for_each_output_item(filter, call, fetch, [&](int64_t index, void* to) {
-    const int64_t place = item_of(filter, index);
-    if (place == filter.padding_index) return items.clear(to);
-    if (static_cast<uint64_t>(place) < filter.item_count()) return items.read(static_cast<size_t>(place), to);
+  return for_each_output_item(filter, call, fetch, [&, padding = filter.padding_index](int64_t index, void* to) {
+    const int64_t place = item_of(count, index);
+    if (place == padding) return items.clear(to);
+    if (static_cast<uint64_t>(place) < count) return items.read(static_cast<size_t>(place), to);
     return refuse_when_dumping<index_out_of_range>("VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
-                                                   static_cast<long long>(place), filter.item_count());
+                                                   static_cast<long long>(place), count);
   });
 }
 
@@ -64,6 +65,125 @@ std::optional<size_t> find_index_dimensions(const embedding_filter& filter, cons
     return std::nullopt;
   return first;
 }
+
+// Adds gradients to sums of items. Where both are rows of floats, some wait for a kernel that takes them together.
+class gradient_sums {
+ public:
+  gradient_sums(const view& sums, const view& delta, const embedding_filter& filter)
+      : copy_(sums, delta, filter, terms_of(delta, true)) {
+    const size_t type = added_types::index(delta.data_type);
+    if (sums.data_type == VELTDataTypeFloat32 && type < added_types::size && copy_.row_length())
+      add_ = for_this_processor(row_sums).add[type];
+  }
+  ~gradient_sums() { finish(); }
+  gradient_sums(const gradient_sums&) = delete;
+
+  void operator()(void* sum, const void* gradient, float factor) {
+    if (!add_) return factor == 1 ? copy_(sum, gradient) : copy_(sum, gradient, factor);
+    rows_[count_++] = {static_cast<float*>(sum), gradient, factor};
+    if (count_ == std::size(rows_)) finish();
+  }
+
+ private:
+  void finish() {
+    if (count_ > 0) add_(rows_, count_, copy_.row_length());
+    count_ = 0;
+  }
+
+  const item_copy copy_;
+  void (*add_)(const added_row* rows, size_t count, size_t length) = nullptr;
+  added_row rows_[64];
+  size_t count_ = 0;
+};
+
+// The gradients of a call, and where they go.
+class backward_pass {
+ public:
+  // `positions`: the strides of the output's gradient behind an item.
+  backward_pass(const embedding_filter& filter, const filter_call& call, const view& delta, const ptrdiff_t* positions,
+                size_t delta_stride, const view& weights)
+      : filter_(filter), call_(call), delta_(delta), positions_(positions), delta_stride_(delta_stride),
+        weights_(weights), results_(weights), counters_(filter.parameters, counts() ? items_ : 1, sizeof(size_t)),
+        numbers_(filter.parameters, sums_apart() ? 2 * items_ : 1, sizeof(size_t)) {}
+
+  int run(bool accumulate) {
+    if (!counters_.data || !numbers_.data || !look_at_indices()) return -1;
+    view sums = weights_;
+    sums.data_type = VELTDataTypeFloat32;
+    size_t length = 1;
+    for (size_t k = 0; k < filter_.item_rank(); length *= sums.size[k++])
+      sums.stride[k] = static_cast<ptrdiff_t>(length);
+    const call_memory memory(filter_.parameters, different_ * length + 1, sizeof(float));
+    if (!memory.data) return -1;
+
+    if (!accumulate) canonical_zero_fill(weights_, weights_.data);
+    if (!sums_apart()) return add_gradients(weights_, [&](size_t place) { return results_[place]; });
+    const auto sum = [&, first = static_cast<float*>(memory.data)](size_t n) { return first + n * length; };
+    const item_copy take(sums, weights_, filter_, terms_of(weights_)), give(weights_, sums, filter_, terms_of(sums));
+    for (size_t n = 0; n < different_; ++n) take(sum(n), results_[place(n)]);
+    add_gradients(sums, [&](size_t place) { return sum(number(place) - 1); });
+    for (size_t n = 0; n < different_; ++n) give(results_[place(n)], sum(n));
+    return 0;
+  }
+
+ private:
+  bool counts() const { return filter_.scales_by_frequency; }
+  // Sums in 16 bits would stop growing: they are formed in floats, one for each different item.
+  bool sums_apart() const {
+    return weights_.data_type == VELTDataTypeFloat16 || weights_.data_type == VELTDataTypeBFloat16;
+  }
+  size_t& counter(size_t place) const { return static_cast<size_t*>(counters_.data)[place]; }
+  size_t& number(size_t place) const { return static_cast<size_t*>(numbers_.data)[place]; }         // from 1 on
+  size_t& place(size_t n) const { return static_cast<size_t*>(numbers_.data)[items_ + n]; }        // of sum n
+
+  // f(index, place, where its gradient is), but for padding.
+  template <class F> void for_each_index(const F& f) const {
+    for (size_t b = 0; b < call_.batch_size; ++b)
+      for_each_position(filter_.indices,
+                        offset(call_.in, static_cast<ptrdiff_t>(b * call_.in_stride), filter_.indices.data_type),
+                        positions_, [&, items = items_, padding = filter_.padding_index,
+                                     first = static_cast<ptrdiff_t>(b * delta_stride_)](int64_t index, ptrdiff_t at) {
+                          const int64_t place = item_of(items, index);
+                          if (place != padding) f(index, place, first + at);
+                        });
+  }
+
+  // All of them, before anything is written. Counted ones may not be negative.
+  bool look_at_indices() {
+    if (counts()) std::fill_n(&counter(0), items_, 0);
+    if (sums_apart()) std::fill_n(&number(0), items_, 0);
+    std::optional<size_t> wrong;
+    for_each_index([&, counts = counts(), sums_apart = sums_apart()](int64_t index, int64_t known, ptrdiff_t) {
+      const auto checked = static_cast<size_t>(counts ? index : known);
+      if (checked >= items_) return void(wrong = wrong.value_or(checked));
+      if (counts) ++counter(checked);
+      if (sums_apart && number(checked) == 0) place(different_) = checked, number(checked) = ++different_;
+    });
+    return !wrong || refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
+  }
+
+  template <class SumOf> int add_gradients(const view& sums, const SumOf& sum_of) const {
+    gradient_sums add(sums, delta_, filter_);
+    const auto* const from = static_cast<const std::byte*>(delta_.data);
+    const auto bytes = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
+    for_each_index([&, counts = counts()](int64_t, int64_t known, ptrdiff_t at) {
+      const auto place = static_cast<size_t>(known);
+      add(sum_of(place), from + at * bytes, counts ? 1 / static_cast<float>(counter(place)) : 1);
+    });
+    return 0;
+  }
+
+  const embedding_filter& filter_;
+  const filter_call& call_;
+  const view& delta_;
+  const ptrdiff_t* const positions_;
+  const size_t delta_stride_;
+  const view& weights_;
+  const item_rows results_;
+  const size_t items_ = filter_.item_count();
+  const call_memory counters_, numbers_;
+  size_t different_ = 0;
+};
 
 int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   const embedding_filter& filter = as_embedding(record);
@@ -85,79 +205,8 @@ int backward(const filter_record& record, const filter_call& call, const filter_
         "VELT Embedding ApplyBackward: out_delta must have the same shape as layer_params->o_desc");
   if (!element_conversion(delta.data_type, weights.data_type))
     return refuse_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
-
-  const auto for_each_item = [&](const auto& f) {
-    for (size_t b = 0; b < call.batch_size; ++b)
-      for_each_position(filter.indices,
-                        offset(call.in, static_cast<ptrdiff_t>(b * call.in_stride), filter.indices.data_type),
-                        delta.stride + *first, [&](int64_t index, ptrdiff_t at) {
-                          const int64_t place = item_of(filter, index);
-                          if (place != filter.padding_index)
-                            f(index, place, at + static_cast<ptrdiff_t>(b * g.out_delta_stride));
-                        });
-  };
-
-  // All indices are looked at before anything is written. Counted ones may not be negative.
-  const bool counts = filter.scales_by_frequency;
-  const call_memory memory(filter.parameters, counts ? filter.item_count() : 1, sizeof(uint64_t));
-  if (!memory.data) return -1;
-  auto* const counters = static_cast<uint64_t*>(memory.data);
-  std::fill_n(counters, counts ? filter.item_count() : 1, 0);
-  std::optional<uint64_t> wrong;
-  for_each_item([&](int64_t index, int64_t place, ptrdiff_t) {
-    const auto checked = static_cast<uint64_t>(counts ? index : place);
-    if (checked >= filter.item_count()) wrong = wrong.value_or(checked);
-    else if (counts) ++counters[checked];
-  });
-  if (wrong) return refuse_with_errno("VELT Embedding ApplyBackward: Input value %zu out of range", size_t{*wrong});
-
-  if (!accumulates(g.weights_delta)) canonical_zero_fill(weights, weights.data);
-  if (weights.data_type == VELTDataTypeFloat16 || weights.data_type == VELTDataTypeBFloat16) {
-    // Sums of many would stop growing in so few bits: they are formed in floats, item by item. The gradients of an item
-    // are a ring, and its last one is known.
-    struct part { ptrdiff_t at; size_t next; };
-    view sum = weights;
-    sum.data_type = VELTDataTypeFloat32;
-    size_t floats = 1;
-    for (size_t k = 0; k < filter.item_rank(); floats *= sum.size[k++]) sum.stride[k] = static_cast<ptrdiff_t>(floats);
-    const size_t positions = call.batch_size * element_count(filter.indices);
-    const call_memory row(filter.parameters, floats, sizeof(float)),
-        rings(filter.parameters, filter.item_count(), sizeof(size_t)),
-        gradients(filter.parameters, positions + 1, sizeof(part));
-    if (!row.data || !rings.data || !gradients.data) return -1;
-    auto* const last = static_cast<size_t*>(rings.data);
-    auto* const parts = static_cast<part*>(gradients.data);
-    std::fill_n(last, filter.item_count(), 0);
-    size_t count = 0;
-    for_each_item([&](int64_t, int64_t place, ptrdiff_t at) {
-      const size_t before = std::exchange(last[place], ++count);
-      parts[count] = {at, before ? std::exchange(parts[before].next, count) : count};
-    });
-    const item_copy take(sum, weights, filter, terms_of(weights)), add(sum, delta, filter, terms_of(delta, true)),
-        give(weights, sum, filter, terms_of(sum));
-    for_each_item([&](int64_t, int64_t place, ptrdiff_t) {
-      const size_t end = std::exchange(last[place], 0);
-      if (end == 0) return;
-      void* const to = offset(weights.data, place * weights.stride[filter.item_rank()], weights.data_type);
-      take(row.data, to);
-      for (size_t i = 0; i != end;) {
-        i = parts[i ? i : end].next;
-        const void* const from = offset(delta.data, parts[i].at, delta.data_type);
-        if (counts && counters[place] > 1) add(row.data, from, 1 / static_cast<float>(counters[place]));
-        else add(row.data, from);
-      }
-      give(to, row.data);
-    });
-    return 0;
-  }
-  const item_copy add(weights, delta, filter, terms_of(delta, true));
-  for_each_item([&](int64_t, int64_t place, ptrdiff_t at) {
-    void* const to = offset(weights.data, place * weights.stride[filter.item_rank()], weights.data_type);
-    const void* const from = offset(delta.data, at, delta.data_type);
-    if (counts && counters[place] > 1) add(to, from, 1 / static_cast<float>(counters[place]));
-    else add(to, from);
-  });
-  return 0;
+  return backward_pass(filter, call, delta, delta.stride + *first, g.out_delta_stride, weights)
+      .run(accumulates(g.weights_delta));
 }
 
 }  // namespace

@@ -47,14 +47,16 @@ template <class F>
 static float fold_item(const view& dictionary, const loop_nest<1>& elements, const void* item, const F& join) {
   float result = 0;
   with_type(dictionary.data_type, [&]<class T>(std::type_identity<T>) {
-    for_each_run(elements, all_rows(elements), [&](const auto& at, size_t run) {
+    const auto fold = [&](const std::array<ptrdiff_t, 1>& at, size_t run) {
       for (const T* x = static_cast<const T*>(item) + at[0]; run-- > 0; ++x) {
         float value;
         if constexpr (std::integral<T>) value = static_cast<float>(*x) * dictionary.data_scale + dictionary.data_bias;
         else value = to_float(*x);
         result = join(result, std::abs(value));
       }
-    });
+    };
+    if (elements.rank == 0) fold({}, elements.run);
+    else for_each_run(elements, all_rows(elements), fold);
   });
   return result;
 }
@@ -68,7 +70,8 @@ float item_reader::norm_of(const void* item) const {
 }
 
 item_reader::item_reader(const embedding_filter& filter)
-    : filter_(filter), copy_(filter.output, filter.dictionary, filter, terms_of(filter.dictionary)) {
+    : filter_(filter), rows_(filter.dictionary),
+      copy_(filter.output, filter.dictionary, filter, terms_of(filter.dictionary)) {
   if (filter.max_item_norm == 0) return;
   copy_back_.emplace(filter.dictionary, filter.output, filter, terms_of(filter.output));
   view item = filter.dictionary;
@@ -83,15 +86,11 @@ int item_reader::clear(void* to) const {
   return 0;
 }
 
-int item_reader::read(size_t place, void* to) const {
-  const view& dictionary = filter_.dictionary;
-  void* const item = offset(dictionary.data, static_cast<ptrdiff_t>(place) * dictionary.stride[filter_.item_rank()],
-                            dictionary.data_type);
-  const float norm = copy_back_ ? norm_of(item) : 0;
-  if (!(norm > filter_.max_item_norm)) return copy_(to, item), 0;
+void item_reader::read_shortened(void* item, void* to) const {
+  const float norm = norm_of(item);
+  if (!(norm > filter_.max_item_norm)) return copy_(to, item);
   copy_(to, item, filter_.max_item_norm / norm);
   (*copy_back_)(item, to);
-  return 0;
 }
 
 }  // namespace velt

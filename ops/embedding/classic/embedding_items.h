@@ -30,6 +30,8 @@ class item_copy {
     for (size_t k = 0; k < filter.item_rank(); ++k) axes[k] = {filter.dictionary.size[k], to.stride[k], from.stride[k]};
     nest_ = plan_copy({axes, filter.item_rank()});
   }
+  // Of items whose elements are neighbours on both sides; else 0.
+  size_t row_length() const { return nest_.rank == 0 ? nest_.run : 0; }
   void operator()(void* to, const void* from) const { run(to, from, conversion_); }
   // With a factor of its own.
   void operator()(void* to, const void* from, float factor) const {
@@ -63,23 +65,54 @@ void for_each_position(const view& indices, const void* data, const ptrdiff_t* s
   for (size_t k = 0; k < indices.rank; ++k) nest.add(indices.size[k], {indices.stride[k], strides[k]});
   with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
-      for_each_run(nest, all_rows(nest), [&](const auto& at, size_t) {
-        f(static_cast<int64_t>(static_cast<const T*>(data)[at[0]]), at[1]);
+      for_each_line(nest, all_rows(nest), [&](std::array<ptrdiff_t, 2> at, size_t n) {
+        for (; n-- > 0; at[0] += nest.stride[0][0], at[1] += nest.stride[1][0])
+          f(static_cast<int64_t>(static_cast<const T*>(data)[at[0]]), at[1]);
       });
   });
 }
+
+// The processor itself goes on where this ends.
+inline void fetch(const void* data, size_t bytes) {
+  constexpr uintptr_t line = 64, most = 8 * line;
+  const auto first = reinterpret_cast<uintptr_t>(data), end = first + std::min(bytes, most);
+  for (uintptr_t at = first & -line; at < end; at += line) __builtin_prefetch(reinterpret_cast<const void*>(at));
+  asm volatile("");              // without it, the compiler drops calls of a function that seems to do nothing
+}
+
+// The items of a dictionary, or of its gradient.
+class item_rows {
+ public:
+  explicit item_rows(const view& dictionary)
+      : data_(static_cast<std::byte*>(dictionary.data)),
+        step_(dictionary.stride[dictionary.rank - 1] * static_cast<ptrdiff_t>(element_bytes(dictionary.data_type))) {}
+  void* operator[](size_t place) const { return data_ + static_cast<ptrdiff_t>(place) * step_; }
+  void fetch(size_t place) const { velt::fetch((*this)[place], static_cast<size_t>(step_)); }
+
+ private:
+  std::byte* data_;
+  ptrdiff_t step_;
+};
 
 // Gives output items what the dictionary holds.
 class item_reader {
  public:
   explicit item_reader(const embedding_filter& filter);
+  void fetch(size_t place) const { rows_.fetch(place); }
   int clear(void* to) const;                     // both answer 0
-  int read(size_t place, void* to) const;        // an item that is too long is shortened in the dictionary too
+  int read(size_t place, void* to) const {       // an item that is too long is shortened in the dictionary too
+    void* const item = rows_[place];
+    if (copy_back_) read_shortened(item, to);
+    else copy_(to, item);
+    return 0;
+  }
 
  private:
   float norm_of(const void* item) const;
+  void read_shortened(void* item, void* to) const;
 
   const embedding_filter& filter_;
+  const item_rows rows_;
   const item_copy copy_;
   std::optional<item_copy> copy_back_;           // where items have a greatest norm
   loop_nest<1> elements_;                        // of an item
@@ -105,20 +138,6 @@ template <class Item, class Use> class put_off {
   Item items_[turns];
   size_t count_ = 0;
 };
-
-// The processor itself goes on where this ends.
-inline void fetch(const void* data, size_t bytes) {
-  constexpr uintptr_t line = 64, most = 8 * line;
-  const auto first = reinterpret_cast<uintptr_t>(data), end = first + std::min(bytes, most);
-  for (uintptr_t at = first & -line; at < end; at += line) __builtin_prefetch(reinterpret_cast<const void*>(at));
-  asm volatile("");              // without it, the compiler drops calls of a function that seems to do nothing
-}
-inline void fetch_row(const embedding_filter& filter, size_t row) {
-  const view& dictionary = filter.dictionary;
-  const ptrdiff_t step = dictionary.stride[filter.item_rank()];
-  fetch(offset(dictionary.data, static_cast<ptrdiff_t>(row) * step, dictionary.data_type),
-        static_cast<size_t>(step) * element_bytes(dictionary.data_type));
-}
 
 // Calls f(index, output item) for each position of a batch until it answers anything but 0, and answers that.
 // fetch(index) comes some positions earlier.

@@ -106,7 +106,7 @@ int apply_sparse_embedding(const filter_record& record, const filter_call& call)
   const auto fetch = [&](int64_t index) {
     const auto row = static_cast<size_t>(index);
     if (row >= filter.item_count()) return;
-    fetch_row(filter, row);
+    items.fetch(row);
     if (catches_up) filter.store.fetch(row);
   };
   try {

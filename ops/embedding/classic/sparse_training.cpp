@@ -276,9 +276,10 @@ int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const spars
     step(filter.item_floats(), filter.row(each.row), each.gradient, filter.store.values(each.place));
   };
   put_off<entry, decltype(train)> entries(train);
+  const item_rows rows(filter.dictionary);
   for_each_row(filter, gradient, [&](size_t row, const float* values) {
     const size_t place = filter.store.place_of(row);
-    fetch_row(filter, row);
+    rows.fetch(row);
     fetch(filter.store.values(place), filter.plan.floats * sizeof(float));
     entries.add({row, place, values});
   });

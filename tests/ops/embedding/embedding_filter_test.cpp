@@ -73,6 +73,24 @@ TEST(Embedding, GivesItemsTheirGradients) {
   EXPECT_EQ(gradient[0], 0);
 }
 
+// In bf16, steps of 0.01 are lost from 4 on.
+TEST(Embedding, SumsManySmallGradientsIn16Bits) {
+  const std::vector<int32_t> in(1500, 4);
+  std::vector<uint16_t> table(12), delta(3000, 0x3c24), gradient(12);
+  Embedding e([&](embedding_layer_parameters& p) {
+    p.o_desc.data_type = p.dictionary.data_type = VELTDataTypeBFloat16;
+    p.dictionary.data = table.data();
+  });
+  VELTNDArrayDescriptor from = e.p.o_desc, to = e.p.dictionary;
+  from.data = delta.data(), to.data = gradient.data();
+  for (const uint16_t sum : {0x4170, 0x41f0}) {      // 15, then 30
+    ASSERT_EQ(VELTFilterApplyBackwardBatch(e.filter, 500, in.data(), 3, nullptr, 0, nullptr, 0, &from, 6, &to, nullptr),
+              0);
+    EXPECT_EQ(gradient, std::vector<uint16_t>({0, 0, 0, 0, 0, 0, 0, 0, sum, sum, 0, 0}));
+    to.flags = VELTNDArrayFlagBackpropAccumulate;
+  }
+}
+
 TEST(Embedding, RefusesWhatDoesNotFit) {
   const struct {
     void (*change)(embedding_layer_parameters&);
