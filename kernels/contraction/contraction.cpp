@@ -29,7 +29,7 @@ constexpr size_t panel_depth = gemm_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
 constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
-constexpr size_t short_sum = 8;                    // whose rows are not worth arranging where they aren't neighbours
+constexpr size_t short_sum = 8;                    // fewer positions are not worth preparations
 constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
 constexpr size_t longest_copy = gemm_depth * most_rows / 2 - 32;     // of a sum's positions, so that two have room
 
@@ -38,7 +38,7 @@ struct panels {
 
   alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
   alignas(64) float b[most_rows / gemm_sliver * gemm_sliver_size];
-  alignas(64) float sums[most_columns * column];
+  alignas(64) float sums[most_columns * column], totals[most_columns * column];
   alignas(64) float old[most_rows];
 };
 
@@ -153,9 +153,9 @@ class piece {
     bool accumulate = of_.terms.accumulate;
     for_each_run(of_.repeated, all_rows(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
       std::fill_n(panels_.sums, place_.width() * panels::column, 0.0f);
-      summed_ = 0;
+      summed_ = 0, has_totals_ = false;
       sum(at[1] + again[0], at[2] + again[1]);
-      if (has_totals_) take_back();
+      if (has_totals_) set_aside(), std::copy_n(panels_.totals, place_.width() * panels::column, panels_.sums);
       store(out, accumulate);
       accumulate = true;
     });
@@ -180,7 +180,7 @@ class piece {
           kernels_.of[a_.type][b_.type].add_in_order(
               panels_.sums, place_.height(), {element(a_, a + at[0] + first * rows.a + p * a_step), rows.a, a_step},
               {element(b_, b + at[1] + first * rows.b + p * b_step), rows.b, b_step}, n);
-          set_aside(n);
+          count(n);
         }
       });
     }
@@ -230,7 +230,7 @@ class piece {
         for (size_t j = 0; j < n; ++j) {
           kernels_.of[x.type][y.type].add_in_order(panels_.sums, 1, {x.at(0, j), 0, x.stride[0]},
                                                    {y.at(0, j), 0, y.stride[0]}, before);
-          set_aside(before);
+          count(before);
         }
       }
     });
@@ -279,7 +279,7 @@ class piece {
   }
 
   void add(size_t depth) {
-    if (of_.is_product) {
+    if (of_.is_product)
       gemm_.accumulate({.m = round_up(place_.height(), 8),
                         .n = place_.width(),
                         .depth = depth,
@@ -287,26 +287,23 @@ class piece {
                         .a_rows = nullptr,
                         .b = panels_.b,
                         .to = gemm_target::running(panels_.sums, panels::column, true)});
-      return;
-    }
-    const auto add_products = of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products;
-    add_products(panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
-    set_aside(depth);
+    else
+      (of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products)(
+          panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
+    count(depth);
   }
 
-  // Each addition to a long sum rounds more, until it stops growing: parts of so many positions are added up apart.
+  // Each addition to a long sum rounds more, until it stops growing: after so many positions the next sum begins.
   static constexpr size_t long_sum = 1 << 16;
-  void set_aside(size_t positions) {
+  void count(size_t positions) {
     summed_ += positions;
-    if (of_.terms.half_sums || summed_ < long_sum) return;
-    for (size_t i = 0; i < place_.height(); ++i)
-      totals_[i] = (has_totals_ ? totals_[i] : 0) + std::exchange(panels_.sums[i], 0.0f);
+    if (summed_ >= long_sum && !of_.terms.half_sums) set_aside();
+  }
+  void set_aside() {
+    for (size_t i = 0; i < place_.width() * panels::column; ++i)
+      panels_.totals[i] = (has_totals_ ? panels_.totals[i] : 0) + std::exchange(panels_.sums[i], 0.0f);
     summed_ = 0;
     has_totals_ = true;
-  }
-  void take_back() {
-    for (size_t i = 0; i < place_.height(); ++i) panels_.sums[i] += totals_[i];
-    has_totals_ = false;
   }
 
   void store(const matrix& out, bool accumulate) {
@@ -330,7 +327,6 @@ class piece {
   const area place_;
   size_t summed_ = 0;
   bool has_totals_ = false;
-  float totals_[most_rows];
 };
 
 // Each position that is summed beside the inner one, or adds to the same results, is a product of its own.
@@ -393,10 +389,9 @@ int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t
   return 0;
 }
 
-// Positions that add to one element belong to its sum: in 16 bits, each addition would round, and long sums stop
-// growing. In fp32, sums of sums are closer, and take no longer unless they are short.
+// Positions that add to one element become a part of its sum. Else each would be rounded and added on its own: in 16
+// bits, such results stop growing. In fp32 that loses nothing, and takes longer only where their own sums are short.
 void sum_where_it_stands(contraction_terms& terms) {
-  constexpr size_t short_sum = 8;
   if (terms.half_sums || (terms.out_type == VELTDataTypeFloat32 && terms.summed.rows() >= short_sum)) return;
   for (size_t k = terms.kept.rank; k-- > 0;) {
     if (terms.kept.stride[0][k] != 0 || terms.kept.size[k] == 1) continue;
@@ -437,7 +432,16 @@ int contract(contraction_terms&& terms, void* out, const void* a, const void* b,
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
   const size_t i = gemm_type(a_type), j = gemm_type(b_type);
   if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
-  return for_this_processor(contraction_table).of[i][j].dot_product(a, b, n);
+  constexpr size_t longest = 1 << 20;
+  float sum = 0;
+  do {
+    const size_t count = std::min(n, longest);
+    sum += for_this_processor(contraction_table).of[i][j].dot_product(a, b, count);
+    a = static_cast<const char*>(a) + count * element_bytes(a_type);
+    b = static_cast<const char*>(b) + count * element_bytes(b_type);
+    n -= count;
+  } while (n > 0);
+  return sum;
 }
 
 }  // namespace velt

@@ -17,10 +17,14 @@ struct contraction_matrices {
 };
 
 // out = alpha * (sum of a * b) + (accumulate ? out : 0) for every position of `kept`. Elements are fp32, fp16 or
-// bf16 in any mix. A sum is fp32, begins with 0 and follows `summed`, dimension 0 fastest; the result is rounded
-// once. Where `kept` does not move the output, its positions add to one element: they belong to its sum, but long sums
-// of fp32 are formed each on its own, like those with `half_sums`. With `matrices`, sums have the order of `gemm` or
+// bf16 in any mix.
+//
+// A sum is fp32, begins with 0 and follows `summed`, dimension 0 fastest; from 2^16 positions on, a new one begins now
+// and then, and all are added up. The result is rounded once. With `matrices`, sums have the order of `gemm` or
 // `fully_connected` instead.
+//
+// Positions of `kept` that don't move the output add to one element. They are a single sum, but for fp32 with long sums
+// and for `half_sums`, where each has a result of its own that is added to the others.
 struct contraction_terms {
   loop_nest<3> kept;                         // strides of out, a and b; the run is 1
   loop_nest<2, 16> summed;                   // strides of a and b; without dimensions it is one product
@@ -39,7 +43,8 @@ inline int contract(const contraction_terms& terms, void* out, const void* a, co
 }
 
 // The sum of n products of neighbouring elements, of the same types. Eight sums of every eighth product are joined in
-// a fixed order; the last n mod 8 products follow. NaN for another type.
+// a fixed order; the last n mod 8 products follow. After each 2^20 products the next sum begins, since long ones would
+// stop growing. NaN for another type.
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b);
 
 }  // namespace velt

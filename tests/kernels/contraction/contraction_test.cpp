@@ -148,6 +148,32 @@ TEST(Contraction, PositionsThatShareAResultAddUp) {
     const float old = accumulate ? 7 : 0;
     EXPECT_EQ(out, (std::vector<float>{10 + old, 260 + old, 4200 + old}));
   }
+  // In 16 bits they are one sum, which would stop at 2048.
+  terms.out_type = VELTDataTypeFloat16, terms.accumulate = false;
+  terms.kept = {}, terms.kept.add(5000, {0, 1, 0});
+  half sum;
+  ASSERT_EQ(contract(terms, &sum, std::vector<float>(5000, 1).data(), b.data()), 0);
+  EXPECT_EQ(to_float(sum), 5000);
+}
+
+// Small steps get lost in a sum that has grown large, but not in one that begins anew.
+TEST(Contraction, LongSumsGoOnGrowing) {
+  constexpr size_t depth = (1 << 20) + 16, most = 9;
+  std::vector<float> a(depth * most, 1), b(depth * most);
+  const struct { size_t results; ptrdiff_t b_step; } cases[] = {{1, 1}, {most, 1}, {most, 0}};
+  for (const auto& [results, b_step] : cases) {      // each with a factor of its own, or all with the same one
+    const auto n = static_cast<ptrdiff_t>(results), b_row = b_step ? n : 1;
+    contraction_terms terms;
+    terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
+    terms.kept.add(results, {1, 1, b_step});
+    terms.summed.add(depth, {n, b_row});
+    std::fill(b.begin(), b.end(), 0.0f);
+    for (ptrdiff_t i = 0; i < b_row; ++i) b[i] = 0x1p24f, b[(1 << 20) * b_row + i] = b[((1 << 20) + 8) * b_row + i] = 1;
+    std::vector<float> out(results);
+    ASSERT_EQ(contract(terms, out.data(), a.data(), b.data()), 0);
+    EXPECT_EQ(out, std::vector<float>(results, 0x1p24f + 2));
+  }
+  EXPECT_EQ(dot_product(depth, VELTDataTypeFloat32, a.data(), VELTDataTypeFloat32, b.data()), 0x1p24f + 2);
 }
 
 TEST(Contraction, NothingToSum) {
