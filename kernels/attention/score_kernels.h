@@ -22,8 +22,8 @@ struct score_rows {
   size_t queries, keys;
   const void* scale = nullptr;               // one element that multiplies all scores, or divides them; or null
   bool is_divided = false;
-  score_masks conditions;                    // booleans: scores where they are `hides` become the filling, an element
-  const void* filling = nullptr;
+  score_masks conditions;                    // booleans: scores become the filling, an element, where they have the
+  const void* filling = nullptr;             // value `hides`
   bool hides = false;
   score_masks added;                         // after all else
 };

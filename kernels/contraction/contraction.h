@@ -9,8 +9,9 @@
 
 namespace velt {
 
-// Places in a contraction's dimensions: `row` and `column` of those that are kept, which only one factor has each, and
-// `inner` of the summed ones. Results are neighbours along the rows.
+// Which dimensions make a matrix of each factor: `row` and `column` are places in `kept`, the first of a dimension that
+// only one factor has, the second of one that only the other has; `inner` is a place in `summed`. Results are
+// neighbours along the rows.
 struct contraction_matrices {
   size_t row = 0, column = 0, inner = 0;
   bool is_layer = false;                     // the one column is that of a fully connected layer, if nothing adds to it

@@ -1,4 +1,4 @@
-// Sums of results that share no factor; those that do are matrix products.
+// Sums where no two results have a factor in common; the others are matrix products.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,9 +9,9 @@ namespace velt {
 
 // sums[i] = sums[i] + x[p * step + i] * y[p * step + i] for every p in order; n counts in eights.
 using add_products_kernel = void (*)(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n);
-// A factor of sums that are formed one by one: value p of sum i is data[i * row + p * step].
+// One factor of some sums: that of sum i has its value p at data[i * row + p * step].
 struct lying_factor { const void* data; ptrdiff_t row, step; };
-// sums[i] = sums[i] + x(i, p) * y(i, p) for every p in order.
+// sums[i] = sums[i] + x(i, p) * y(i, p) for every p in order, one sum after the other.
 using add_in_order_kernel = void (*)(float* sums, size_t n, lying_factor x, lying_factor y, size_t depth);
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct pair_kernels {

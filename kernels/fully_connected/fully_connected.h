@@ -13,14 +13,13 @@
 namespace velt {
 
 // K inputs, N neurons, M rows: x is (K, M), w (K, N), y (N, M), bias (N) or has no data. Sizes come from w and y.
-// Any strides; weights are fastest where either the k of a neuron or the neurons of a k are neighbours, and are
-// never transposed.
+// Any strides; weights are fastest where either the k of a neuron or the neurons of a k are neighbours.
 //
 //   x and w both int8, or both int16, without data_bias: exact products, multiplied by both data_scales at the
 //     end. int8 sums are exact.
 //   any other mix: as fp32, integers through their data_scale and data_bias.
-//   Weights may also be integers of 1, 2 or 4 bits (exact beside int8) and indices into a table. These two are decoded
-//   at every call.
+//   Weights may also be integers of 1, 2 or 4 bits (exact beside int8) and indices into a table. Their values are
+//   restored at every call.
 //   y, bias: fp32, fp16, bf16. A value is rounded once, after the activation; softmax is applied to finished rows.
 //
 // `threads` is the most to use; 0 decides by the size of the layer. Answers 0, or -1: another type, an activation

@@ -1,11 +1,12 @@
-// The matrix product. All matrices are views of rank 2 whose sizes and strides are listed as (rows, columns):
-// a is m x k, b is k x n, c is m x n with its rows side by side (stride[0] is 1). A transposed operand is a view
-// with its sizes and strides exchanged. Whoever holds row-major data, y = x * w, passes the transposes: w as a,
-// x as b.
+// The matrix product c = a * b. All matrices are views of rank 2 whose sizes and strides are listed as (rows, columns):
+// a is m x k, b is k x n and c is m x n. The elements of a column of c are neighbours (its stride[0] is 1); a and b lie
+// anyhow, so that a transposed operand is a view with its sizes and strides exchanged.
+//
+// Whoever holds row-major data, y = x * w, asks for the transposed product: w as a, x as b, and y as c.
 //
 // Results are the same bits whatever the processor, the number of threads and the strides: products and sums are
-// rounded apart, p runs in blocks of 128, each adds one sum to c, in order. gemm_kernels.h has the order within
-// a block.
+// rounded apart, and a sum over k is formed in blocks of 128 products, which are added to c in order. Within a block
+// the order is that of gemm_kernels.h.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -13,15 +14,15 @@
 
 namespace velt {
 
-// c = alpha * a * b + beta * c, then + bias (m values, or no data) in every column. Elements are fp32, fp16 or
-// bf16 in any mix; sums are fp32 and rounded once. With beta 0 the old c is not read; with k = 0 it is cleared
-// by beta 0 and stays as it is otherwise. One thread. Answers 0, or -1 with c untouched: another element type, c
-// not as above, or no memory.
+// c = alpha * a * b + beta * c + bias, on one thread. The bias has m values, which every column gets, or no data.
+// Elements are fp32, fp16 or bf16 in any mix; sums are fp32 and rounded once. With beta 0 the old c is not read. With
+// k = 0 there are no products, and beta doesn't multiply: 0 clears c, any other leaves it, and the bias is added.
+//
+// Answers 0, or -1 with c untouched: for another element type, for another c than above, and without memory.
 int gemm(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta);
 
-// The same for every position of `batch`, whose strides (in elements, dimensions fastest first) belong to c, a
-// and b in this order and whose run is 1. Uses up to `threads` threads, 0 for all cores; the products must not
-// overlap in c.
+// The same for every position of `batch`: its strides say how far c, a and b move, in this order and in elements, and
+// its run is 1. Products must not overlap in c. Uses up to `threads` threads, 0 for all cores.
 int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
                const loop_nest<3>& batch, size_t threads = 0);
 

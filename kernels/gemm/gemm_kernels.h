@@ -1,8 +1,9 @@
-// What the matrix product asks of the processor. Operands come packed, as fp32; gemm.cpp decides what is packed
-// when, and for which piece of C.
+// What the matrix product asks of the processor: C(i, j) = sum of A(i, p) * B(p, j) over p, with i < m and j < n. Here
+// C is fp32, and its columns are runs of neighbours. gemm.cpp decides which parts of A and B are copied into panels for
+// these kernels, which are read where they lie, and which piece of C is next.
 //
-// The order of sums is part of the interface: results must not depend on how a product was cut, nor on the
-// processor. p runs in blocks of 128, and each adds one sum to C. Within a block
+// The order of sums is part of the interface: results must not depend on how a product was cut, nor on the processor.
+// p runs in blocks of 128, and each block adds one sum to C. Within a block
 //   - full groups of 8 rows and 8 columns add their products in the order of p;
 //   - the last m % 8 rows and n % 8 columns use four sums, by p % 4, added as (s3 + s2) + (s1 + s0), and then
 //     the last depth % 4 products one by one;
@@ -15,13 +16,13 @@
 
 namespace velt {
 
-inline constexpr size_t gemm_depth = 128;    // values of p whose sum is formed apart from C
-inline constexpr size_t gemm_sliver = 16;    // rows of A that lie side by side in a panel
-// Slivers are a cache line further apart than their size: a power of two would make their lines compete for the
-// same places of the cache.
+inline constexpr size_t gemm_depth = 128;    // values of p in a block
+// A panel of A consists of slivers: 16 rows, of which each p has a run of 16 neighbours. They are a cache line further
+// apart than their size: at powers of two, their lines would compete for the same places of the cache.
+inline constexpr size_t gemm_sliver = 16;
 inline constexpr size_t gemm_sliver_size = gemm_sliver * gemm_depth + 16;
 
-// What becomes of the sums: C = beta * old + sums + bias.
+// What becomes of the sums: C = beta * old + sum + bias.
 struct gemm_target {
   float* c = nullptr;                        // element (i, j) at c[i + j * column]
   size_t column = 0;
@@ -30,60 +31,59 @@ struct gemm_target {
   float beta = 1;
   const float* bias = nullptr;               // one value for each row, or null
 
-  // Sums that go on from what is there, or begin.
+  // For `accumulate`: sums that go on from what is there, or begin.
   static gemm_target running(float* sums, size_t column, bool has_begun) {
     return {.c = sums, .column = column, .old = has_begun ? sums : nullptr, .old_column = column};
   }
 };
 
-inline constexpr size_t gemm_most_shallow = 16;
-
-// One block: m x depth times depth x n.
+// One block of p: m x depth times depth x n.
 struct gemm_block {
   size_t m = 0, n = 0, depth = 0;            // depth is at most gemm_depth
-  // Full groups of 8 rows: (i, p) at a[i / 16 * a_group + i % 16 + p * a_step].
+  // A: full groups of 8 rows have (i, p) at a[i / 16 * a_group + i % 16 + p * a_step].
   const float* a = nullptr;
   size_t a_group = gemm_sliver_size, a_step = gemm_sliver;
   const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
-  const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
+  const float* b = nullptr;                  // B(p, j) at b[p + j * b_column]
   size_t b_column = gemm_depth;
   gemm_target to;
-  // For `shallow` alone, which reads operands however they lie: the distance of A's rows, and that of p in B.
+  // For `shallow` alone, which reads operands however they lie: from one row of A to the next, and from one p to the
+  // next in B.
   ptrdiff_t a_row = 1, b_row = 1;
-  // `a` again if it is still to be packed: the first columns, 8 at least, do so in passing. Until then it lies as
-  // (i, p) at lying[i + p * lying_step], as floats of a type listed in `of`. Meanwhile as many rows are fetched from
-  // `ahead` on.
+  // For `multiply`, where the panel is still empty: `packed` is `a` once more, and A(i, p) lies at lying[i + p *
+  // lying_step], with elements of `lying_type` (a place in gemm_kernels::of). The first columns, 8 at least, read it
+  // there and fill the panel for the others. From `ahead` on lies what is needed next, as many rows: it is fetched.
   float* packed = nullptr;
   const void *lying = nullptr, *ahead = nullptr;
   size_t lying_type = 0, lying_step = 0;
 };
 
-// All of k for fewer than 8 columns, where the values of p are neighbours: A is read where it lies, once.
+// Fewer than 8 columns beside rows of neighbours: A is read once, where it lies. Takes many blocks of p at a time.
 struct gemm_thin {
-  size_t m = 0, n = 0, k = 0;                // m is a multiple of 8
-  const void* a = nullptr;
-  ptrdiff_t a_step = 0;                      // distance of rows, in elements
+  size_t m = 0, n = 0, k = 0;                // m is a multiple of 8; k is the number of all p
+  const void* a = nullptr;                   // A(i, p) at a[i * a_step + p]
+  ptrdiff_t a_step = 0;
   const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
   size_t b_column = 0;
   gemm_target to;
 };
 
-// Up to some dozens of columns, where rows are neighbours: lines of A are read where they lie, once, four at a time,
-// and wait for nothing but memory. Every sum follows the order of p.
+// Up to some dozens of columns, where all rows of a p are neighbours: such lines of A are read once, where they lie,
+// some at a time, and wait for nothing but memory. Every sum follows the order of p.
 inline constexpr size_t gemm_line_columns = 32;
 struct gemm_lines {
   size_t m = 0, n = 0, depth = 0;            // n is at most gemm_line_columns
-  const void* a = nullptr;
-  ptrdiff_t a_step = 0;                      // distance of the values of p, in elements
-  const float* b = nullptr;                  // (p, j) at b[p * b_step + j * gemm_depth]
+  const void* a = nullptr;                   // A(i, p) at a[i + p * a_step]
+  ptrdiff_t a_step = 0;
+  const float* b = nullptr;                  // B(p, j) at b[p * b_step + j * gemm_depth]
   size_t b_step = 1;
-  float* sums = nullptr;                     // (i, j) at sums[i / 16 * 16 * n + j * 16 + i % 16]: running sums
-  bool keep = false;                         // else they begin
+  float* sums = nullptr;                     // that of (i, j) at sums[i / 16 * 16 * n + j * 16 + i % 16]
+  bool keep = false;                         // sums go on from what is there; else they begin
 };
 
-// Copies a matrix of u by v elements, widened to fp32 and multiplied by `scale`: element (u, v) goes to
+// Copies u lines of v elements, widened to fp32 and multiplied by `scale`: element v of line u goes to
 // out[u / 8 * out_block + u % 8 * out_step + v / 16 * out_group + v % 16]. Fast where one of the two steps of the
-// input is 1. Whole groups of 8 values of v are written, so that what follows the last one is overwritten.
+// input is 1. Lines are written in whole groups of 8 elements, so that what follows the last one is overwritten.
 struct gemm_packing {
   const void* in = nullptr;
   ptrdiff_t u_step = 0, v_step = 0;          // in elements
@@ -94,26 +94,29 @@ struct gemm_packing {
   size_t out_block = 8 * out_step;
 };
 
-// What depends on an element type. Integers have no thin products, but lines, and are never written.
+// What depends on the type of A's elements. Integers have `pack` and `lines` only; the others are null.
 struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
   void (*thin)(const gemm_thin&);
   void (*lines)(const gemm_lines&);
-  void (*column)(const gemm_lines&);         // short lines and n = 1: by four sums, as last columns are; begins them
-  void (*narrow)(void* out, const float* in, size_t n);
+  void (*column)(const gemm_lines&);         // for n = 1: the four sums of a last column, which begin here
+  void (*narrow)(void* out, const float* in, size_t n);        // rounds fp32 to this type
 };
 inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
 
+inline constexpr size_t gemm_most_shallow = 16;
 struct gemm_kernels {
   void (*multiply)(const gemm_block&);
-  // C has running sums instead, and every product is added to them in the order of p, whatever the row and column.
-  // m is a multiple of 8; beta and bias are not read.
+  // Products are added to the sums that C holds, one by one in the order of p, whatever the row and column. m is a
+  // multiple of 8; beta and bias are not read.
   void (*accumulate)(const gemm_block&);
   // As `multiply`, for 1 to gemm_most_shallow values of p: arranging operands would take longer than their products.
   void (*shallow)(const gemm_block&);
-  // What gemm_lines has summed: as C, and before that, the sums by p % 4 as one. Those are n floats, part_step apart.
+  // The sums of gemm_lines go to C. Where columns have four, by p % 4, `add_quarters` makes one of them before: each of
+  // the four is n floats long, and part_step behind the last.
   void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);
   void (*add_quarters)(float* sums, size_t part_step, size_t n);
+  // The sum of x * y over n elements. Up to eight sums take turns; gemm_kernels.cpp has their order.
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t y_step);
   gemm_element_kernels of[gemm_types];
 };

@@ -1,5 +1,4 @@
-// The product as recurrent layers, convolutions, similarities and the graph compiler call it: one argument list
-// for this machine and for the back ends that are only compiled for.
+// The product with one list of arguments for this machine and for devices that models are merely compiled for.
 #pragma once
 
 #include "foundation/striped_storage.h"

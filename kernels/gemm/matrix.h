@@ -1,4 +1,4 @@
-// Operands of products: where their elements are.
+// Where the elements of a product's operands are, and how some of them are read and written as fp32.
 #pragma once
 
 #include "foundation/element.h"
@@ -11,9 +11,9 @@
 
 namespace velt {
 
-constexpr size_t gemm_strip = 512;                   // packed rows that the second cache keeps for all columns
+constexpr size_t gemm_strip = 512;                   // rows of a panel that the second cache keeps for all columns
 
-// Lines of memory are best read in long pieces, unless threads would go without.
+// How much of a line a thread reads at least: memory is fastest in long pieces, but each thread should have one.
 constexpr size_t least_line(size_t length, size_t threads) {
   return std::clamp<size_t>(round_up(length / threads, 16), 64, 512);
 }
@@ -31,7 +31,7 @@ constexpr bool is_gemm_float(size_t type) { return type < 3; }
 struct matrix {
   char* data = nullptr;
   ptrdiff_t stride[2] = {};                          // of rows and of columns, in elements
-  size_t type = gemm_types, bytes = 0;               // gemm_type, bytes of an element
+  size_t type = gemm_types, bytes = 0;               // of an element: its gemm_type, its size
 
   matrix() = default;
   matrix(void* start, VELTDataType data_type, ptrdiff_t row_stride, ptrdiff_t column_stride)
@@ -53,7 +53,7 @@ struct area {
   size_t width() const { return columns.end - columns.begin; }
 };
 
-// n values of a column from `row` on, as fp32 (values are written up to the next multiple of 8), and back, rounded.
+// n elements of a column, from `row` on, as fp32 and back, rounded. Reading fills `values` up to a multiple of 8.
 void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values);
 void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values);
 

@@ -1,5 +1,8 @@
-// A matrix that many products share, packed once, or read where it lies by a few. Every sum follows the order of its
-// depth, so that results depend neither on that, nor on the number of columns, nor on how rows are cut.
+// A matrix that is multiplied with column after column, such as the weights of a recurrent layer at each step. It is
+// packed once, or read where it lies if that pays.
+//
+// A sum adds its products one by one, in the order of the matrix's columns: it depends neither on packing, nor on the
+// number of columns that are multiplied together, nor on how rows are cut.
 #pragma once
 
 #include "foundation/checked.h"
@@ -7,13 +10,13 @@
 
 namespace velt {
 
-// What it is multiplied with: columns of fp32 in pieces of `gemm_depth` values.
+// The columns that it is multiplied with, as fp32. Pieces of `gemm_depth` values lie together for all columns.
 struct packed_columns {
   float* data = nullptr;
   size_t count = 0;
 
   static std::optional<size_t> floats(size_t depth, size_t count);
-  // Where value `first` of a column is, and those behind it up to the next multiple of gemm_depth.
+  // Where value `first` of a column is. Those behind it follow up to the next multiple of gemm_depth.
   float* at(size_t first, size_t column) const {
     return data + (first / gemm_depth * count + column) * gemm_depth + first % gemm_depth;
   }
@@ -21,9 +24,9 @@ struct packed_columns {
   void put(size_t first, size_t n, size_t column, const float* values) const;
 };
 
-// The memory is the owner's, aligned to 64 bytes.
 class packed_matrix {
  public:
+  // The size of the memory, which is the owner's and aligned to 64 bytes. `depth` is the number of columns.
   static std::optional<size_t> floats(size_t rows, size_t depth);
 
   packed_matrix() = default;
@@ -37,8 +40,8 @@ class packed_matrix {
   // with zeros.
   void pack(size_t first_row, const view& rows, size_t threads) const;
 
-  // c[i + j * column] += the product of row i and column j, for j < n. Both ends of `rows` are multiples of 16 and
-  // row rows.begin goes to c[0]. One thread. The sums may begin with a vector instead, the same for every column.
+  // Adds the products of some rows with n columns: that of row rows.begin + i and column j to c[i + j * column]. Both
+  // ends of `rows` are multiples of 16. With `start`, c is not read: every column begins with these values. One thread.
   void add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column,
                    const float* start = nullptr) const;
 

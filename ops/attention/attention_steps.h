@@ -15,8 +15,8 @@ struct attention_steps {
   view place;                                            // of the scores: [..., queries, keys], without gaps
   view scale, mask, bias;                                // without data where there is none; masks are added
   bool is_divided = false;                               // by the scale, which else multiplies
-  view condition, filling;                               // booleans: where they are `hides`, a number takes the place
-  bool hides = false;
+  view condition, filling;                               // scores become the filling, a number, where the condition
+  bool hides = false;                                    // has this value
   size_t operations = 0;
 };
 
@@ -27,9 +27,8 @@ bool may_be_attention(std::span<const IR::SerializedOperationV3> operations);
 bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
                 attention_steps& steps);
 
-struct attention_head {
-  size_t queries, keys, values, out;
-};  // offsets in elements; then places of packed matrices
+// Where the matrices of a head begin, in elements. Whoever packs keys and values numbers the copies here instead.
+struct attention_head { size_t queries, keys, values, out; };
 
 // Every head of every item, in the order of the scores; empty when the products walk those in another way.
 std::vector<attention_head> list_heads(const attention_steps& steps);

@@ -1,3 +1,4 @@
+// The kernels of recurrent layers and GRU cells in the serialized graph, and their parameter records.
 #pragma once
 
 #include "graph/ir/kernel_row.h"

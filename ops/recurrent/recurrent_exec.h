@@ -1,3 +1,4 @@
+// The executors of recurrent layers, and the scratch memory that their kernels get as an operand.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -7,10 +8,10 @@ namespace velt {
 struct recurrent_sizes {
   int64_t steps, batch, units, inputs;           // units of both directions together
   size_t directions;
-  bool has_apart_biases;                         // gru: two biases, of which the reset gate meets one
+  bool has_apart_biases;                         // gru: two biases, of which the reset gate multiplies one
 };
 
-// What stands beside the operands of a kernel.
+// In bytes.
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes);
 
 int execute_rnn_op(const OpCall& call);

@@ -51,11 +51,11 @@ struct layer_sizes {
   size_t row = align_up(units, size_t{16});      // floats between the states of two sequences
 };
 
-// Work is cut for threads in one of two ways, for as many as its products are worth. Many short rows are shared out,
-// each with all steps, and directions run side by side: nobody waits. Otherwise the units of every step are, unless an
-// activation needs them all. Large batches take all steps with some rows after others, whose sums stay in the caches.
+// How a layer is cut for threads, as many as its products are worth. Of a batch of many short rows, each thread takes
+// some through all steps, and both directions run side by side: nobody waits. Otherwise threads share the units of each
+// step, unless an activation needs them all.
 struct walk_cutting {
-  static constexpr size_t most_rows = 1024;
+  static constexpr size_t most_rows = 1024;      // that take the steps together: sums of more would leave the caches
   const layer_sizes& of;
   size_t rows_at_once, units_at_once;
   size_t threads = 1, walks_at_once;             // for the units of a step, and for rows and directions

@@ -147,9 +147,9 @@ class forward_pass {
 
   int compute_items() {
     const size_t keys = f_.all_keys();
-    int status = project(f_.query, call_.query, projected_queries, f_.target_length, f_.query.bias.data);
-    if (status == 0) status = project(f_.key, call_.key, projected_keys, keys, f_.uses_key_bias());
-    if (status == 0) status = project(f_.value, call_.value, projected_values, keys, f_.value.bias.data);
+    int status = project(projected_queries, call_.query, f_.target_length, f_.query.bias.data);
+    if (status == 0) status = project(projected_keys, call_.key, keys, f_.uses_key_bias());
+    if (status == 0) status = project(projected_values, call_.value, keys, f_.value.bias.data);
     if (status != 0) return status;
     add_positions(projected_keys, f_.key_extra, f_.key.columns());
     add_positions(projected_values, f_.value_extra, f_.value.columns());
@@ -164,8 +164,9 @@ class forward_pass {
     return attended != 0 ? attended.load() : join_heads();
   }
 
-  int project(const head_projection& p, const attention_input& in, attention_slot slot, size_t positions,
-              bool has_bias) const {
+  int project(attention_slot slot, const attention_input& in, size_t positions, bool has_bias) const {
+    const head_projection& p = projection_of(slot);
+    const view& weights = weights_[slot];
     for (size_t i = 0; i < count_ * f_.heads && has_bias; ++i) {
       view to = head_matrix(slot, i / f_.heads, i % f_.heads, positions, p.columns());
       to.size[0] = p.input.size[0];
@@ -178,8 +179,7 @@ class forward_pass {
     loop_nest<3> batch;
     batch.add(count_, {item_stride(slot), static_cast<ptrdiff_t>(in.stride), 0});
     if (!p.all_heads)
-      batch.add(f_.heads, {static_cast<ptrdiff_t>(positions * p.columns()), 0, weights_[slot].stride[2]});
-    const view& weights = weights_[slot];
+      batch.add(f_.heads, {static_cast<ptrdiff_t>(positions * p.columns()), 0, weights.stride[2]});
     return multiply(from, p.all_heads ? all_matrices_of(weights) : matrix_of(weights, 0), to, 1, has_bias, batch,
                     threads_);
   }

@@ -152,6 +152,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
          l.w_desc.data_type = VELTDataTypeInt16;
        },
        "type of weights and input should match"},
+      {[](auto& l) { l.activation.function = VELTActivationFunctionGumbel; }, "unsupported activation function"},
       {[](auto& l) { l.i_desc.size[0] = l.w_desc.size[0] = size_t{1} << 62; }, "wraparound"},
   };
   for (const auto& [change, message] : cases) {
