@@ -15,7 +15,39 @@ template <size_t count, size_t n, size_t m> static loop product(bool is_constant
   };
 }
 
+// A classic layer, with a row of weights for each neuron.
+static use dense_layer(std::string name, size_t rows, size_t inputs, size_t neurons) {
+  return layer(std::move(name), [=]() -> calls {
+    float *const x = numbers(rows * inputs), *const w = numbers(inputs * neurons), *const y = numbers(rows * neurons);
+    const auto make = [=](size_t threads) -> work {
+      const auto tensor = [](VELTDataLayout layout, size_t first, size_t second, float* data) {
+        VELTNDArrayDescriptor d{};
+        d.layout = layout, d.size[0] = first, d.size[1] = second, d.data = data, d.data_type = VELTDataTypeFloat32;
+        return d;
+      };
+      const fully_connected_layer_parameters parameters{tensor(VELTDataLayoutVector, inputs, 0, nullptr),
+                                                        tensor(VELTDataLayoutRowMajorMatrix, inputs, neurons, w),
+                                                        tensor(VELTDataLayoutVector, neurons, 0, nullptr), {}, {}};
+      const filter_parameters resources{0, threads, nullptr, nullptr};
+      const VELTFilter filter = VELTFilterCreateLayerFullyConnected(&parameters, &resources);
+      return [=] { VELTFilterApplyBatch(filter, rows, x, inputs, y, neurons); };
+    };
+    const auto plain = [=] {
+      for (size_t i = 0; i < rows; ++i)
+        for (size_t j = 0; j < neurons; ++j) {
+          float sum = 0;
+          for (size_t k = 0; k < inputs; ++k) sum += x[i * inputs + k] * w[j * inputs + k];
+          y[i * neurons + j] = sum;
+        }
+    };
+    return {make, plain, (rows * (inputs + neurons) + inputs * neurons) * sizeof(float)};
+  });
+}
+
 static const uses products{
+    dense_layer("points through a layer of 3 x 3, 4096", 4096, 3, 3),
+    dense_layer("states through a layer of 16 x 3, 4096", 4096, 16, 3),
+    dense_layer("features through a layer of 64 x 64, 1024", 1024, 64, 64),
     graph("points turned, 4096 x 3 times 3 x 3", "x: fp32[4096, 3]", "matmul(x: x, y: fp32[3, 3]{0.5})",
           product<4096, 3, 3>()),
     graph("points through a layer, 4096 x 3 to 3", "x: fp32[4096, 3]", "linear(x: x, weight: fp32[3, 3]{0.5})",

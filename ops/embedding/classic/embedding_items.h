@@ -58,16 +58,24 @@ inline copy_terms terms_of(const view& from, bool accumulate = false) {
 }
 
 // Calls f(index, offset) for each position, the first dimension fastest: the index as it is stored, and where the
-// position lies in a tensor with these strides.
-template <class F>
-void for_each_position(const view& indices, const void* data, const ptrdiff_t* strides, const F& f) {
+// position lies in a tensor with these strides. Rows lie anywhere in memory, and waiting for them takes longer than all
+// that is done with them: fetch(index) comes some positions earlier, for most.
+constexpr auto fetch_nothing = [](int64_t) {};
+template <class F, class Fetch = decltype(fetch_nothing)>
+void for_each_position(const view& indices, const void* data, const ptrdiff_t* strides, const F& f,
+                       const Fetch& fetch = fetch_nothing) {
+  constexpr ptrdiff_t ahead = 8;
   loop_nest<2> nest;
   for (size_t k = 0; k < indices.rank; ++k) nest.add(indices.size[k], {indices.stride[k], strides[k]});
+  const ptrdiff_t step = nest.stride[0][0], next = nest.stride[1][0];
   with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
       for_each_line(nest, all_rows(nest), [&](std::array<ptrdiff_t, 2> at, size_t n) {
-        for (; n-- > 0; at[0] += nest.stride[0][0], at[1] += nest.stride[1][0])
-          f(static_cast<int64_t>(static_cast<const T*>(data)[at[0]]), at[1]);
+        const T* index = static_cast<const T*>(data) + at[0];
+        for (auto left = static_cast<ptrdiff_t>(n); left > 0; --left, index += step, at[1] += next) {
+          if (left > ahead) fetch(static_cast<int64_t>(index[ahead * step]));
+          f(static_cast<int64_t>(*index), at[1]);
+        }
       });
   });
 }
@@ -118,47 +126,21 @@ class item_reader {
   loop_nest<1> elements_;                        // of an item
 };
 
-// Rows lie anywhere in memory, and waiting for them takes longer than all that is done with them. What happens to one
-// is put off until some others were announced, and its memory has come. The order stays.
-template <class Item, class Use> class put_off {
- public:
-  explicit put_off(const Use& use) : use_(use) {}
-  void add(const Item& item) {
-    if (count_ >= turns) use_(items_[count_ % turns]);
-    items_[count_++ % turns] = item;
-  }
-  void finish() {
-    for (size_t i = count_ - std::min(count_, turns); i < count_; ++i) use_(items_[i % turns]);
-    count_ = 0;
-  }
-
- private:
-  static constexpr size_t turns = 8;
-  const Use& use_;
-  Item items_[turns];
-  size_t count_ = 0;
-};
-
 // Calls f(index, output item) for each position of a batch until it answers anything but 0, and answers that.
-// fetch(index) comes some positions earlier.
 template <class Fetch, class F>
 int for_each_output_item(const embedding_filter& filter, const filter_call& call, const Fetch& fetch, const F& f) {
-  struct position { int64_t index; void* to; };
+  const auto bytes = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));
   int status = 0;
-  const auto use = [&](const position& at) {
-    if (status == 0) status = f(at.index, at.to);
-  };
-  put_off<position, decltype(use)> positions(use);
   for (size_t b = 0; b < call.batch_size && status == 0; ++b) {
-    void* const out = offset(call.out, static_cast<ptrdiff_t>(b * call.out_stride), filter.output.data_type);
-    for_each_position(filter.indices,
-                      offset(call.in, static_cast<ptrdiff_t>(b * call.in_stride), filter.indices.data_type),
-                      filter.output.stride + filter.item_rank(), [&](int64_t index, ptrdiff_t at) {
-                        fetch(index);
-                        positions.add({index, offset(out, at, filter.output.data_type)});
-                      });
+    auto* const out = static_cast<std::byte*>(call.out) + static_cast<ptrdiff_t>(b * call.out_stride) * bytes;
+    for_each_position(
+        filter.indices, offset(call.in, static_cast<ptrdiff_t>(b * call.in_stride), filter.indices.data_type),
+        filter.output.stride + filter.item_rank(),
+        [&](int64_t index, ptrdiff_t at) {
+          if (status == 0) status = f(index, out + at * bytes);
+        },
+        fetch);
   }
-  positions.finish();
   return status;
 }
 

@@ -249,6 +249,26 @@ template <class F> void for_each_row(const sparse_embedding_filter& filter, cons
   });
 }
 
+// What happens to a row is put off until some others were announced, and its memory has come. The order stays.
+template <class Item, class Use> class put_off {
+ public:
+  explicit put_off(const Use& use) : use_(use) {}
+  void add(const Item& item) {
+    if (count_ >= turns) use_(items_[count_ % turns]);
+    items_[count_++ % turns] = item;
+  }
+  void finish() {
+    for (size_t i = count_ - std::min(count_, turns); i < count_; ++i) use_(items_[i % turns]);
+    count_ = 0;
+  }
+
+ private:
+  static constexpr size_t turns = 8;
+  const Use& use_;
+  Item items_[turns];
+  size_t count_ = 0;
+};
+
 }  // namespace
 
 int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& gradient,
