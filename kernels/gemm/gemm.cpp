@@ -172,10 +172,11 @@ class piece {
                .out_step = gemm_depth});
   }
 
-  // Columns serve where they lie, unless they compete for the same places of the first cache and many rows need them.
+  // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
+  // rows.
   void take_b(range p, gemm_block& block) const {
     const matrix& b = of_.b;
-    const bool competes = b.stride[1] % 1024 == 0 && place_.height() > 256;
+    const bool competes = b.stride[1] % 1024 == 0 && place_.height() > 64;
     if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes) {
       block.b = reinterpret_cast<const float*>(b.at(p.begin, place_.columns.begin));
       block.b_column = static_cast<size_t>(b.stride[1]);
