@@ -315,9 +315,15 @@ template <size_t Depth> class shallow_rows {
   template <class F> void columns(size_t begin, size_t end, F sum) const {
     const auto column = static_cast<ptrdiff_t>(g.b_column);
     const float* b = g.b + static_cast<ptrdiff_t>(begin) * column;
-    const gemm_target& to = g.to;
+    const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
     const auto some = [&](const float* from) { return lanes::load(partial(from, rows).raw); };
-    for (size_t j = begin; j < end; ++j, b += column) {
+    size_t j = begin;
+    // Points of two or three dimensions. Their columns follow each other, and whole registers are written: what is too
+    // much belongs to the next ones.
+    if (depth < 4 && !to.old && !to.bias && to.column == rows)
+      for (float* c = to.c + first + j * to.column; j < end && (end - j) * rows >= 8; ++j, b += column, c += to.column)
+        sum(b).store(c);
+    for (; j < end; ++j, b += column) {
       lanes result = sum(b);
       if (to.old) result = some(to.old + first + j * to.old_column) * lanes(to.beta) + result;
       if (to.bias) result = result + some(to.bias + first);

@@ -103,6 +103,8 @@ TEST(Gemm, EqualsADoubleReference) {
                                            {300, 7, 260},
                                            {23, 31, 128, true, true, 0.5f, 2},
                                            {1030, 1040, 3},
+                                           {3, 100, 3},
+                                           {2, 16, 2, true, true},
                                            {64, 64, 64, false, true, 1, 1, fp32, fp32, fp32, fp32, 3},
                                            {33, 17, 200, true, false, 1, -1, fp32, fp32, fp32, 0, 5},
                                            {65, 33, 140, false, false, 1, 0, fp16, fp16, fp16, fp16, 1},
