@@ -321,7 +321,7 @@ template <size_t Depth> class shallow_rows {
     // Points of two or three dimensions. Their columns follow each other, and whole registers are written: what is too
     // much belongs to the next ones.
     if (depth < 4 && !to.old && !to.bias && to.column == rows)
-      for (float* c = to.c + first + j * to.column; j < end && (end - j) * rows >= 8; ++j, b += column, c += to.column)
+      for (float* c = to.c + first + j * to.column; (end - j) * rows >= 8; ++j, b += column, c += to.column)
         sum(b).store(c);
     for (; j < end; ++j, b += column) {
       lanes result = sum(b);

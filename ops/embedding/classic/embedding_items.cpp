@@ -2,6 +2,7 @@
 
 #include "foundation/layout.h"
 #include "foundation/message.h"
+#include "kernels/contraction/contraction.h"
 
 #include <algorithm>
 #include <cmath>
@@ -86,7 +87,16 @@ int item_reader::clear(void* to) const {
   return 0;
 }
 
+// Most items are clearly shorter than the greatest norm: sums in any order tell that, the fastest one included.
+bool item_reader::is_surely_short(const void* item) const {
+  if (filter_.norm_power != 2 || elements_.rank != 0 || !(filter_.max_item_norm > 0)) return false;
+  const VELTDataType type = filter_.dictionary.data_type;
+  const float rounding = 0x1p-20f * static_cast<float>(elements_.run + 1), most = filter_.max_item_norm;
+  return dot_product(elements_.run, type, item, type, item) * (1 + rounding) < most * most;
+}
+
 void item_reader::read_shortened(void* item, void* to) const {
+  if (is_surely_short(item)) return copy_(to, item);
   const float norm = norm_of(item);
   if (!(norm > filter_.max_item_norm)) return copy_(to, item);
   copy_(to, item, filter_.max_item_norm / norm);

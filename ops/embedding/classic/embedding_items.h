@@ -116,6 +116,7 @@ class item_reader {
   }
 
  private:
+  bool is_surely_short(const void* item) const;
   float norm_of(const void* item) const;
   void read_shortened(void* item, void* to) const;
 
