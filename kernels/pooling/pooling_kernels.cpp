@@ -552,11 +552,11 @@ template <class In> void find_taps(const pool_taps& p) {
 }
 
 // A row with what is added to it.
-template <class Sum> struct shared_row {
+struct shared_row {
   const pool_shares& p;
   template <class Load> lanes add(size_t i, const Load& load) const {
     lanes sum = load(p.row + i);
-    for (int64_t k = 0; k < p.taps; ++k) sum = Sum::round(sum + load(p.from + i + k * p.distance));
+    for (int64_t k = 0; k < p.taps; ++k) sum = sum + load(p.from + i + k);
     return sum;
   }
   lanes load(size_t i) const { return add(i, lanes::load); }
@@ -564,8 +564,44 @@ template <class Sum> struct shared_row {
     return add(i, [n](const float* from) { return lanes::load(partial(from, n).raw); });
   }
 };
-template <class Sum> void add_shares(const pool_shares& p) {
-  each_block<f32>(p.row, p.n, [](lanes sum) { return sum; }, shared_row<Sum>{p});
+void add_shares(const pool_shares& p) {
+  each_block<f32>(p.row, p.n, [](lanes sum) { return sum; }, shared_row{p});
+}
+
+// What the windows of a line give to a block of elements.
+block spread(const float* of_windows, const block_windows& of) {
+#ifdef __AVX512F__
+  return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(of.seen), _mm512_loadu_epi32(of.further),
+                                     _mm512_loadu_ps(of_windows + of.first));
+#else
+  float x[pool_block];
+  for (int k = 0; k < pool_block; ++k) x[k] = of_windows[of.first + of.further[k]];
+  for (int k = 0; of.seen != 0xffff && k < pool_block; ++k)
+    if (!(of.seen >> k & 1)) x[k] = 0;
+  return block::load(x);
+#endif
+}
+
+void repeat(const pool_repeats& p) {
+  const int64_t width = p.columns.in, height = p.rows.in;
+  int64_t row = 0;
+  const auto fill_up_to = [&](int64_t end, const float* of_windows) {
+    for (int64_t i = 0; i < width && row < end; i += pool_block) {
+      const block share = of_windows ? spread(of_windows, p.blocks[i / pool_block]) : block(0.0f);
+      for (int64_t y = row; y < end; ++y) {
+        float* const to = p.plane + y * p.line + i;
+        const block old = p.adds ? bounded_row<f32>{to, 0, width - i, 0}.load<block>(0) : block(0.0f);
+        store_first<f32>(to, old + share, width - i);
+      }
+    }
+    row = std::max(row, end);
+  };
+  for (int64_t o = 0; o < p.rows.out; ++o) {
+    const int64_t begin = o * p.rows.step - p.rows.before;
+    fill_up_to(std::min(begin, height), nullptr);
+    fill_up_to(std::min(begin + p.rows.window, height), p.of_windows + o * p.columns.out);
+  }
+  fill_up_to(height, nullptr);
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {
@@ -596,7 +632,7 @@ const pool_table pool_kernels_of = {
     {functions<f32, f32>, functions<f16, f16>, functions<f16, f32>, functions<b16, f32>},
     join_maxima,
     {join_sums<average>, join_sums<l2>},
-    add_shares<f32>,
-    add_shares<b16>};
+    add_shares,
+    repeat};
 
 }  // namespace velt::VELT_ISA

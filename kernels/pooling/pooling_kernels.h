@@ -84,12 +84,26 @@ struct pool_taps {
   float *most, *taps;
 };
 
-// Adds from[i], from[i + distance], ... to each element of a row, `taps` of them one after another.
+// Adds from[i], from[i + 1], ... to each element of a row, `taps` of them one after another.
 struct pool_shares {
   float* row;
   const float* from;
   size_t n;
-  int64_t taps, distance;
+  int64_t taps;
+};
+
+// Which windows a block of neighbouring elements lies in: the first one, and how many windows further on each element
+// is. Elements that lie in any have a bit.
+struct block_windows { int32_t first, further[pool_block]; uint32_t seen; };
+
+// Windows that don't overlap give a number each to all of their elements. The other elements get 0.
+struct pool_repeats {
+  const float* of_windows;               // line by line; up to `pool_block` more are read
+  float* plane;
+  ptrdiff_t line;
+  const window_axis &rows, &columns;
+  const block_windows* blocks;           // of the columns
+  bool adds;                             // to what the plane holds
 };
 
 using pools_by_lines = void (*const (*)[2])(const pool_plane&);              // [window - 2][step - 1]
@@ -111,7 +125,8 @@ struct pool_table {
   pool_functions types[4];
   void (*join_maxima)(const pool_room&, pool_order);
   void (*join_sums[2])(const pool_room&, const pool_sums&, const pool_scale&);         // of elements, of squares
-  void (*add_shares)(const pool_shares&), (*add_shares_bf16)(const pool_shares&);      // whose sums are rounded to bf16
+  void (*add_shares)(const pool_shares&);
+  void (*repeat)(const pool_repeats&);
 };
 
 namespace sse { extern const pool_table pool_kernels_of; }

@@ -1,43 +1,63 @@
 #include "kernels/pooling/window_shares.h"
 
+#include "foundation/element.h"
+#include "foundation/thread_memory.h"
+
 namespace velt {
 namespace {
 
-constexpr window_axis without_end(window_axis axis) {
-  axis.window = std::min(axis.window, std::max<int64_t>(0, axis.in + axis.before - 1) / axis.dilation + 1);
+// The same windows inside the image, without what lies behind it in each. A single one may have any step.
+constexpr window_axis trimmed(window_axis axis) {
+  axis.window = std::min(axis.window, axis.in + axis.before);
+  if (axis.out == 1) axis.step = std::max<int64_t>(1, axis.window);
   return axis;
 }
-constexpr bool are_apart(const window_axis& axis) { return axis.step >= reach(axis) || axis.out == 1; }
-constexpr size_t room_of(const window_axis& axis) {
-  return static_cast<size_t>(are_apart(axis) ? axis.in
-                                             : reach(axis) + std::max(axis.in + axis.before, axis.out * axis.step));
+
+std::vector<block_windows> find_windows(const window_axis& columns) {
+  std::vector<block_windows> blocks(static_cast<size_t>((columns.in - 1) / pool_block + 1));
+  for (int64_t i = 0; i < std::ssize(blocks) * pool_block; ++i) {
+    const int64_t place = i + columns.before, k = i % pool_block,
+                  window = std::min(place / columns.step, columns.out - 1);
+    block_windows& block = blocks[static_cast<size_t>(i / pool_block)];
+    if (k == 0) block.first = static_cast<int32_t>(window);
+    block.further[k] = static_cast<int32_t>(window) - block.first;
+    block.seen |= uint32_t{place - window * columns.step < columns.window} << k;
+  }
+  return blocks;
 }
 
 }  // namespace
 
-window_shares::window_shares(const window_axis& columns, VELTDataType sums)
-    : columns_(without_end(columns)), are_apart_(are_apart(columns_)), room_(room_of(columns_)),
-      add_(sums == VELTDataTypeBFloat16 ? for_this_processor(pool_kernels_of).add_shares_bf16
-                                        : for_this_processor(pool_kernels_of).add_shares) {}
+window_shares::window_shares(const window_axis& rows, const window_axis& columns)
+    : rows_(trimmed(rows)), columns_(trimmed(columns)) {
+  if (rows_.step >= rows_.window && columns_.step >= columns_.window) blocks_ = find_windows(columns_);
+}
 
-void window_shares::spread(const float* of_windows, float* room) const {
-  const int64_t step = columns_.step;
-  if (!are_apart_) {
-    room += reach(columns_) - 1;
-    for (int64_t i = 0; i < columns_.out; ++i) room[i * step] = of_windows[i];
-    return;
-  }
+void window_shares::add_to_row(float* row, const float* spread, bool rounds) const {
+  const auto add = for_this_processor(pool_kernels_of).add_shares;
+  const auto n = static_cast<size_t>(columns_.in);
+  if (!rounds) return add({row, spread, n, columns_.window});
   for (int64_t k = 0; k < columns_.window; ++k) {
-    const int64_t first = k * columns_.dilation - columns_.before;
-    for (int64_t i = first < 0 ? (-first - 1) / step + 1 : 0; i < columns_.out && first + i * step < columns_.in; ++i)
-      room[first + i * step] = of_windows[i];
+    add({row, spread + k, n, 1});
+    for (size_t x = 0; x < n; ++x) row[x] = to_float(to_bf16(row[x]));
   }
 }
 
-void window_shares::add(float* row, const float* room) const {
-  const auto n = static_cast<size_t>(columns_.in);
-  if (are_apart_) add_({row, room, n, 1, 0});
-  else add_({row, room + columns_.before, n, columns_.window, columns_.dilation});
+void window_shares::give(const float* of_windows, float* plane, ptrdiff_t line, bool adds, bool rounds) const {
+  if (!blocks_.empty())
+    return for_this_processor(pool_kernels_of).repeat({of_windows, plane, line, rows_, columns_, blocks_.data(), adds});
+  for (int64_t y = 0; y < rows_.in && !adds; ++y) std::fill_n(plane + y * line, columns_.in, 0.0f);
+  // Numbers of a line are spread out as their windows are. Each element then finds those that reach it side by side.
+  const int64_t before = columns_.window - 1, out = columns_.out, step = columns_.step,
+                room = before + std::max(columns_.in + columns_.before, out * step);
+  auto* const spread = static_cast<float*>(thread_memory(static_cast<size_t>(room) * sizeof(float)));
+  std::fill_n(spread, room, 0.0f);
+  for (int64_t y = 0; y < rows_.out; ++y, of_windows += out) {
+    for (int64_t i = 0; i < out; ++i) spread[before + i * step] = of_windows[i];
+    const window_axis::taps rows = taps_inside(rows_, y);
+    for (int64_t i = 0; i < rows.count; ++i)
+      add_to_row(plane + (rows.place + i) * line, spread + columns_.before, rounds);
+  }
 }
 
 }  // namespace velt

@@ -1,34 +1,29 @@
-// Gives the elements of a row their shares of what belongs to the windows over it: the gradients of sums and averages.
+// Gives the elements of a plane their shares of what belongs to the windows over it: the gradients of sums.
 //
-//   const window_shares shares(columns, VELTDataTypeFloat32);
-//   std::vector<float> room(shares.room());              // for one thread, and all rows
-//   shares.spread(of_windows, room.data());              // a number for each window
-//   shares.add(row, room.data());                        // to each row that the windows see
+//   const window_shares shares(rows, columns);
+//   shares.give(of_windows, plane, line, adds, rounds);
 #pragma once
 
 #include "kernels/pooling/pooling_kernels.h"
 
-#include <velt/types.h>
+#include <vector>
 
 namespace velt {
 
 class window_shares {
  public:
-  // Sums are fp32, or rounded to bf16 each time that something is added.
-  window_shares(const window_axis& columns, VELTDataType sums);
+  window_shares(const window_axis& rows, const window_axis& columns);          // without dilation
 
-  size_t room() const { return room_; }                  // in floats, which begin with 0
-  void spread(const float* of_windows, float* room) const;
-  // An element takes its shares in the order of the windows.
-  void add(float* row, const float* room) const;
+  // `of_windows` has a number for each window, line by line; up to `pool_block` more are read. Lines of the plane lie
+  // `line` elements apart. Its elements sum their shares in the order of the windows, from 0 on, or from what they hold
+  // if this `adds`. `rounds`: to bf16, after each share.
+  void give(const float* of_windows, float* plane, ptrdiff_t line, bool adds, bool rounds) const;
 
  private:
-  const window_axis columns_;                            // without what lies behind the row in every window
-  // Windows side by side write their shares to all of their elements. Others write them once, and each element looks
-  // for those that reach it.
-  const bool are_apart_;
-  const size_t room_;
-  void (*const add_)(const pool_shares&);
+  void add_to_row(float* row, const float* spread, bool rounds) const;
+
+  const window_axis rows_, columns_;
+  std::vector<block_windows> blocks_;                    // where no element lies in two windows
 };
 
 }  // namespace velt

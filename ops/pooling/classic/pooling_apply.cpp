@@ -43,7 +43,7 @@ class forward_pass {
     const bool keeps_places = function_ == VELTPoolingFunctionMax || function_ == VELTPoolingFunctionUnMax;
     if (!keeps_places) places_ = {};
     if (function_ != VELTPoolingFunctionUnMax && !places_.data)
-      pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32, strides(in_), strides_of_rows());
+      pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32, strides_of(in_), strides_of_rows());
   }
 
   // 0, or -1 after a message.
@@ -85,11 +85,8 @@ class forward_pass {
 
  private:
   bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
-  static pool_strides strides(const VELTNDArrayDescriptor& d) {
-    return {0, ptrdiff_t(d.stride[1]), ptrdiff_t(d.stride[0]), ptrdiff_t(d.stride[2])};
-  }
   pool_strides strides_of_rows() const {
-    return writes_in_place() ? strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
+    return writes_in_place() ? strides_of(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
   }
 
   void run(size_t item, size_t channel, size_t channels, range part, float* memory) const {
@@ -123,7 +120,7 @@ class forward_pass {
   // The first of the largest elements and its distance from the plane's first one. Windows that see nothing get a place
   // outside of every plane.
   void find_places(const std::byte* in, size_t at, const plane_rows& rows, range part) const {
-    const tap_places places(f_, in_);
+    const tap_places places(f_, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]));
     auto* const taps = static_cast<float*>(thread_memory(out_.size[0] * sizeof(float)));
     with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
       for (auto y = int64_t(part.begin); y < int64_t(part.end); ++y) {

@@ -183,9 +183,32 @@ void pooling_filter::average_row(float* sums, int64_t row) const {
   for (int64_t i = plain; i < columns.out; ++i) sums[i] = average(sums[i], row, i);
 }
 
-tap_places::tap_places(const pooling_filter& filter, const VELTNDArrayDescriptor& plane)
-    : rows_(filter.rows), columns_(filter.columns), line_(static_cast<ptrdiff_t>(plane.stride[1])),
-      column_(static_cast<ptrdiff_t>(plane.stride[0])) {
+void pooling_filter::divide(float* sums, size_t planes) const {
+  const bool excludes = layer.pooling_function == VELTPoolingFunctionAvgE && has_padding();
+  const auto ends_inside = [](const window_axis& axis, uint64_t padded) {
+    return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded);
+  };
+  const auto count = static_cast<int64_t>(planes);
+  if (ends_inside(columns, padded_width) && ends_inside(rows, padded_height) && !excludes &&
+      (!is_wide() || !has_padding())) {
+    const float share = 1.0f / static_cast<float>(columns.window * rows.window);
+    for (int64_t i = 0; i < count * rows.out * columns.out; ++i) sums[i] *= share;
+    return;
+  }
+  for (int64_t i = 0; i < count * rows.out; ++i, sums += columns.out) {
+    const int64_t y = i % rows.out;
+    if (!excludes) {
+      average_row(sums, y);
+      continue;
+    }
+    const auto lines = static_cast<float>(taps_inside(rows, y).count);
+    for (int64_t x = 0; x < columns.out; ++x)
+      sums[x] *= 1.0f / (lines * static_cast<float>(taps_inside(columns, x).count));
+  }
+}
+
+tap_places::tap_places(const pooling_filter& filter, ptrdiff_t line, ptrdiff_t column)
+    : rows_(filter.rows), columns_(filter.columns), line_(line), column_(column) {
   for (size_t t = 0; t < std::size(near_); ++t) near_[t] = distance(t);
 }
 ptrdiff_t tap_places::distance(size_t tap) const {

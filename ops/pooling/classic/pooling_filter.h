@@ -3,7 +3,7 @@
 
 #include "foundation/filter.h"
 #include "foundation/memory.h"
-#include "foundation/window.h"
+#include "kernels/pooling/pooling_kernels.h"
 
 #include <velt/pooling.h>
 
@@ -26,12 +26,19 @@ struct pooling_filter : filter_record {
   // what they cover.
   float average(float sum, int64_t row, int64_t column) const;
   void average_row(float* sums, int64_t row) const;      // the same for a line of outputs
+  // Divides a number for each window of some planes by the elements that its average is taken of.
+  void divide(float* sums, size_t planes) const;
 };
+
+inline pool_strides strides_of(const VELTNDArrayDescriptor& image) {
+  return {0, ptrdiff_t(image.stride[1]), ptrdiff_t(image.stride[0]), ptrdiff_t(image.stride[2])};
+}
 
 // Places of the largest elements, from what `find_largest_taps` answers.
 class tap_places {
  public:
-  tap_places(const pooling_filter& filter, const VELTNDArrayDescriptor& plane);
+  // `line` and `column`: distances between the plane's neighbours.
+  tap_places(const pooling_filter& filter, ptrdiff_t line, ptrdiff_t column);
   // Calls f(window, the distance from the plane's first element to its tap) for the n windows of a row. It is negative
   // for windows without one.
   template <class F> void each(int64_t row, const float* taps, size_t n, F&& f) const {

@@ -1,4 +1,5 @@
 #include "kernels/pooling/pooling.h"
+#include "tests/support/each_build.h"
 #include "tests/support/elements.h"
 
 #include <gtest/gtest.h>
@@ -128,6 +129,36 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
       pooling of = pool;
       of.function = function, of.divisor = pool_divisor::inside;
       expect_plain_windows(of, 0, 0, random, std::to_string(pool.columns.in) + " columns");
+    }
+}
+
+// Windows with gaps between them, the first of which begin in the padding: all builds give their numbers to the same
+// elements, and nothing to those behind a line.
+TEST(Pooling, RepeatsNumbersOfWindows) {
+  constexpr int64_t line = 23;
+  const window_axis rows{.in = 6, .out = 2, .window = 2, .step = 3, .before = 1},
+      columns{.in = 20, .out = 6, .window = 3, .step = 4, .before = 2};
+  block_windows blocks[2] = {{0, {}, 0}, {4, {}, 0}};
+  for (int64_t x = 0; x < 2 * pool_block; ++x) {
+    const int64_t place = x + columns.before, k = x % pool_block;
+    block_windows& block = blocks[x / pool_block];
+    block.further[k] = static_cast<int32_t>(place / columns.step) - block.first;
+    block.seen |= uint32_t{place % columns.step < columns.window} << k;
+  }
+  std::vector<float> of_windows(12 + pool_block);
+  for (size_t i = 0; i < 12; ++i) of_windows[i] = static_cast<float>(i + 1);
+  for (const pool_table* table : test::each_build(pool_kernels_of))
+    for (const bool adds : {false, true}) {
+      std::vector<float> plane(static_cast<size_t>(rows.in * line), 100);
+      table->repeat({of_windows.data(), plane.data(), line, rows, columns, blocks, adds});
+      for (int64_t y = 0; y < rows.in; ++y)
+        for (int64_t x = 0; x < line; ++x) {
+          const int64_t row = y + rows.before, column = x + columns.before;
+          const bool is_seen = row % rows.step < rows.window && row / rows.step < rows.out &&
+                               column % columns.step < columns.window;
+          const int64_t share = is_seen ? row / rows.step * columns.out + column / columns.step + 1 : 0;
+          EXPECT_EQ(plane[size_t(y * line + x)], x < columns.in ? share + (adds ? 100 : 0) : 100) << y << ' ' << x;
+        }
     }
 }
 

@@ -209,9 +209,10 @@ TEST(ClassicPooling, GradientsAreSlopes) {
   }
 }
 
-// Gradients lie as their descriptors say, not as the layer's images do.
+// Gradients lie as their descriptors say, not as the layer's images do. Places are for maxima, and don't change theirs.
 TEST(ClassicPooling, GradientsHaveStridesOfTheirOwn) {
   constexpr size_t in = 5, out = 3, channels = 2;
+  std::vector<float> without_places;
   for (const VELTPoolingFunction function : {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionL2})
     for (const bool has_places : {false, true}) {
       const auto l = layer(function, in, out, channels, 3, 2, 1);
@@ -237,7 +238,9 @@ TEST(ClassicPooling, GradientsHaveStridesOfTheirOwn) {
                   -1);
         return found;
       };
-      EXPECT_EQ(gradient(2, 3), gradient(1, 0)) << "function " << function;
+      if (!has_places) without_places = gradient(1, 0);
+      EXPECT_EQ(gradient(1, 0), without_places) << "function " << function;
+      EXPECT_EQ(gradient(2, 3), without_places) << "function " << function;
       VELTFilterDestroy(filter);
     }
 }

@@ -1,0 +1,198 @@
+#include "ops/pooling/classic/plane_gradient.h"
+
+#include "kernels/conversion/conversion.h"
+#include "kernels/pooling/pooling.h"
+#include "kernels/pooling/window_shares.h"
+
+#include <vector>
+
+namespace velt {
+
+// Calls f(number, place, count) for the elements of some planes, as many at a time as lie side by side.
+template <class F> static void each_run(const VELTNDArrayDescriptor& image, size_t planes, F&& f) {
+  const size_t width = image.size[0], plane = width * image.size[1], all = planes * plane;
+  const bool are_elements = image.stride[0] == 1, are_rows = are_elements && image.stride[1] == width;
+  const size_t together = are_rows && image.stride[2] == plane ? all : are_rows ? plane : are_elements ? width : 1;
+  for (size_t i = 0; i < all; i += together)
+    f(i, i / plane * image.stride[2] + i % plane / width * image.stride[1] + i % width * image.stride[0], together);
+}
+
+void image_batch::read(size_t item, size_t channel, float* to, size_t planes) const {
+  each_run(shape, planes, [&, from = plane(item, channel)](size_t i, size_t place, size_t count) {
+    convert_elements(count, type, element_at(from, type, place), VELTDataTypeFloat32, to + i);
+  });
+}
+void image_batch::write(size_t item, size_t channel, const float* from) const {
+  each_run(shape, 1, [&, to = plane(item, channel)](size_t i, size_t place, size_t count) {
+    convert_elements(count, VELTDataTypeFloat32, from + i, type, element_at(to, type, place));
+  });
+}
+
+namespace {
+
+// A plane on its way. The gradient of its results lies line by line, with a block of room behind it; its elements sum
+// what their windows give them.
+struct gradient_plane {
+  size_t item, channel;
+  const float* results;
+  float* sums;
+};
+
+// Some planes in turn. Sums are floats: the elements of `in_delta`, or a plane that is rounded to them.
+class gradient_planes {
+ public:
+  gradient_planes(const pool_gradient& gradient, range planes, float* memory)
+      : g(gradient), line(is_in_place() ? g.in_delta.shape.stride[1] : g.in_delta.shape.size[0]), planes_(planes),
+        own_(is_in_place() || memory ? 0 : g.in_delta.shape.size[0] * g.in_delta.shape.size[1]),
+        memory_(memory ? memory : own_.data()) {}
+
+  // Calls prepare(item, channel, count, results) for some neighbouring planes, and then give(plane) for each of them.
+  // Unless that sets all sums, they begin with 0, or with what `in_delta` holds.
+  template <class Prepare, class Give> void each(bool sets_all, Prepare&& prepare, Give&& give) const {
+    const VELTNDArrayDescriptor &in = g.in_delta.shape, &out = g.out_delta.shape;
+    const size_t windows = out.size[0] * out.size[1], together = std::max<size_t>(1, 4096 / windows);
+    std::vector<float> results(windows * together + pool_block);
+    for (size_t i = planes_.begin, count = 0; i < planes_.end; i += count) {
+      const size_t item = i / in.size[2], first = i % in.size[2];
+      count = std::min({together, planes_.end - i, in.size[2] - first});
+      g.out_delta.read(item, first, results.data(), count);
+      prepare(item, first, count, results.data());
+      for (size_t channel = first; channel < first + count; ++channel) {
+        float* const sums = is_in_place() ? reinterpret_cast<float*>(g.in_delta.plane(item, channel)) : memory_;
+        if (!sets_all && !g.adds)
+          for (size_t y = 0; y < in.size[1]; ++y) std::fill_n(sums + y * line, in.size[0], 0.0f);
+        if (g.adds && !is_in_place()) g.in_delta.read(item, channel, sums);
+        give(gradient_plane{item, channel, &results[(channel - first) * windows], sums});
+        if (!is_in_place()) g.in_delta.write(item, channel, sums);
+      }
+    }
+  }
+  template <class Give> void each(Give&& give) const {
+    each(false, [](size_t, size_t, size_t, float*) {}, give);
+  }
+  void add(float& sum, float more) const {
+    sum += more;
+    if (g.rounds) sum = to_float(to_bf16(sum));
+  }
+
+  const pool_gradient& g;
+  const size_t line;                     // from one row of sums to the next
+
+ private:
+  bool is_in_place() const { return g.in_delta.type == VELTDataTypeFloat32 && g.in_delta.shape.stride[0] == 1; }
+
+  const range planes_;
+  std::vector<float> own_;
+  float* const memory_;
+};
+
+// The first of a window's largest elements takes all; one that is no number never does.
+void give_to_maxima(const gradient_planes& planes) {
+  const pooling_filter& f = planes.g.filter;
+  const image_batch& in = planes.g.in;
+  const auto row = ptrdiff_t(in.shape.stride[1]), column = ptrdiff_t(in.shape.stride[0]);
+  const auto n = static_cast<size_t>(f.columns.out);
+  const tap_places places(f, ptrdiff_t(planes.line), 1);
+  std::vector<float> most(n), taps(n);
+  planes.each([&](const gradient_plane& p) {
+    const std::byte* const x = in.plane(p.item, p.channel);
+    const float* results = p.results;
+    for (int64_t y = 0; y < f.rows.out; ++y, results += n) {
+      find_largest_taps(in.type, {x, row, column, f.rows, f.columns, y, most.data(), taps.data()});
+      places.each(y, taps.data(), n, [&](size_t i, ptrdiff_t place) {
+        if (place >= 0) planes.add(p.sums[place], results[i]);
+      });
+    }
+  });
+}
+
+// Calls f(y, x, row, column) for the elements of one plane whose places lie inside of the other one.
+template <class F>
+void each_place(const pool_places& places, const gradient_plane& p, const VELTNDArrayDescriptor& of,
+                const VELTNDArrayDescriptor& in, F&& f) {
+  for (size_t y = 0; y < of.size[1]; ++y)
+    for (size_t x = 0; x < of.size[0]; ++x) {
+      const size_t i = p.item * places.stride + p.channel * of.stride[2] + y * of.stride[1] + x * of.stride[0];
+      const uint64_t place = places.type == VELTDataTypeUInt32 ? static_cast<const uint32_t*>(places.data)[i]
+                                                               : static_cast<const uint64_t*>(places.data)[i];
+      const uint64_t row = place / in.stride[1], rest = place % in.stride[1];
+      if (row < in.size[1] && rest % in.stride[0] == 0 && rest / in.stride[0] < in.size[0])
+        f(y, x, row, rest / in.stride[0]);
+    }
+}
+void give_to_places(const gradient_planes& planes) {
+  const pooling_layer_parameters& layer = planes.g.filter.layer;
+  planes.each([&](const gradient_plane& p) {
+    each_place(planes.g.places, p, layer.o_desc, layer.i_desc, [&](size_t y, size_t x, size_t row, size_t column) {
+      planes.add(p.sums[row * planes.line + column], p.results[y * layer.o_desc.size[0] + x]);
+    });
+  });
+}
+void take_from_places(const gradient_planes& planes) {
+  const pooling_layer_parameters& layer = planes.g.filter.layer;
+  planes.each([&](const gradient_plane& p) {
+    each_place(planes.g.places, p, layer.i_desc, layer.o_desc, [&](size_t y, size_t x, size_t row, size_t column) {
+      planes.add(p.sums[y * planes.line + x], p.results[row * layer.o_desc.size[0] + column]);
+    });
+  });
+}
+
+// Each element has an equal part in an average.
+void give_averages(const gradient_planes& planes) {
+  const pool_gradient& g = planes.g;
+  const window_shares shares(g.filter.rows, g.filter.columns);
+  const auto divide = [&](size_t, size_t, size_t count, float* results) { g.filter.divide(results, count); };
+  planes.each(!g.adds, divide, [&](const gradient_plane& p) {
+    shares.give(p.results, p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
+  });
+}
+
+// An element's part in a norm is the element divided by the norm, and nothing where that is 0.
+void give_norms(const gradient_planes& planes) {
+  const pool_gradient& g = planes.g;
+  const window_axis &rows = g.filter.rows, &columns = g.filter.columns;
+  const auto width = static_cast<size_t>(columns.in), height = static_cast<size_t>(rows.in),
+             windows = static_cast<size_t>(columns.out * rows.out);
+  const pooling norm{.function = pool_function::l2, .order = pool_order::columns, .rows = rows, .columns = columns};
+  const pool_planes pool(norm, g.in.type, VELTDataTypeFloat32, strides_of(g.in.shape),
+                         {0, ptrdiff_t(columns.out), 1, ptrdiff_t(windows)});
+  const window_shares shares(rows, columns);
+  std::vector<float> norms, factors(width * height), elements(width * height);
+  // What no window sees gets nothing, whatever it holds.
+  shares.give(std::vector<float>(windows + pool_block, 1.0f).data(), factors.data(), columns.in, false, false);
+  std::vector<size_t> unseen;
+  for (size_t i = 0; i < factors.size(); ++i)
+    if (factors[i] == 0) unseen.push_back(i);
+  const auto divide = [&](size_t item, size_t channel, size_t count, float* results) {
+    norms.resize(count * windows);
+    pool.run(g.in.plane(item, channel), norms.data(), count);
+    for (size_t i = 0; i < norms.size(); ++i) {
+      const float share = results[i] / norms[i];
+      results[i] = norms[i] == 0 ? 0 : share;
+    }
+  };
+  planes.each(false, divide, [&](const gradient_plane& p) {
+    shares.give(p.results, factors.data(), columns.in, false, false);
+    g.in.read(p.item, p.channel, elements.data());
+    for (const size_t i : unseen) elements[i] = 0;
+    for (size_t y = 0; y < height; ++y) {
+      float* const sums = p.sums + y * planes.line;
+      const float *const factor = &factors[y * width], *const element = &elements[y * width];
+      for (size_t x = 0; x < width; ++x) planes.add(sums[x], factor[x] * element[x]);
+    }
+  });
+}
+
+}  // namespace
+
+void run(const pool_gradient& g, range some, float* memory) {
+  const gradient_planes planes(g, some, memory);
+  switch (g.filter.layer.pooling_function) {
+    case VELTPoolingFunctionMax: return g.places.data ? give_to_places(planes) : give_to_maxima(planes);
+    case VELTPoolingFunctionUnMax: return take_from_places(planes);
+    case VELTPoolingFunctionL2: return give_norms(planes);
+    default: return give_averages(planes);
+  }
+}
+
+}  // namespace velt
