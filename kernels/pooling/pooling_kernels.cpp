@@ -583,14 +583,15 @@ block spread(const float* of_windows, const block_windows& of) {
 }
 
 void repeat(const pool_repeats& p) {
-  const int64_t width = p.columns.in, height = p.rows.in;
+  const int64_t width = p.columns.in, height = p.rows.in, line = p.line;
+  const bool adds = p.adds;
   int64_t row = 0;
   const auto fill_up_to = [&](int64_t end, const float* of_windows) {
     for (int64_t i = 0; i < width && row < end; i += pool_block) {
       const block share = of_windows ? spread(of_windows, p.blocks[i / pool_block]) : block(0.0f);
-      for (int64_t y = row; y < end; ++y) {
-        float* const to = p.plane + y * p.line + i;
-        const block old = p.adds ? bounded_row<f32>{to, 0, width - i, 0}.load<block>(0) : block(0.0f);
+      float* to = p.plane + row * line + i;
+      for (int64_t y = row; y < end; ++y, to += line) {
+        const block old = adds ? bounded_row<f32>{to, 0, width - i, 0}.load<block>(0) : block(0.0f);
         store_first<f32>(to, old + share, width - i);
       }
     }

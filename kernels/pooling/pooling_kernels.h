@@ -94,7 +94,7 @@ struct pool_shares {
 
 // Which windows a block of neighbouring elements lies in: the first one, and how many windows further on each element
 // is. Elements that lie in any have a bit.
-struct block_windows { int32_t first, further[pool_block]; uint32_t seen; };
+struct alignas(64) block_windows { int32_t further[pool_block], first; uint32_t seen; };
 
 // Windows that don't overlap give a number each to all of their elements. The other elements get 0.
 struct pool_repeats {

@@ -138,7 +138,7 @@ TEST(Pooling, RepeatsNumbersOfWindows) {
   constexpr int64_t line = 23;
   const window_axis rows{.in = 6, .out = 2, .window = 2, .step = 3, .before = 1},
       columns{.in = 20, .out = 6, .window = 3, .step = 4, .before = 2};
-  block_windows blocks[2] = {{0, {}, 0}, {4, {}, 0}};
+  block_windows blocks[2] = {{{}, 0, 0}, {{}, 4, 0}};
   for (int64_t x = 0; x < 2 * pool_block; ++x) {
     const int64_t place = x + columns.before, k = x % pool_block;
     block_windows& block = blocks[x / pool_block];
