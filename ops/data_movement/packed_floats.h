@@ -1,7 +1,7 @@
-// Operands of any floating type and any strides, for kernels that read packed fp32.
+// Tensors of any floating type and any strides, for kernels that read packed fp32 or sum in fp32.
 #pragma once
 
-#include "foundation/view.h"
+#include "ops/data_movement/arrange.h"
 
 #include <memory>
 
@@ -19,5 +19,14 @@ class packed_floats {
   view tensor_;
   std::unique_ptr<float[]> copy_;
 };
+
+// Calls f with a view whose fp32 elements start as those of `tensor` and may be added to. Elements of 16 bits are rounded
+// once, at the end: while they are summed, they would soon stop growing.
+template <class F> void sum_in_floats(const view& tensor, F&& f) {
+  if (tensor.data_type == VELTDataTypeFloat32) return f(tensor);
+  const packed_floats sums(tensor, 0, true);
+  f(sums.tensor());
+  run_copy(*plan_copy(tensor, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(), VELTDataTypeFloat32);
+}
 
 }  // namespace velt

@@ -1,9 +1,10 @@
 #include "ops/resize/crop.h"
 
-#include "foundation/element_access.h"
+#include "foundation/element.h"
 #include "foundation/message.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
+#include "ops/data_movement/packed_floats.h"
 
 #include <atomic>
 #include <cmath>
@@ -74,6 +75,9 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
 
 namespace {
 
+// Places up to the last element are inside; a NaN is not.
+bool is_inside(float at, int64_t n) { return at >= 0 && at + 1 <= static_cast<float>(n); }
+
 struct crop_shape {
   size_t first;                          // dimension of the channels in `out`
   int64_t images;                        // that every box has in `out`
@@ -108,8 +112,6 @@ class crop_grid {
     }
     const pixel_planes image(in, 1, 0);
     pixels_.find(image.plane(pixel_padding::border), all_xs_, all_ys_);
-    // Places up to the last element are inside; a NaN is not.
-    const auto is_inside = [](float at, int64_t n) { return at >= 0 && at + 1 <= static_cast<float>(n); };
     for (size_t i = 0; i < all_xs_.size(); ++i)
       if (!is_inside(all_ys_[i], height) || !is_inside(all_xs_[i], width)) pixels_.leave_out(i);
     return true;
@@ -179,35 +181,82 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
   return result;
 }
 
+namespace {
+
+// Adds what a part of `out_delta` says of its pixels to an image of floats.
+template <class T> void add_crop(const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
+  const auto round = [](float x) { return to_float(from_float<T>(x)); };
+  grid.for_each_inside([&](ptrdiff_t row, ptrdiff_t column, const pixel_block& block, size_t i) {
+    const float right = round(block.x[i]), left = round(1 - right), down = round(block.y[i]), up = round(1 - down);
+    const struct {
+      int64_t place;
+      float y, x;
+    } shares[] = {{block.upper_left[i], up, left},
+                  {block.upper_right[i], up, right},
+                  {block.lower_left[i], down, left},
+                  {block.lower_right[i], down, right}};
+    for (size_t c = 0; c < image.channels; ++c) {
+      const auto channel = static_cast<ptrdiff_t>(c);
+      const float g = to_float(
+          reinterpret_cast<const T*>(part.data)[channel * part.channel + row * part.row + column * part.column]);
+      float* const plane = reinterpret_cast<float*>(image.data) + channel * image.channel;
+      for (const auto& share : shares) plane[share.place] += g * share.y * share.x;
+    }
+  });
+}
+
+// The rows or columns of the images that boxes reach.
+range find_reached(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, size_t in, size_t out,
+                   float crop_box::*start, float crop_box::*end) {
+  range reached{in, 0};
+  crop_positions positions(out);
+  for (const crop_box& box : boxes) {
+    crop_sample_positions(crop.sampling_mode, box.*start, box.*end, static_cast<int64_t>(in), positions);
+    for (const float at : positions)
+      if (is_inside(at, static_cast<int64_t>(in))) {
+        const auto first = static_cast<size_t>(at);
+        reached = {std::min(reached.begin, first), std::max(reached.end, std::min(first + 2, in))};
+      }
+  }
+  return reached.end ? reached : range{};
+}
+
+}  // namespace
+
 int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
                          const view& in_delta, const view& out_delta) {
-  return for_each_crop(crop, boxes, {0, boxes.size()}, has_items, in_delta, out_delta,
-                       [&](const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
-    with_type(part.type, [&]<class T>(std::type_identity<T>) {
-      if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
-        const auto round = [](float x) { return to_float(from_float<T>(x)); };
-        grid.for_each_inside([&](ptrdiff_t row, ptrdiff_t column, const pixel_block& block, size_t i) {
-          const float right = round(block.x[i]), left = round(1 - right), down = round(block.y[i]),
-                      up = round(1 - down);
-          const struct {
-            int64_t place;
-            float y, x;
-          } shares[] = {{block.upper_left[i], up, left},
-                        {block.upper_right[i], up, right},
-                        {block.lower_left[i], down, left},
-                        {block.lower_right[i], down, right}};
-          for (size_t c = 0; c < image.channels; ++c) {
-            const auto channel = static_cast<ptrdiff_t>(c);
-            const float g = to_float(
-                reinterpret_cast<const T*>(part.data)[channel * part.channel + row * part.row + column * part.column]);
-            float* const plane = reinterpret_cast<float*>(image.data) + channel * image.channel;
-            for (const auto& share : shares)
-              plane[share.place] += g * share.y * share.x;
-          }
-        });
-      }
+  const size_t rank = out_delta.rank, channels = in_delta.size[1];
+  const range rows = find_reached(crop, boxes, in_delta.size[2], out_delta.size[rank - 2], &crop_box::y_start,
+                                  &crop_box::y_end),
+              columns = find_reached(crop, boxes, in_delta.size[3], out_delta.size[rank - 1], &crop_box::x_start,
+                                     &crop_box::x_end);
+  // Some channels at a time: sums that are rounded at the end stay in the second cache.
+  constexpr size_t near_floats = 1 << 17;
+  const size_t reached = in_delta.size[0] * (rows.end - rows.begin) * (columns.end - columns.begin),
+               together = in_delta.data_type == VELTDataTypeFloat32
+                              ? channels
+                              : std::max<size_t>(near_floats / std::max<size_t>(reached, 1), 1);
+  int status = 0;
+  for (size_t first = 0; first < channels && status == 0; first += together) {
+    view in = in_delta, out = out_delta;
+    const size_t count = std::min(together, channels - first);
+    advance(in, narrow(in, 1, first, count)), advance(out, narrow(out, rank - 3, first, count));
+    advance(in, narrow(in, 2, rows.begin, rows.end - rows.begin));
+    advance(in, narrow(in, 3, columns.begin, columns.end - columns.begin));
+    sum_in_floats(in, [&](view sums) {
+      // Boxes have their places in whole images.
+      advance(sums, -static_cast<ptrdiff_t>(rows.begin) * sums.stride[2] -
+                        static_cast<ptrdiff_t>(columns.begin) * sums.stride[3]);
+      sums.size[2] = in_delta.size[2], sums.size[3] = in_delta.size[3];
+      status = for_each_crop(crop, boxes, {0, boxes.size()}, has_items, sums, out,
+                             [&](const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
+        if (part.type == VELTDataTypeFloat32) add_crop<float>(image, part, grid);
+        else if (part.type == VELTDataTypeFloat16) add_crop<half>(image, part, grid);
+        else add_crop<bf16>(image, part, grid);
+      });
     });
-  });
+  }
+  return status;
 }
 
 }  // namespace velt

@@ -4,7 +4,6 @@
 #include "kernels/sampling/pixels.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/resize/crop.h"
-#include "ops/resize/sum_delta.h"
 
 #include <algorithm>
 #include <vector>
@@ -60,21 +59,7 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
   crop_views v;
   if (!read_crop(crop, in_delta, regions, out_delta, v)) return -1;
   if (!accumulates(&in_delta)) canonical_zero_fill(v.in, v.in.data);
-  const std::vector<crop_box> boxes = boxes_of(crop, v);
-  // Some channels at a time: their sums stay in the second cache.
-  constexpr size_t near_floats = 1 << 17;
-  const size_t channels = v.in.size[1], plane = std::max<size_t>(v.in.size[0] * v.in.size[2] * v.in.size[3], 1),
-               together = v.in.data_type == VELTDataTypeFloat32 ? channels : std::max<size_t>(near_floats / plane, 1);
-  int status = 0;
-  for (size_t first = 0; first < channels && status == 0; first += together) {
-    view in = v.in, out = v.out;
-    const size_t count = std::min(together, channels - first);
-    advance(in, narrow(in, 1, first, count)), advance(out, narrow(out, 2, first, count));
-    sum_delta(in, [&](const view& sums) {
-      status = crop_images_backward(crop, boxes, v.regions.size[1] == 5, sums, out);
-    });
-  }
-  return status;
+  return crop_images_backward(crop, boxes_of(crop, v), v.regions.size[1] == 5, v.in, v.out);
 }
 
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,

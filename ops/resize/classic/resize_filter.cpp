@@ -1,11 +1,11 @@
 #include "ops/resize/classic/resize_filter.h"
-#include "ops/resize/sum_delta.h"
 
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/loop_nest.h"
 #include "kernels/sampling/resize.h"
+#include "ops/data_movement/packed_floats.h"
 
 #include <algorithm>
 #include <new>
@@ -307,7 +307,7 @@ int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size
       view delta = in;
       delta.data = element_at(in, i * g.in_delta_stride);
       if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
-      sum_delta(delta, [&](const view& sums) {
+      sum_in_floats(delta, [&](const view& sums) {
         scatter<T>(f, out, sums, static_cast<const T*>(out.data) + i * g.out_delta_stride,
                    static_cast<float*>(sums.data));
       });
