@@ -126,12 +126,13 @@ TEST(ClassicPooling, AveragesWithGapsAndActivation) {
   }
 }
 
-// Windows that overlap, leave gaps, reach behind the image, lie in the padding altogether or are wider than 16.
+// Windows that overlap, leave gaps, reach behind the image, lie in the padding altogether, are wider than 16 or have all
+// but their first element far behind the image.
 TEST(ClassicPooling, GradientsAreSlopesForAnyWindow) {
   const struct { size_t in, out, window, step, pads[4], dilation; } cases[] = {
       {6, 5, 2, 1, {}, 1},           {6, 2, 2, 4, {}, 1},           {5, 3, 2, 2, {}, 1}, {5, 8, 2, 1, {2, 2, 2, 2}, 1},
       {4, 3, 3, 3, {3, 2, 1, 3}, 1}, {5, 2, 18, 2, {8, 8, 8, 8}, 1}, {7, 3, 3, 1, {}, 2}, {6, 4, 4, 2, {1, 3, 3, 1}, 1},
-      {9, 8, 2, 1, {}, 1},
+      {9, 8, 2, 1, {}, 1},           {4, 4, 16, 1, {}, 0x7fffffff},
   };
   std::mt19937 random(5);
   for (const auto& c : cases)
@@ -245,6 +246,19 @@ TEST(ClassicPooling, GradientsHaveStridesOfTheirOwn) {
     }
 }
 
+// One element is the largest of 169 windows.
+TEST(ClassicPooling, SumsOfBf16KeepGrowing) {
+  auto l = layer(VELTPoolingFunctionMax, 27, 27, 1, 13, 1, 6);
+  l.i_desc.data_type = l.o_desc.data_type = VELTDataTypeBFloat16;
+  const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+  std::vector<bf16> x(27 * 27, to_bf16(0)), g(x.size(), to_bf16(0.01f)), delta(x.size());
+  x[13 * 27 + 13] = to_bf16(1);
+  const auto dx = with(l.i_desc, delta.data()), dy = with(l.o_desc, g.data());
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, x.data(), 0, &dx, 0, nullptr, 0, &dy, 0, nullptr, nullptr), 0);
+  EXPECT_EQ(to_float(delta[13 * 27 + 13]), to_float(to_bf16(169 * to_float(g[0]))));
+  VELTFilterDestroy(filter);
+}
+
 // A layer in memory of the caller's claims some for gradients only when it sums bf16 in floats.
 TEST(ClassicPooling, GradientsWorkWithoutScratch) {
   for (const VELTFlags wide_sums : {0u, 3u << 20}) {
@@ -279,6 +293,17 @@ TEST(ClassicPooling, GradientsWorkWithoutScratch) {
     ASSERT_EQ(apply(), 0);
     EXPECT_EQ(to_float(delta[4]), 1);
   }
+}
+
+TEST(ClassicPooling, ReadsABiasWithGaps) {
+  auto l = layer(VELTPoolingFunctionMax, 1, 1, 2, 1, 1);
+  std::vector<float> bias{1, 100, 2, 100}, x{0, 0}, y(2);
+  l.bias.layout = VELTDataLayoutVector, l.bias.data_type = VELTDataTypeFloat32, l.bias.size[0] = 2,
+  l.bias.stride[0] = 2, l.bias.data = bias.data();
+  const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+  ASSERT_EQ(VELTFilterApply(filter, x.data(), y.data()), 0);
+  EXPECT_EQ(y, (std::vector<float>{1, 2}));
+  VELTFilterDestroy(filter);
 }
 
 TEST(ClassicPooling, RefusesWhatDoesNotFit) {

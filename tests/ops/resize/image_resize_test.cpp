@@ -27,6 +27,13 @@ TEST(Resize, DoesNotDependOnThreads) {
   EXPECT_EQ(found.at("copied").values.back(), x.values.back());
 }
 
+// A sound of 50000 samples: places near its end have their parts of both neighbours.
+TEST(Resize, IsExactAtTheEndOfLongLines) {
+  const axis_taps taps = linear_taps(corners::unaligned, 50000, 150000);
+  EXPECT_EQ(taps.places[149997], 49998);
+  EXPECT_NEAR(taps.weights[149997], 2.0 / 3, 1e-4);
+}
+
 // Rows are read as far as they reach, by every build in its own way.
 TEST(Resize, IsTheSameInAllBuilds) {
   constexpr size_t length = 100;

@@ -120,6 +120,32 @@ TEST(ClassicResize, GradientsAreSlopes) {
       }
 }
 
+// One pixel that 4096 others were made of, and one that 100 boxes have 49 times each.
+TEST(ClassicResize, SumsIn16BitsKeepGrowing) {
+  constexpr VELTDataType bf16 = VELTDataTypeBFloat16, half = VELTDataTypeFloat16;
+  const auto typed = [](VELTDataType type, VELTDataLayout layout, std::vector<size_t> sizes, void* data) {
+    VELTNDArrayDescriptor d = tensor(layout, std::move(sizes), data);
+    return d.data_type = type, d;
+  };
+  std::vector<uint16_t> ones(4096, 0x3c00), boxes(400);
+  uint16_t delta = 0;
+  const auto in = typed(half, VELTDataLayout2DLastMajor, {1, 1}, &delta),
+             out = typed(half, VELTDataLayout2DLastMajor, {64, 64}, ones.data());
+  const resize_layer_parameters layer{1, in, out, 0};
+  const VELTFilter filter = VELTFilterCreateLayerResize(&layer, nullptr);
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, nullptr, 0, &in, 0, nullptr, 0, &out, 0, nullptr, nullptr), 0);
+  EXPECT_EQ(delta, 0x6c00);                            // 4096
+  VELTFilterDestroy(filter);
+
+  ones.assign(4900, 0x3f80);
+  const auto image = typed(bf16, VELTDataLayout4DFirstMajor, {1, 1, 1, 1}, &delta),
+             regions = typed(bf16, VELTDataLayout2DFirstMajor, {100, 4}, boxes.data()),
+             parts = typed(bf16, VELTDataLayout5DFirstMajor, {100, 1, 1, 7, 7}, ones.data());
+  const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
+  ASSERT_EQ(VELTCropResizeBackward(&crop, &image, &regions, &parts), 0);
+  EXPECT_EQ(delta, 0x4599);                            // 4896, the nearest to 4900
+}
+
 TEST(ClassicResize, RefusesDeltasOfAnotherType) {
   const VELTNDArrayDescriptor side = tensor(VELTDataLayoutVector, {4});
   const resize_layer_parameters layer{1, side, side, 0};
@@ -160,6 +186,19 @@ TEST(CropResize, CutsAndAdds) {
   EXPECT_EQ(delta[11], 8);
   out.size[1] = 2;
   EXPECT_EQ(VELTCropResize(&crop, &in, &regions, &out), -1);
+}
+
+// Rows of eight pixels with two elements between them.
+TEST(CropResize, LeavesGapsAlone) {
+  std::vector<float> x{1, 2, 3, 4}, box{0, 0, 1, 1}, y(20, 7);
+  const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
+  const auto in = tensor(VELTDataLayout4DFirstMajor, {1, 1, 2, 2}, x.data()),
+             regions = tensor(VELTDataLayout2DFirstMajor, {1, 4}, box.data());
+  auto out = tensor(VELTDataLayout5DFirstMajor, {1, 1, 1, 2, 8}, y.data());
+  out.stride[0] = 1, out.stride[1] = 10, out.stride[2] = out.stride[3] = out.stride[4] = 20;
+  ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
+  EXPECT_EQ((std::vector<float>{y[0], y[7], y[8], y[9], y[10], y[17], y[18], y[19]}),
+            (std::vector<float>{1, 2, 7, 7, 3, 4, 7, 7}));
 }
 
 TEST(CropResize, GradientsAreSlopes) {
