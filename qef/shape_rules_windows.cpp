@@ -167,12 +167,12 @@ problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
     } else if (window.same()) {
       out.add(divide_up(n, stride));
     } else {
-      // Rounded up, the last window may reach behind the padding, but none begins in it.
+      // Rounded up, the last window may reach behind the padding, but none begins behind the elements.
       const wide room = n + window.pads(i) - k + (ceil_mode ? stride - 1 : 0);
       if (room < 0) return does_not_fit(k, n);
       const int64_t before = window.custom() && pad.given() ? pad[2 * i] : 0;
-      const wide steps = room / stride, inside = (wide{n} + before - 1) / stride;
-      out.add(narrow((ceil_mode ? std::min(steps, inside) : steps) + 1));
+      const wide all = room / stride + 1, begin_inside = (wide{n} + before + stride - 1) / stride;
+      out.add(narrow(ceil_mode ? std::min(all, begin_inside) : all));
     }
   }
   result = out;

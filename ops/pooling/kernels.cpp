@@ -46,7 +46,7 @@ template <size_t N> window_axis axis_of(const pool_params<N>& record, size_t i, 
 
 template <size_t N, pool_function function> int execute_pool(const OpCall& call) {
   const auto& record = op_params<pool_params<N>>(call);
-  const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
+  view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (!out.data || !in.data || in.size[0] != out.size[0] || in.size[1] != out.size[1]) return -1;
   if (call.output_count() > 1 && get_tensor_sizes(call.context, call.output(1))[0] != 0 && !call.data(1)) return -1;
   if (element_count(out) == 0) return 0;
@@ -59,16 +59,14 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
   window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
   for (size_t i = 0; i < spatial; ++i) *axes[i] = axis_of(record, spatial - 1 - i, out, in);
   const auto is_one = [](const window_axis& axis) { return axis.in * axis.out * axis.window == 1 && axis.before == 0; };
-  const bool is_column = spatial == 2 && is_one(pool.columns) && !is_one(pool.rows);
-  if (is_column) {                                       // which is a line as well
+  if (spatial == 2 && is_one(pool.columns)) {            // an image of one column is computed as a line
     std::swap(pool.rows, pool.columns);
     pool.rows.step = 1;
+    in = turned(in, 2, 3), out = turned(out, 2, 3);
   }
-  const auto strides_of = [&](const view& v) {
-    pool_strides strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1],
-                         v.stride[1]};
-    if (is_column) std::swap(strides.line, strides.column);
-    return strides;
+  const auto strides_of = [](const view& v) {
+    return pool_strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1],
+                        v.stride[1]};
   };
   const pool_planes planes(pool, in.data_type, out.data_type, strides_of(in), strides_of(out));
 

@@ -45,32 +45,28 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
 }
 
 bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, crop_positions& positions) {
-  const auto count = static_cast<int64_t>(positions.size());
-  const double s = start, e = end, n = static_cast<double>(in), m = static_cast<double>(count);
-  double first = s, step = 0;
+  const double s = start, e = end, n = static_cast<double>(in), m = static_cast<double>(positions.size());
+  const auto fill = [&](auto&& place) {
+    for (size_t i = 0; i < positions.size(); ++i) positions[i] = static_cast<float>(place(static_cast<double>(i)));
+    return true;
+  };
+  const auto steps = [&](double first, double step) {
+    return fill([=](double i) { return std::fma(i, step, first); });
+  };
   switch (mode) {
-    case 0: if (count > 1) step = (e - s + 1) / m; break;        // as many pixels as the box has
-    case 1: if (count == 1) first = (s + e) * 0.5; [[fallthrough]];
+    case 0: return steps(s, m > 1 ? (e - s + 1) / m : 0);        // as many pixels as the box has
+    case 1:
     case 3:
-      // One division, so that places on a pixel are exact: a place just above the first one would be outside.
-      for (int64_t i = 0; count > 1 && i < count; ++i)
-        positions[static_cast<size_t>(i)] =
-            static_cast<float>((s * static_cast<double>(count - 1 - i) + e * static_cast<double>(i)) / (m - 1));
-      if (count > 1) return true;
-      break;
-    case 2:
-      for (int64_t i = 0; i < count; ++i)
-        positions[static_cast<size_t>(i)] = static_cast<float>((static_cast<double>(2 * i + 1) * n - m) / (2 * m));
-      return true;
-    case 4:
-      step = std::max(e - s, 1.0) / m;
-      first = std::fma(step, 0.5, s);
-      break;
+      if (m == 1) return steps(mode == 1 ? (s + e) * 0.5 : s, 0);
+      // One division, so that places on a pixel are exact: one just in front of the first pixel would be outside.
+      return fill([=](double i) { return (s * (m - 1 - i) + e * i) / (m - 1); });
+    case 2: return fill([=](double i) { return ((2 * i + 1) * n - m) / (2 * m); });
+    case 4: {
+      const double step = std::max(e - s, 1.0) / m;
+      return steps(std::fma(step, 0.5, s), step);
+    }
     default: return false;
   }
-  for (int64_t i = 0; i < count; ++i)
-    positions[static_cast<size_t>(i)] = static_cast<float>(std::fma(static_cast<double>(i), step, first));
-  return true;
 }
 
 namespace {

@@ -12,9 +12,6 @@
 #include <algorithm>
 
 namespace velt {
-namespace {
-
-}  // namespace
 
 int execute_resize_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_resize_params>(call);
