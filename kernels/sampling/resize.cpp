@@ -14,8 +14,8 @@
 namespace velt {
 namespace {
 
-// Places along an axis are computed in fp32, but in doubles on longer lines, such as sounds: there fp32 has too few digits
-// left for what lies between two elements.
+// Places along an axis are computed in fp32, but in doubles on longer lines, such as sounds: there fp32 has too few
+// digits left for what lies between two elements.
 constexpr int64_t longest_in_floats = 1 << 14;
 
 template <class Find> axis_taps find_taps(int64_t in, int64_t out, Find&& find) {

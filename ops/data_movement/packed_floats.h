@@ -20,8 +20,8 @@ class packed_floats {
   std::unique_ptr<float[]> copy_;
 };
 
-// Calls f with a view whose fp32 elements start as those of `tensor` and may be added to. Elements of 16 bits are rounded
-// once, at the end: while they are summed, they would soon stop growing.
+// Calls f with a view whose fp32 elements start as those of `tensor` and may be added to. A tensor of 16 bits gets them
+// at the end, rounded once: sums in 16 bits soon stop growing.
 template <class F> void sum_in_floats(const view& tensor, F&& f) {
   if (tensor.data_type == VELTDataTypeFloat32) return f(tensor);
   const packed_floats sums(tensor, 0, true);

@@ -10,7 +10,8 @@ struct pool_traits {
   const char *name, *function, *pad_complaint;
   uint32_t kernel, kernel_3d;
   size_t largest_rank;
-  bool is_average, keeps_pad_mode;       // the second: also where the sizes are known
+  bool is_average;
+  bool keeps_pad_mode;                   // records say "same" though the sizes are known, and with them the pads
 };
 
 // "output" from "input": batch, channels, then up to three spatial dimensions.
@@ -20,7 +21,7 @@ class pool : public Operation {
   // By spatial dimension.
   uint64_t kernel_sizes[3] = {1, 1, 1}, strides[3] = {1, 1, 1};
   uint64_t pads[6] = {};                 // in front and behind, as the declared sizes need them
-  uint8_t pad_mode = 0;                  // `pool_pad_mode`
+  uint8_t pad_mode = 0;                  // `window_padding`
   bool ceil_mode = false;                // sizes are rounded up
   bool include_padding = false;          // averages divide by the whole window, not by its elements inside the input
 

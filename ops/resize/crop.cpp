@@ -10,6 +10,7 @@
 #include <cmath>
 
 namespace velt {
+namespace {
 
 crop_box make_crop_box(const crop_resize_parameters& crop, const float (&a)[4], int64_t height, int64_t width) {
   const bool by_centre = crop.box_coordinate_mode >= 2, x_first = crop.box_coordinate_mode % 2;
@@ -26,24 +27,8 @@ crop_box make_crop_box(const crop_resize_parameters& crop, const float (&a)[4], 
   return box;
 }
 
-std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
-                                      int64_t width) {
-  std::vector<crop_box> result(boxes.size[0]);
-  const size_t given = boxes.size[1];
-  for (size_t k = 0; k < result.size(); ++k) {
-    float values[5] = {};
-    for (size_t i = 0; i < given; ++i) {
-      const ptrdiff_t place = static_cast<ptrdiff_t>(k) * boxes.stride[0] + static_cast<ptrdiff_t>(i) * boxes.stride[1];
-      convert_elements(1, boxes.data_type, element_at(boxes, place), VELTDataTypeFloat32, values + 5 - given + i);
-    }
-    result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
-    // What is no number above -1 names an image that doesn't exist.
-    result[k].item =
-        values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
-  }
-  return result;
-}
-
+// Where each row or column of the result lies in an image of `in` elements; false for an unknown sampling mode.
+using crop_positions = std::vector<float>;
 bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, crop_positions& positions) {
   const double s = start, e = end, n = static_cast<double>(in), m = static_cast<double>(positions.size());
   const auto fill = [&](auto&& place) {
@@ -68,8 +53,6 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
     default: return false;
   }
 }
-
-namespace {
 
 // Places up to the last element are inside; a NaN is not.
 bool is_inside(float at, int64_t n) { return at >= 0 && at + 1 <= static_cast<float>(n); }
@@ -161,6 +144,24 @@ int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box
 }
 
 }  // namespace
+
+std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
+                                      int64_t width) {
+  std::vector<crop_box> result(boxes.size[0]);
+  const size_t given = boxes.size[1];
+  for (size_t k = 0; k < result.size(); ++k) {
+    float values[5] = {};
+    for (size_t i = 0; i < given; ++i) {
+      const ptrdiff_t place = static_cast<ptrdiff_t>(k) * boxes.stride[0] + static_cast<ptrdiff_t>(i) * boxes.stride[1];
+      convert_elements(1, boxes.data_type, element_at(boxes, place), VELTDataTypeFloat32, values + 5 - given + i);
+    }
+    result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
+    // What is no number above -1 names an image that doesn't exist.
+    result[k].item =
+        values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
+  }
+  return result;
+}
 
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
                 const view& out, bool single_thread) {

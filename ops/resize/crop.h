@@ -16,17 +16,10 @@ struct crop_box {
   uint64_t item;
 };
 
-// A box from its four coordinates; an unknown mode has to be refused before.
-crop_box make_crop_box(const crop_resize_parameters& crop, const float (&coordinates)[4], int64_t height,
-                       int64_t width);
-
-// `boxes` [N, 4] or [N, 5], where the item comes first and is cut to a whole number; any floating type or uint16.
+// `boxes` [N, 4] or [N, 5], where the item comes first and is cut to a whole number; any floating type or uint16. An
+// unknown `box_coordinate_mode` has to be refused before.
 std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width);
-
-// Where each row or column of the result lies in an image of `in` elements; false for an unknown sampling mode.
-using crop_positions = std::vector<float>;
-bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, crop_positions& positions);
 
 // `in` [B, C, H, W]; `out` [N, C, h, w], or [N, B, C, h, w] where boxes name no item, [N, 1, C, h, w] where they do.
 // Boxes of images that don't exist leave their part of `out` alone. 0, or -1 when sizes don't fit or the sampling mode

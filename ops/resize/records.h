@@ -45,7 +45,7 @@ struct velt_graph_affine_params {
 };
 static_assert(sizeof(velt_graph_affine_params) == 28);
 
-// Words that nothing reads make equal operations equal records.
+// Nothing reads `one` and `zeros`, but they are written always: equal operations have equal records.
 struct velt_graph_crop_resize_params {
   uint8_t normalized_coordinates, reserved0[3];
   float spatial_scale, pad_value;
@@ -65,23 +65,7 @@ bool verify(const velt_graph_resample_params& record, const Operands& operands);
 bool verify(const velt_graph_affine_params& record, const Operands& operands);
 bool verify(const velt_graph_crop_resize_params& record, const Operands& operands);
 
-// Bytes to work in that graphs for other machines set aside: for the places of one image, and for a padded copy of all.
+// Graphs for other machines set memory aside to work in. Here a byte stands for it.
 inline constexpr int64_t no_scratch = 1;
-constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
-  if (height < 0 || width < 0) return IR::dynamic_size;
-  const auto pixels = checked_mul(height, width),
-             bytes = pixels ? checked_mul(*pixels, int64_t{mode == 1 ? 16 : 48}) : pixels;
-  return bytes.value_or(INT64_MAX);
-}
-constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
-  int64_t bytes = 2;
-  for (size_t k = 0; k < 4; ++k) {
-    if (sizes[k] < 0) return IR::dynamic_size;
-    const auto more = checked_mul(bytes, sizes[k] + (k > 1));
-    if (!more) return no_scratch;
-    bytes = *more;
-  }
-  return bytes < 0xa0000 ? bytes : no_scratch;
-}
 
 }  // namespace velt

@@ -1,3 +1,4 @@
+// What runs the records in `records.h`.
 #pragma once
 
 #include "graph/runtime/op_call.h"

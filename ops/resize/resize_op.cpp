@@ -25,6 +25,24 @@ bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_ty
 
 bool runs_here(const Operation& op) { return get_target_hardware(target_of(op)).host; }
 
+// Bytes that other machines need for the places of one image, and for a padded copy of all images.
+constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
+  if (height < 0 || width < 0) return IR::dynamic_size;
+  const auto pixels = checked_mul(height, width),
+             bytes = pixels ? checked_mul(*pixels, int64_t{mode == 1 ? 16 : 48}) : pixels;
+  return bytes.value_or(INT64_MAX);
+}
+constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
+  int64_t bytes = 2;
+  for (size_t k = 0; k < 4; ++k) {
+    if (sizes[k] < 0) return IR::dynamic_size;
+    const auto more = checked_mul(bytes, sizes[k] + (k > 1));
+    if (!more) return no_scratch;
+    bytes = *more;
+  }
+  return bytes < 0xa0000 ? bytes : no_scratch;
+}
+
 }  // namespace
 
 // --- resize --------------------------------------------------------------------------------------------------------

@@ -137,11 +137,38 @@ void take_from_places(const gradient_planes& planes) {
   });
 }
 
+// Divides a number for each window of some planes by the elements that its average is taken of.
+void divide_by_elements(const pooling_filter& f, float* of_windows, size_t planes) {
+  const window_axis &rows = f.rows, &columns = f.columns;
+  const int64_t lines = static_cast<int64_t>(planes) * rows.out;
+  const bool excludes_padding = f.layer.pooling_function == VELTPoolingFunctionAvgE && f.has_padding();
+  const auto ends_inside = [](const window_axis& axis, uint64_t padded) {
+    return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded);
+  };
+  if (!excludes_padding && !(f.is_wide() && f.has_padding()) && ends_inside(columns, f.padded_width) &&
+      ends_inside(rows, f.padded_height)) {              // the same number for all windows
+    const float share = 1.0f / static_cast<float>(columns.window * rows.window);
+    for (int64_t i = 0; i < lines * columns.out; ++i) of_windows[i] *= share;
+    return;
+  }
+  for (int64_t i = 0; i < lines; ++i, of_windows += columns.out) {
+    if (!excludes_padding) {
+      f.average_row(of_windows, i % rows.out);
+      continue;
+    }
+    const auto inside = static_cast<float>(taps_inside(rows, i % rows.out).count);
+    for (int64_t x = 0; x < columns.out; ++x)
+      of_windows[x] *= 1.0f / (inside * static_cast<float>(taps_inside(columns, x).count));
+  }
+}
+
 // Each element has an equal part in an average.
 void give_averages(const gradient_planes& planes) {
   const pool_gradient& g = planes.g;
   const window_shares shares(g.filter.rows, g.filter.columns);
-  const auto divide = [&](size_t, size_t, size_t count, float* results) { g.filter.divide(results, count); };
+  const auto divide = [&](size_t, size_t, size_t count, float* results) {
+    divide_by_elements(g.filter, results, count);
+  };
   planes.each(!g.adds, divide, [&](const gradient_plane& p) {
     shares.give(p.results, p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
   });

@@ -163,48 +163,22 @@ static float edge_factor(const window_axis& axis, uint64_t padded, int64_t o) {
   return at_end ? static_cast<float>(axis.window) / static_cast<float>(covered) : 1.0f;
 }
 
-float pooling_filter::average(float sum, int64_t row, int64_t column) const {
-  const int64_t all = columns.window * rows.window;
-  if (is_wide()) {
-    const int64_t inside = taps_inside(rows, row).count * taps_inside(columns, column).count;
-    return inside == 0 ? 0 : inside < all ? sum / static_cast<float>(inside) : sum * (1.0f / static_cast<float>(all));
-  }
-  return sum * (1.0f / static_cast<float>(all)) * edge_factor(columns, padded_width, column) *
-         edge_factor(rows, padded_height, row);
-}
-
 void pooling_filter::average_row(float* sums, int64_t row) const {
-  const int64_t room = static_cast<int64_t>(padded_width) - columns.window;
-  // Windows that end inside of the padding have the factor alone; others are few.
-  const int64_t plain = is_wide() || room < 0 ? 0 : std::min(columns.out, room / columns.step + 1);
-  const float share = 1.0f / static_cast<float>(columns.window * rows.window),
-              edge = edge_factor(rows, padded_height, row);
-  for (int64_t i = 0; i < plain; ++i) sums[i] = sums[i] * share * edge;
-  for (int64_t i = plain; i < columns.out; ++i) sums[i] = average(sums[i], row, i);
-}
-
-void pooling_filter::divide(float* sums, size_t planes) const {
-  const bool excludes = layer.pooling_function == VELTPoolingFunctionAvgE && has_padding();
-  const auto ends_inside = [](const window_axis& axis, uint64_t padded) {
-    return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded);
-  };
-  const auto count = static_cast<int64_t>(planes);
-  if (ends_inside(columns, padded_width) && ends_inside(rows, padded_height) && !excludes &&
-      (!is_wide() || !has_padding())) {
-    const float share = 1.0f / static_cast<float>(columns.window * rows.window);
-    for (int64_t i = 0; i < count * rows.out * columns.out; ++i) sums[i] *= share;
+  const int64_t all = columns.window * rows.window, room = static_cast<int64_t>(padded_width) - columns.window;
+  const float share = 1.0f / static_cast<float>(all), edge = edge_factor(rows, padded_height, row);
+  if (is_wide()) {
+    const int64_t lines = taps_inside(rows, row).count;
+    for (int64_t i = 0; i < columns.out; ++i) {
+      const int64_t inside = lines * taps_inside(columns, i).count;
+      sums[i] = inside == 0 ? 0 : inside < all ? sums[i] / static_cast<float>(inside) : sums[i] * share;
+    }
     return;
   }
-  for (int64_t i = 0; i < count * rows.out; ++i, sums += columns.out) {
-    const int64_t y = i % rows.out;
-    if (!excludes) {
-      average_row(sums, y);
-      continue;
-    }
-    const auto lines = static_cast<float>(taps_inside(rows, y).count);
-    for (int64_t x = 0; x < columns.out; ++x)
-      sums[x] *= 1.0f / (lines * static_cast<float>(taps_inside(columns, x).count));
-  }
+  // Few windows reach behind the padding.
+  const int64_t plain = room < 0 ? 0 : std::min(columns.out, room / columns.step + 1);
+  for (int64_t i = 0; i < plain; ++i) sums[i] = sums[i] * share * edge;
+  for (int64_t i = plain; i < columns.out; ++i)
+    sums[i] = sums[i] * share * edge_factor(columns, padded_width, i) * edge;
 }
 
 tap_places::tap_places(const pooling_filter& filter, ptrdiff_t line, ptrdiff_t column)

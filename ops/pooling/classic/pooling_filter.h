@@ -18,16 +18,12 @@ struct pooling_filter : filter_record {
   float* bias;                           // one for each channel, or null
 
   size_t channels() const { return layer.o_desc.size[2]; }
-  size_t threads() const { return thread_count_of(parameters); }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
-  // Small windows have factors for averages, wide ones are divided by what they cover.
+  // Averages of windows longer than 16 don't count the padding.
   bool is_wide() const { return columns.window > 16 || rows.window > 16; }
-  // A window's sum as an average that counts padding. The last windows may reach behind the padding: they divide by
-  // what they cover.
-  float average(float sum, int64_t row, int64_t column) const;
-  void average_row(float* sums, int64_t row) const;      // the same for a line of outputs
-  // Divides a number for each window of some planes by the elements that its average is taken of.
-  void divide(float* sums, size_t planes) const;
+  // Turns the sums of a line of windows into averages that count padding. The last windows may reach behind that: they
+  // divide by what they cover.
+  void average_row(float* sums, int64_t row) const;
 };
 
 inline pool_strides strides_of(const VELTNDArrayDescriptor& image) {

@@ -126,8 +126,8 @@ TEST(ClassicPooling, AveragesWithGapsAndActivation) {
   }
 }
 
-// Windows that overlap, leave gaps, reach behind the image, lie in the padding altogether, are wider than 16 or have all
-// but their first element far behind the image.
+// Windows that overlap, leave gaps, reach behind the image, lie in the padding altogether, are wider than 16 or so
+// dilated that only their first element is in the image.
 TEST(ClassicPooling, GradientsAreSlopesForAnyWindow) {
   const struct { size_t in, out, window, step, pads[4], dilation; } cases[] = {
       {6, 5, 2, 1, {}, 1},           {6, 2, 2, 4, {}, 1},           {5, 3, 2, 2, {}, 1}, {5, 8, 2, 1, {2, 2, 2, 2}, 1},
