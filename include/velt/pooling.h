@@ -15,7 +15,7 @@ enum { VELTFlagsRefuseSlowPath = 0x10000 };
 typedef uint32_t VELTPoolingFunction;
 enum {
   VELTPoolingFunctionMax = 0,              /* leaves out each NaN */
-  VELTPoolingFunctionAvgI = 1,             /* averages count the padding, up to 16 x 16 */
+  VELTPoolingFunctionAvgI = 1,             /* averages count the padding, unless a side of the window exceeds 16 */
   VELTPoolingFunctionAvgE = 2,             /* averages of what lies inside the image */
   VELTPoolingFunctionUnMax = 3,            /* puts maxima back to their places; everything else is 0 */
   VELTPoolingFunctionL2 = 4                /* the root of the summed squares */

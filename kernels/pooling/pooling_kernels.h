@@ -33,8 +33,9 @@ struct pool_plane {
 };
 
 // What the windows of some outputs see, as floats and with the padding. Along each axis those elements come first that
-// lie whole steps from the first one, then their neighbours, which are the next phase, and so on: whatever neighbouring
-// windows have at one place lies side by side, from plane to plane, too. Results replace the first elements of windows.
+// lie whole steps from the first one, then their neighbours, which are the next phase, and so on: 0 3 6, 1 4 7, 2 5 8
+// at a step of 3. So whatever neighbouring windows have at one place lies side by side, from plane to plane, too.
+// Results replace the first elements of windows.
 struct pool_room {
   struct axis : window_axis {
     int64_t distance = 1, phase = 0;     // from one element of a phase to the next, and from phase to phase

@@ -13,25 +13,32 @@
 namespace velt {
 namespace {
 
-// --- The activation, undone row by row -------------------------------------------------------------------------------
+// --- The activation --------------------------------------------------------------------------------------------------
 
-int undo_activation(const pooling_filter& filter, const filter_call& call, const image_batch& given, float* packed) {
+// Makes `delta` the gradient of what came before the activation, in memory that `undone` holds. -1 after a message.
+int undo_activation(const pooling_filter& filter, const filter_call& call, std::optional<call_memory>& undone,
+                    image_batch& delta) {
   const VELTNDArrayDescriptor& shape = filter.layer.o_desc;
+  const size_t n = shape.size[0], elements = n * shape.size[1], item_size = elements * shape.size[2];
+  undone.emplace(filter.parameters, checked_mul(call.batch_size, item_size), sizeof(float));
+  if (!undone->data) return refuse("VELT Pooling Backward: failed to allocate memory");
+  const call_memory memory(filter.parameters, 2 * elements, sizeof(float));
+  if (!memory.data) return refuse("VELT Pooling Backward: failed to apply activation backward");
+  float *const y = static_cast<float*>(memory.data), *const g = y + elements;
+  auto* before = static_cast<float*>(undone->data);
   const image_batch out{shape, shape.data_type, call.out, call.out_stride};
   const VELTActivation activation = with_stored_bounds(filter.layer.activation, shape);
-  const size_t n = shape.size[0], elements = n * shape.size[1];
-  const call_memory memory(filter.parameters, 2 * elements, sizeof(float));
-  if (!memory.data) return -1;
-  float *const y = static_cast<float*>(memory.data), *const g = y + elements;
   for (size_t item = 0; item < call.batch_size; ++item)
-    for (size_t channel = 0; channel < shape.size[2]; ++channel, packed += elements) {
-      out.read(item, channel, y), given.read(item, channel, g);
+    for (size_t channel = 0; channel < shape.size[2]; ++channel, before += elements) {
+      out.read(item, channel, y), delta.read(item, channel, g);
       for (size_t i = 0; i < elements; i += n) {         // a row at a time, over which a softmax is taken
         activation_backward_operands operands;
-        operands.out = y + i, operands.out_delta = g + i, operands.in_delta = packed + i;
+        operands.out = y + i, operands.out_delta = g + i, operands.in_delta = before + i;
         apply_activation_backward(activation, operands, n);
       }
     }
+  delta = {shape, VELTDataTypeFloat32, undone->data, item_size};
+  delta.shape.stride[0] = 1, delta.shape.stride[1] = n, delta.shape.stride[2] = elements;
   return 0;
 }
 
@@ -109,6 +116,7 @@ bool describe_delta(const VELTNDArrayDescriptor& given, const VELTNDArrayDescrip
 }
 
 int check_activation(const pooling_filter& filter, const void* out) {
+  if (filter.layer.activation.function == VELTActivationFunctionIdentity) return 0;
   if (!out) return refuse("VELT Pooling Backward: invalid argument");
   if (activation_backward_needs_input(filter.layer.activation, false))
     return refuse(
@@ -136,28 +144,19 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   if (const int status = check_deltas(out_delta, in_delta, bias_delta)) return status;
   if (!in_delta && !bias_delta) return 0;
   const pooling_layer_parameters& layer = filter.layer;
-  image_batch before{{}, out_delta->data_type, out_delta->data, gradients.out_delta_stride}, to{};
-  if (!describe_delta(*out_delta, layer.o_desc, before.shape) ||
+  image_batch delta{{}, out_delta->data_type, out_delta->data, gradients.out_delta_stride}, to{};
+  if (!describe_delta(*out_delta, layer.o_desc, delta.shape) ||
       (in_delta && !describe_delta(*in_delta, layer.i_desc, to.shape)))
     return -1;
   if (!check_pool_stride(call.batch_size, call.in_stride, layer.i_desc, "input") ||
       !check_pool_stride(call.batch_size, call.out_stride, layer.o_desc, "output"))
     return -1;
-  const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
-  if (const int status = has_activation ? check_activation(filter, call.out) : 0) return status;
+  if (const int status = check_activation(filter, call.out)) return status;
   if (const int status = in_delta ? check_places(layer.pooling_function, places, call.in) : 0) return status;
 
   std::optional<call_memory> undone;
-  if (has_activation) {                  // from here on the gradient is that of what came before it
-    VELTNDArrayDescriptor packed = layer.o_desc;
-    packed.stride[0] = 1, packed.stride[1] = packed.size[0], packed.stride[2] = packed.size[0] * packed.size[1];
-    const size_t item = packed.stride[2] * packed.size[2];
-    undone.emplace(filter.parameters, checked_mul(call.batch_size, item), sizeof(float));
-    if (!undone->data) return refuse("VELT Pooling Backward: failed to allocate memory");
-    if (undo_activation(filter, call, before, static_cast<float*>(undone->data)) != 0)
-      return refuse("VELT Pooling Backward: failed to apply activation backward");
-    before = {packed, VELTDataTypeFloat32, undone->data, item};
-  }
+  if (layer.activation.function != VELTActivationFunctionIdentity && undo_activation(filter, call, undone, delta) != 0)
+    return -1;
   if (in_delta) {
     to.type = in_delta->data_type, to.data = in_delta->data, to.item_stride = gradients.in_delta_stride;
     // Layers in memory of the caller's sum bf16 in floats only where both flags ask for it.
@@ -171,11 +170,11 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
     if (workers.failed())
       return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
     const image_batch in{layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
-    const pool_gradient gradient{filter, places, in, before, to, accumulates(in_delta), rounds};
+    const pool_gradient gradient{filter, places, in, delta, to, accumulates(in_delta), rounds};
     workers.run(call.batch_size * filter.channels(), 1, elements,
                 [&](range planes, range, float* memory) { run(gradient, planes, memory); });
   }
-  if (bias_delta) sum_bias(before, call.batch_size, *bias_delta);
+  if (bias_delta) sum_bias(delta, call.batch_size, *bias_delta);
   return 0;
 }
 
