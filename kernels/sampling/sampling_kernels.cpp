@@ -147,27 +147,23 @@ twice<lanes> load_shares(const float* outputs, const tap_block& taps) {
 #endif
 }
 
-template <class E> void give(const given_row& p) {
-  using T = typename E::type;
+void give(const given_row& p) {
   using block = twice<lanes>;
-  const auto add = [](block sum, float weight, block share) {
-    sum = sum + block(weight) * share;
-    return std::is_same_v<E, f32> ? sum : block(E::round(sum.lower()), E::round(sum.upper()));
-  };
   const auto n = static_cast<int64_t>(p.n), blocks = (n - 1) / 16 + 1;
-  T *const upper = static_cast<T*>(p.upper), *const lower = static_cast<T*>(p.lower);
-  const bool has_lower = p.lower_weight != 0, is_one = has_lower && upper == lower;
+  const bool has_lower = p.lower_weight != 0, is_one = has_lower && p.upper == p.lower;
+  const auto load = [n](const float* row, int64_t i) {
+    return bounded_row<f32>{row, 0, n, 0}.load<block>(16 * i);
+  };
   for (int64_t i = 0; i < blocks; ++i) {
-    block a = bounded_row<E>{upper, 0, n, 0}.template load<block>(16 * i), b = a;
-    if (has_lower && !is_one) b = bounded_row<E>{lower, 0, n, 0}.template load<block>(16 * i);
+    block a = load(p.upper, i), b = has_lower && !is_one ? load(p.lower, i) : a;
     for (size_t k = 0; k < p.shares; ++k) {
       const block share = load_shares(p.outputs, p.taps[static_cast<int64_t>(k) * blocks + i]);
-      a = add(a, p.upper_weight, share);
-      if (is_one) a = add(a, p.lower_weight, share);
-      else b = add(b, p.lower_weight, share);
+      a = a + block(p.upper_weight) * share;
+      if (is_one) a = a + block(p.lower_weight) * share;
+      else b = b + block(p.lower_weight) * share;
     }
-    store_first<E>(upper + 16 * i, a, n - 16 * i);
-    if (has_lower && !is_one) store_first<E>(lower + 16 * i, b, n - 16 * i);
+    store_first<f32>(p.upper + 16 * i, a, n - 16 * i);
+    if (has_lower && !is_one) store_first<f32>(p.lower + 16 * i, b, n - 16 * i);
   }
 }
 
@@ -349,13 +345,12 @@ template <class E> void copy(const sample_row& row) {
 
 template <class E>
 constexpr sampling_kernels kernels = {
-    {blend<E, pixel_blend::sums>, blend<E, pixel_blend::steps>, blend<E, pixel_blend::products>}, copy<E>, join<E>,
-    give<E>};
+    {blend<E, pixel_blend::sums>, blend<E, pixel_blend::steps>, blend<E, pixel_blend::products>}, copy<E>, join<E>};
 
 }  // namespace
 
 extern const sampling_table sampling_kernels_of;
 const sampling_table sampling_kernels_of = {{kernels<f32>, kernels<f16>, kernels<b16>}, stretch,
-                                           {pick<uint16_t>, pick<uint32_t>}, find_pixels};
+                                           {pick<uint16_t>, pick<uint32_t>}, give, find_pixels};
 
 }  // namespace velt::VELT_ISA

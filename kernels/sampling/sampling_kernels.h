@@ -67,7 +67,7 @@ struct given_row {
   const float* outputs;
   const tap_block* taps;                 // blocks for all elements, for each share
   size_t shares;
-  void *upper, *lower;                   // n elements each; the same row takes each share twice
+  float *upper, *lower;                  // n elements each; the same row takes each share twice
   size_t n;
   float upper_weight, lower_weight;      // with a weight of 0 the lower row is left alone
 };
@@ -77,7 +77,6 @@ struct sampling_kernels {
   void (*copy)(const sample_row&);       // the upper left neighbours as they are
   // out[i] = (1 - weight) * upper[i] + weight * lower[i]; a weight of 0 leaves the lower row alone.
   void (*join)(const float* upper, const float* lower, float weight, size_t n, void* out);
-  void (*give)(const given_row&);
 };
 struct sampling_table {
   sampling_kernels types[3];             // fp32, fp16, bf16
@@ -87,6 +86,7 @@ struct sampling_table {
                   float* const* out);
   // out[i] = row[places[i]] for elements of two and of four bytes; places ascend, and are there for whole blocks.
   void (*pick[2])(const void* row, size_t length, const int32_t* places, size_t n, void* out);
+  void (*give)(const given_row&);
   // Finds n places (xs[i], ys[i]), and fills up the last block. A NaN lies outside, and remains in the fraction.
   void (*find_pixels)(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels);
 };

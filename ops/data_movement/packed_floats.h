@@ -21,12 +21,15 @@ class packed_floats {
 };
 
 // Calls f with a view whose fp32 elements start as those of `tensor` and may be added to. A tensor of 16 bits gets them
-// at the end, rounded once: sums in 16 bits soon stop growing.
+// at the end, rounded once: sums in 16 bits soon stop growing. They lie in the order of the tensor's memory.
 template <class F> void sum_in_floats(const view& tensor, F&& f) {
   if (tensor.data_type == VELTDataTypeFloat32) return f(tensor);
-  const packed_floats sums(tensor, 0, true);
-  f(sums.tensor());
-  run_copy(*plan_copy(tensor, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(), VELTDataTypeFloat32);
+  const bool turns = tensor.rank > 0 && tensor.stride[0] < tensor.stride[tensor.rank - 1];
+  const view outermost_first = turns ? reversed(tensor) : tensor;
+  const packed_floats sums(outermost_first, 0, true);
+  f(turns ? reversed(sums.tensor()) : sums.tensor());
+  run_copy(*plan_copy(outermost_first, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(),
+           VELTDataTypeFloat32);
 }
 
 }  // namespace velt

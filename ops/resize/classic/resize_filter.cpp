@@ -4,6 +4,7 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/loop_nest.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/sampling/resize.h"
 #include "ops/data_movement/packed_floats.h"
 
@@ -235,12 +236,14 @@ template <class T> class row_shares {
     if constexpr (std::is_same_v<T, float>) {
       if (step == 1 && behind >= resize_slack) source = outputs;
     }
-    if (source == source_.data())
-      for (size_t i = 0; i < outputs_; ++i) source_[i] = to_float(outputs[static_cast<ptrdiff_t>(i) * step]);
+    const size_t together = step == 1 ? outputs_ : 1;
+    for (size_t i = 0; i < outputs_ && source == source_.data(); i += together)
+      convert_elements(together, element_code<T>::value, outputs + static_cast<ptrdiff_t>(i) * step,
+                       VELTDataTypeFloat32, &source_[i]);
     const bool is_one = upper.data == lower.data;
     float* const above = packed(upper, rows_[0]);
     float* const below = is_one || lower.weight == 0 ? above : packed(lower, rows_[1]);
-    for_this_processor(sampling_kernels_of).types[0].give(
+    for_this_processor(sampling_kernels_of).give(
         {source, taps_.data(), taps_.size() / blocks_, above, below, columns_, upper.weight, lower.weight});
     unpack(above, upper);
     if (below != above) unpack(below, lower);
