@@ -25,6 +25,7 @@ inline double_lanes operator|(double_lanes a, double_lanes b) { return _mm512_or
 inline double_lanes and_not(double_lanes m, double_lanes a) { return _mm512_andnot_pd(m.v, a.v); }
 inline double_lanes min(double_lanes a, double_lanes b) { return _mm512_min_pd(a.v, b.v); }
 inline double_lanes max(double_lanes a, double_lanes b) { return _mm512_max_pd(a.v, b.v); }
+inline double_lanes sqrt(double_lanes a) { return _mm512_sqrt_pd(a.v); }
 inline double_lanes operator>=(double_lanes a, double_lanes b) {
   return _mm512_castsi512_pd(_mm512_movm_epi64(_mm512_cmp_pd_mask(b.v, a.v, _CMP_LE_OS)));
 }
@@ -82,6 +83,7 @@ inline double_lanes min(double_lanes a, double_lanes b) {
 inline double_lanes max(double_lanes a, double_lanes b) {
   return {_mm256_max_pd(a.lo, b.lo), _mm256_max_pd(a.hi, b.hi)};
 }
+inline double_lanes sqrt(double_lanes a) { return {_mm256_sqrt_pd(a.lo), _mm256_sqrt_pd(a.hi)}; }
 inline double_lanes operator>=(double_lanes a, double_lanes b) {
   return {_mm256_cmp_pd(b.lo, a.lo, _CMP_LE_OS), _mm256_cmp_pd(b.hi, a.hi, _CMP_LE_OS)};
 }
@@ -164,6 +166,7 @@ inline double_lanes min(double_lanes a, double_lanes b) {
 inline double_lanes max(double_lanes a, double_lanes b) {
   return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_max_pd(x, y); });
 }
+inline double_lanes sqrt(double_lanes a) { return by_pairs(a, [](__m128d x) { return _mm_sqrt_pd(x); }); }
 inline double_lanes operator>=(double_lanes a, double_lanes b) {
   return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_cmpge_pd(x, y); });
 }

@@ -1,5 +1,6 @@
 #include "kernels/simd/math.h"
 #include "kernels/simd/row_sum.h"
+#include "kernels/simd/short_rows.h"
 #include "kernels/training/optimizers.h"
 
 #include <array>
@@ -147,8 +148,23 @@ void any_rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradi
 
 // --- Norms and bounds ---
 
-float sum_squares(const float* x, size_t n) {
-  return row_sum(n, [](lanes v) { return v * v; }, run<f32>{x});
+// Calls for each row would take a fifth of the time.
+[[gnu::flatten]] void sum_squares(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t distance) {
+  const auto square = [](auto v) { return v * v; };
+  if (n == 0 || n > longest_short_row || distance != static_cast<ptrdiff_t>(n)) {
+    for (size_t r = 0; r < rows; ++r, x += distance) sums[r] = row_sum(n, square, run<f32>{x});
+    return;
+  }
+  with_length(n, [&](auto length) {
+    each_sixteen_rows<length>(x, rows, [&](size_t first, sixteen_rows (&elements)[length], size_t count) {
+      for (sixteen_rows& each : elements) each = square(each);
+      const sixteen_rows found = add_rows_to(sixteen_rows(0.0f), elements);
+      if (count == 16) return found.store(sums + first);
+      float last[16];
+      found.store(last);
+      std::copy_n(last, count, sums + first);
+    });
+  });
 }
 
 // Some lines together: a sum is loaded and stored once for them.
@@ -168,6 +184,14 @@ void add_squares(double* sums, const float* x, size_t columns, size_t lines, ptr
   };
   for (; lines >= several; lines -= several) add(several);
   add(lines);
+}
+
+void take_roots(float* out, const double* sums, size_t n) {
+  struct roots {
+    const double* of;
+    lanes load(size_t i, size_t = 8) const { return to_lanes(sqrt(double_lanes::load(of + i))); }
+  };
+  each_block<f32>(out, n, [](lanes root) { return root; }, roots{sums});
 }
 
 void clamp(float* out, const float* x, size_t n, float low, float high) {
@@ -195,7 +219,7 @@ void add_scaled_each(float* out, const float* x, size_t n, const float* factors)
 }  // namespace
 
 constinit const optimizer_kernels optimizer_table = {
-    sgd,   sgd_momentum, any_adam, any_rmsprop, sum_squares,    add_squares,
-    clamp, scale,        add_scaled, scale_each, add_scaled_each};
+    sgd,        sgd_momentum, any_adam, any_rmsprop, sum_squares, add_squares,
+    take_roots, clamp,        scale,    add_scaled,  scale_each,  add_scaled_each};
 
 }  // namespace velt::VELT_ISA

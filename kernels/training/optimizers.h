@@ -59,9 +59,11 @@ struct optimizer_kernels {
                float* const* state);
   void (*rmsprop)(const optimizer_rmsprop_fields&, size_t n, const float* gradients, float* const* state);
 
-  float (*sum_squares)(const float* x, size_t n);
+  // The sum for each of `rows` rows of n elements, which begin `distance` elements apart.
+  void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t distance);
   // To a sum for each column, line by line. What lies in the seven places behind the sums is lost.
   void (*add_squares)(double* sums, const float* x, size_t columns, size_t lines, ptrdiff_t stride);
+  void (*take_roots)(float* out, const double* sums, size_t n);         // reads seven places behind the sums
   void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a NaN bound bounds nothing
   void (*scale)(float* out, const float* x, size_t n, float factor);
   void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // to what is there

@@ -34,11 +34,6 @@ int multiply(const vector_sets& sets, VELTDataType type, void* products, uint64_
   return internal_gemm(call);
 }
 
-void sum_squares(const void* vectors, uint64_t count, uint64_t length, float* sums) {
-  const auto sum = for_this_processor(optimizer_table).sum_squares;
-  for (uint64_t i = 0; i < count; ++i) sums[i] = sum(static_cast<const float*>(vectors) + i * length, length);
-}
-
 // `out` may be `products`.
 void to_cosines(const vector_sets& sets, const float* products, float* squares, float* out) {
   for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) squares[i] = 1 / std::sqrt(squares[i]);
@@ -82,8 +77,10 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   auto* const products = static_cast<float*>(workspace);
   float* const values = products + x_count * y_count;
   if (const int status = multiply(sets, VELTDataTypeFloat32, products, nullptr, values)) return status;
-  sum_squares(x_data, x_count, vector_length, values);
-  sum_squares(y_data, y_count, vector_length, values + x_count);
+  const auto sum_squares = for_this_processor(optimizer_table).sum_squares;
+  const auto distance = static_cast<ptrdiff_t>(vector_length);
+  sum_squares(values, static_cast<const float*>(x_data), vector_length, x_count, distance);
+  sum_squares(values + x_count, static_cast<const float*>(y_data), vector_length, y_count, distance);
   auto* const out = static_cast<float*>(similarities);
   if (similarity_function == VELTSimilarityFunctionCosine)
     to_cosines(sets, products, values, out);

@@ -20,56 +20,57 @@ fastest fastest_of(const view& v) {
 }
 uint32_t selected(uint32_t axes) { return axes ? axes : ~0u; }
 
-// Sums of runs are fp32, and added up in double.
-template <size_t N> double sum_squares(const loop_nest<N>& members, size_t operand, const float* x) {
-  const auto sum = for_this_processor(optimizer_table).sum_squares;
-  constexpr size_t longest = 2048;
-  double total = 0;
-  for_each_run(members, all_rows(members), [&](const auto& offset, size_t run) {
-    for (size_t done = 0, n; done < run; done += n) {
-      n = std::min(longest, run - done);
-      total += sum(x + offset[operand] + done, n);
-    }
-  });
-  return total;
-}
-
-// Groups of which a call takes `count` neighbours, the first at `place`. In most plans a group has runs of its own, and
-// is taken alone; where neighbours lie side by side, as the columns of a matrix do, their members come as rows.
+// Neighbouring groups are computed together, at most so many. The elements of a group either lie in runs, one group
+// behind the other, or across the groups, as those of the columns of a matrix do.
 constexpr size_t most_neighbours = 1024;
 bool has_columns(const axis_plan<2>& plan) {
-  const loop_nest<2>& groups = plan.groups;
-  return plan.members.run == 1 && groups.rank > 0 && groups.stride[0][0] == 1;
+  return plan.members.run == 1 && plan.groups.rank > 0 && plan.groups.stride[0][0] == 1;
 }
+
+// The distance from a group to the next one.
+ptrdiff_t group_step(const axis_plan<2>& plan, size_t operand) {
+  return plan.groups.rank > 0 ? plan.groups.stride[operand][0] : 0;
+}
+
 template <class F> void each_groups(const axis_plan<2>& plan, F&& f) {
-  const size_t most = has_columns(plan) ? most_neighbours : 1;
+  // Rows that are summed are near for what follows.
+  constexpr size_t near = 0x4000;
+  const size_t elements = has_columns(plan) ? 0 : plan.members.rows() * plan.members.run,
+               most = std::clamp<size_t>(near / std::max<size_t>(elements, 1), 1, most_neighbours);
   for_each_line(plan.groups, all_rows(plan.groups), [&](std::array<ptrdiff_t, 2> place, size_t count) {
     for (size_t n; count > 0; count -= n) {
       n = std::min(most, count);
       f(place, n);
-      for (size_t i = 0; i < 2 && plan.groups.rank > 0; ++i)
-        place[i] += static_cast<ptrdiff_t>(n) * plan.groups.stride[i][0];
+      for (size_t i = 0; i < 2; ++i) place[i] += static_cast<ptrdiff_t>(n) * group_step(plan, i);
     }
   });
 }
 
-// The way from a group to the i-th one behind it in operand 1.
-ptrdiff_t step_of(const axis_plan<2>& plan, size_t i) {
-  return i == 0 ? 0 : static_cast<ptrdiff_t>(i) * plan.groups.stride[1][0];
+// The sums of the squares of such neighbours, whose elements are those of operand 0: in fp32 over runs, and in double
+// over all of them.
+using group_sums = std::array<double, most_neighbours + 8>;
+void sum_squares(const axis_plan<2>& plan, const float* x, size_t count, group_sums& sums) {
+  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
+  std::fill_n(sums.begin(), count, 0.0);
+  if (has_columns(plan))
+    return for_each_line(plan.members, all_rows(plan.members), [&](const auto& member, size_t lines) {
+      kernels.add_squares(sums.data(), x + member[0], count, lines, plan.members.rank ? plan.members.stride[0][0] : 0);
+    });
+  constexpr size_t longest = 2048;
+  for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t run) {
+    float of_runs[most_neighbours];
+    for (size_t done = 0, n; done < run; done += n) {
+      n = std::min(longest, run - done);
+      kernels.sum_squares(of_runs, x + member[0] + done, n, count, group_step(plan, 0));
+      for (size_t i = 0; i < count; ++i) sums[i] += of_runs[i];
+    }
+  });
 }
 
-// The norms of such neighbours, whose elements are those of operand 0.
 void find_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
-  double sums[most_neighbours + 8];
-  if (!has_columns(plan)) sums[0] = sum_squares(plan.members, 0, x);
-  else {
-    std::fill_n(sums, count + 8, 0.0);
-    const auto add = for_this_processor(optimizer_table).add_squares;
-    for_each_line(plan.members, all_rows(plan.members), [&](const auto& member, size_t lines) {
-      add(sums, x + member[0], count, lines, plan.members.rank ? plan.members.stride[0][0] : 0);
-    });
-  }
-  for (size_t i = 0; i < count; ++i) norms[i] = static_cast<float>(std::sqrt(sums[i]));
+  group_sums sums;
+  sum_squares(plan, x, count, sums);
+  for_this_processor(optimizer_table).take_roots(norms, sums.data(), count);
 }
 
 // out = x * factor, or that added to what is there, with a factor for each of such neighbours. Both are walked as
@@ -78,10 +79,11 @@ void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t c
                   bool accumulate = false) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
   for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t run) {
-    float* const to = out + member[0];
-    const float* const from = x + member[0];
-    if (has_columns(plan)) (accumulate ? kernels.add_scaled_each : kernels.scale_each)(to, from, count, factors);
-    else (accumulate ? kernels.add_scaled : kernels.scale)(to, from, run, *factors);
+    float* to = out + member[0];
+    const float* from = x + member[0];
+    if (has_columns(plan)) return (accumulate ? kernels.add_scaled_each : kernels.scale_each)(to, from, count, factors);
+    for (size_t i = 0; i < count; ++i, to += group_step(plan, 0), from += group_step(plan, 0))
+      (accumulate ? kernels.add_scaled : kernels.scale)(to, from, run, factors[i]);
   });
 }
 
@@ -197,7 +199,9 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
     double sum = 0;
     for (size_t i = 0; i < count; ++i) {
       const tensor_pair t = pair_at(i);
-      sum += sum_squares(t.plan(~0u).members, 0, at(t.src, 0));
+      group_sums of_all;
+      sum_squares(t.plan(~0u), at(t.src, 0), 1, of_all);
+      sum += of_all[0];
     }
     norm = static_cast<float>(std::sqrt(sum));
   }
@@ -218,7 +222,8 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   each_groups(plan, [&](const auto& place, size_t count) {
     float found[most_neighbours];
     find_norms(plan, at(full, place[0]), count, found);
-    for (size_t i = 0; i < count; ++i) *result_at(norms, place[1] + step_of(plan, i)) = found[i];
+    float* to = result_at(norms, place[1]);
+    for (size_t i = 0; i < count; ++i, to += group_step(plan, 1)) *to = found[i];
   });
   return 0;
 }
@@ -234,7 +239,7 @@ int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta,
   each_groups(plan, [&](const auto& place, size_t count) {
     float factors[most_neighbours];
     for (size_t i = 0; i < count; ++i) {
-      const ptrdiff_t of_norm = place[1] + step_of(plan, i);
+      const ptrdiff_t of_norm = place[1] + static_cast<ptrdiff_t>(i) * group_step(plan, 1);
       const float norm = static_cast<const float*>(out)[of_norm];
       factors[i] = norm == 0 ? 0 : *at(norms, of_norm) / norm;
     }

@@ -93,7 +93,9 @@ double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
     n = std::min(scratch_elements, count - done);
     const void* run = element_at(d, done);
     if (d.data_type != VELTDataTypeFloat32) widen.run(n, run, scratch), run = scratch;
-    total += sum(static_cast<const float*>(run), n);
+    float of_run;
+    sum(&of_run, static_cast<const float*>(run), n, 1, 0);
+    total += of_run;
   }
   return total;
 }

@@ -206,6 +206,24 @@ TEST(Norms, BoundSlicesAndSets) {
   EXPECT_FLOAT_EQ(out[1][0], 2);
 }
 
+TEST(Norms, OfNeighboursAreFoundTogether) {
+  constexpr size_t rows = 1041;
+  for (const size_t n : {3, 8, 20}) {
+    std::vector<float> x(n * rows), of_rows(rows), of_columns(n);
+    std::vector<double> row_sums(rows), column_sums(n);
+    for (size_t i = 0; i < x.size(); ++i) {
+      x[i] = static_cast<float>(i % 37) - 18;
+      row_sums[i / n] += x[i] * x[i], column_sums[i % n] += x[i] * x[i];
+    }
+    VELTNDArrayDescriptor src = vector_of(x), rows_out = vector_of(of_rows), columns_out = vector_of(of_columns);
+    src.layout = VELTDataLayout2DLastMajor, src.size[0] = n, src.size[1] = rows;
+    ASSERT_EQ(VELTComputeNorm(&rows_out, &src, VELTL2Norm, 1), 0);
+    ASSERT_EQ(VELTComputeNorm(&columns_out, &src, VELTL2Norm, 2), 0);
+    for (size_t r = 0; r < rows; ++r) ASSERT_FLOAT_EQ(of_rows[r], std::sqrt(row_sums[r])) << n << " " << r;
+    for (size_t c = 0; c < n; ++c) ASSERT_FLOAT_EQ(of_columns[c], std::sqrt(column_sums[c])) << n << " " << c;
+  }
+}
+
 TEST(Norms, HaveGradients) {
   std::vector<float> x = {3, 4, 0, 0, 6, 8}, norms(3), norm_deltas = {1, 1, 2}, deltas = {1, 1, 1, 1, 1, 1};
   VELTNDArrayDescriptor in = vector_of(x), out = vector_of(norms), out_delta = vector_of(norm_deltas),
