@@ -134,7 +134,9 @@ static const uses movements{
     columns<4096>(),
     graph("short sequences turned round, 100000 x 16", "x: fp32[100000, 16]",
           "reverse_sequence(x: x, lengths: int32[100000]{9}, seq_axis: 1, batch_axis: 0)",
-          rows<100000, 16>([](inputs x, size_t i, size_t k) { return x[0][i * 16 + (k < 9 ? 8 - k : k)]; })),
+          rows<100000, 16>([lengths = std::vector<size_t>(100000, 9)](inputs x, size_t i, size_t k) {
+            return x[0][i * 16 + (k < lengths[i] ? lengths[i] - 1 - k : k)];
+          })),
     graph("every other column of a table, 4096 x 64", "x: fp32[4096, 64]",
           "slice_by_index(x: x, begin: [0, 0], end: [4096, 64], stride: [1, 2])",
           rows<4096, 32>([](inputs x, size_t i, size_t k) { return x[0][i * 64 + 2 * k]; })),

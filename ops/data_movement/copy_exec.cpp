@@ -1,6 +1,7 @@
 #include "ops/data_movement/copy_exec.h"
 
 #include "foundation/element.h"
+#include "kernels/data_movement/lines.h"
 #include "ops/data_movement/records.h"
 
 #include <algorithm>
@@ -194,14 +195,26 @@ int copy_turned_head(view to, view from, size_t axis, size_t length) {
   return 0;
 }
 
+// The same for single words that follow each other.
+template <class Word> void copy_turned_words(std::byte* to, const std::byte* from, size_t length, size_t steps) {
+  using word [[gnu::may_alias]] = Word;
+  word* const __restrict turned = reinterpret_cast<word*>(to);
+  const word* const words = reinterpret_cast<const word*>(from);
+  std::memcpy(to, from, steps * sizeof(Word));
+  for (size_t i = 0; i < length; ++i) turned[i] = words[length - 1 - i];
+}
+
 // The same for steps of so many bytes, whose starts are `stride` bytes apart.
 void copy_turned_steps(std::byte* to, const std::byte* from, size_t stride, size_t bytes, size_t length, size_t steps) {
-  const auto copy = [&](auto size) {
-    for (size_t i = 0; i < steps; ++i)
-      std::memcpy(to + i * stride, from + (i < length ? length - 1 - i : i) * stride, size);
-  };
-  if (bytes == sizeof(float)) copy(std::integral_constant<size_t, sizeof(float)>());
-  else copy(bytes);
+  switch (stride == bytes ? bytes : 0) {
+    case 1: return copy_turned_words<uint8_t>(to, from, length, steps);
+    case 2: return copy_turned_words<uint16_t>(to, from, length, steps);
+    case 4: return copy_turned_words<uint32_t>(to, from, length, steps);
+    case 8: return copy_turned_words<uint64_t>(to, from, length, steps);
+  }
+  const auto step = static_cast<ptrdiff_t>(stride);
+  if (length != 0) move_line(bytes, length, from + (length - 1) * stride, -step, to, step);
+  if (length != steps) move_line(bytes, steps - length, from + length * stride, step, to + length * stride, step);
 }
 
 }  // namespace
@@ -216,13 +229,12 @@ int execute_reverse_sequence_op(const OpCall& call) {
   if (!to.data || !from.data || !lengths.data || lengths.size[0] != from.size[batch_axis] ||
       !std::equal(to.size, to.size + to.rank, from.size))
     return -1;
-  // There may be many short sequences: planning a copy for each would take longer than the copies.
-  constexpr size_t short_sequence = 256;
+  // Sequences that lie plainly need no plan of a copy, which would take longer than a short one.
   const size_t steps = from.size[seq_axis], both = steps * from.size[batch_axis],
                bytes_each = element_bytes(to.data_type);
   size_t outer = 1;
   for (size_t k = 0; k <= std::max(seq_axis, batch_axis); ++k) outer *= from.size[k];
-  const bool is_short = steps <= short_sequence && outer == both && is_packed(to) && is_packed(from);
+  const bool lie_plainly = outer == both && is_packed(to) && is_packed(from);
   const size_t step_bytes = element_count(from) / both * bytes_each;
   int result = 1;                                // no type of lengths yet
   const auto turn = [&]<class T>(std::type_identity<T>) {
@@ -231,7 +243,7 @@ int execute_reverse_sequence_op(const OpCall& call) {
       for (size_t b = 0; b < from.size[batch_axis] && result == 0; ++b) {
         const T given = static_cast<const T*>(lengths.data)[static_cast<ptrdiff_t>(b) * lengths.stride[0]];
         const size_t length = std::min(static_cast<size_t>(std::max<T>(given, 0)), steps);
-        if (is_short) {
+        if (lie_plainly) {
           const size_t first = b * static_cast<size_t>(from.stride[batch_axis]) * bytes_each;
           copy_turned_steps(static_cast<std::byte*>(to.data) + first, static_cast<const std::byte*>(from.data) + first,
                             static_cast<size_t>(from.stride[seq_axis]) * bytes_each, step_bytes, length, steps);
