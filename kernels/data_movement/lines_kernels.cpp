@@ -56,6 +56,8 @@ void move_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_
     if (source_step == 0) return repeat<Bytes>(count, source, destination);
     if (source_step == -size) return pack<Bytes, -1>(count, source, destination);
     if (source_step == 2 * size) return pack<Bytes, 2>(count, source, destination);
+    if (source_step == 3 * size) return pack<Bytes, 3>(count, source, destination);
+    if (source_step == 4 * size) return pack<Bytes, 4>(count, source, destination);
   }
   for (; count != 0; --count, source += source_step, destination += destination_step)
     std::memcpy(destination, source, Bytes);

@@ -270,6 +270,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   loop_nest<2> outputs;
   for (const axis& each : loop) outputs.add(each.size, {each.to, each.from});
   drop_units(outputs);
+  merge(outputs);
   run_summed_copy(outputs, summands, threads, out, to_type, in, from_type, terms,
                   keeps_narrow_sums(filter.parameters));
   return 0;

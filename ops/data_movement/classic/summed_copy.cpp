@@ -43,9 +43,18 @@ class line_summer {
     const size_t size = store_.destination_size();
     const auto packed = static_cast<ptrdiff_t>(size);
     const bool in_place = to_step == packed;
-    alignas(64) std::byte sums[capacity * sizeof(uint64_t)], results[capacity * sizeof(uint64_t)];
+    alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], results[capacity * sizeof(uint64_t)];
     if (!in_place && (running_totals_ || store_.accumulates())) move_line(size, n, to, to_step, results, packed);
     std::byte* const out = in_place ? to : results;
+    std::byte* sums = buffer;
+    // Single elements are all read before the first is written, since they may move closer together in place.
+    alignas(64) std::byte elements[capacity * sizeof(uint64_t)];
+    const auto element = static_cast<ptrdiff_t>(add_.source_size());
+    if (summands_.rank == 0 && from_step != element) {
+      move_line(add_.source_size(), n, from, from_step, elements, element);
+      from = elements, from_step = element;
+      if (store_.moves_bytes() && !running_totals_) sums = out;
+    }
 
     std::memset(sums, 0, n * add_.destination_size());
     if (running_totals_) begin_.run(n, out, sums);
@@ -53,7 +62,7 @@ class line_summer {
       add_one_by_one(n, from, from_step, reinterpret_cast<float*>(sums));
     else add_by_lines(n, from, from_step, sums);
     if (!scale_.moves_bytes()) scale_.run(n, sums, sums);
-    store_.run(n, sums, out);
+    if (sums != out) store_.run(n, sums, out);
     if (!in_place) move_line(size, n, results, packed, to, to_step);
   }
 
