@@ -80,11 +80,15 @@ use total(size_t columns) {
 
 // Columns of a table in any order.
 template <size_t count> use columns() {
-  std::string places;
-  for (size_t i = 0; i < count; ++i) places += (i ? ", " : "") + std::to_string(i * 389 % 1024);
+  std::string list;
+  std::vector<uint32_t> places(count);
+  for (size_t i = 0; i < count; ++i) {
+    places[i] = i * 389 % 1024;
+    list += (i ? ", " : "") + std::to_string(places[i]);
+  }
   return graph(std::to_string(count) + " columns of a table, 1024 x 1024", "x: fp32[1024, 1024]",
-               "gather(x: x, indices: [" + places + "], axis: 1)",
-               rows<1024, count>([](inputs x, size_t i, size_t k) { return x[0][i * 1024 + k * 389 % 1024]; }));
+               "gather(x: x, indices: [" + list + "], axis: 1)",
+               rows<1024, count>([places](inputs x, size_t i, size_t k) { return x[0][i * 1024 + places[k]]; }));
 }
 
 }  // namespace

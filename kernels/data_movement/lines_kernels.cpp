@@ -13,12 +13,16 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// An integer of some width that may stand anywhere and alias anything.
+// An integer of some width that may stand anywhere and alias anything, and n of them in a register.
+template <class T> struct word_of {
+  typedef T type [[gnu::may_alias, gnu::aligned(1)]];
+  template <size_t n> struct several { typedef T type [[gnu::vector_size(n * sizeof(T))]]; };
+};
 template <size_t Bytes> struct word;
-template <> struct word<1> { typedef uint8_t type; };
-template <> struct word<2> { typedef uint16_t type [[gnu::may_alias, gnu::aligned(1)]]; };
-template <> struct word<4> { typedef uint32_t type [[gnu::may_alias, gnu::aligned(1)]]; };
-template <> struct word<8> { typedef uint64_t type [[gnu::may_alias, gnu::aligned(1)]]; };
+template <> struct word<1> : word_of<uint8_t> {};
+template <> struct word<2> : word_of<uint16_t> {};
+template <> struct word<4> : word_of<uint32_t> {};
+template <> struct word<8> : word_of<uint64_t> {};
 
 // Elements of a packed line from every Step-th one: constant steps become vector code.
 template <size_t Bytes, ptrdiff_t Step> void pack(size_t count, const std::byte* source, std::byte* destination) {
@@ -27,6 +31,36 @@ template <size_t Bytes, ptrdiff_t Step> void pack(size_t count, const std::byte*
   element* const to = reinterpret_cast<element*>(destination);
 #pragma GCC ivdep
   for (size_t i = 0; i < count; ++i) to[i] = from[static_cast<ptrdiff_t>(i) * Step];
+}
+
+#ifdef __AVX512BW__
+constexpr size_t widest = 64;
+#else
+constexpr size_t widest = 16;
+#endif
+
+// Every second element. A register takes its halves from two others, of which the second begins one element early, so
+// that nothing behind the line is read; the last one may overlap the one before.
+template <size_t Bytes, size_t Width = widest>
+void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
+  constexpr size_t n = Width / Bytes;
+  if constexpr (Width < 16) {
+    pack<Bytes, 2>(count, source, destination);
+  } else if (count < n) {
+    pack_every_second<Bytes, Width / 2>(count, source, destination);
+  } else {
+    using block = typename word<Bytes>::template several<n>::type;
+    block halves;
+    for (size_t i = 0; i < n; ++i) halves[i] = static_cast<typename word<Bytes>::type>(2 * i + (i >= n / 2));
+    for (size_t i = 0;; i = std::min(i + n, count - n)) {
+      block first, second;
+      std::memcpy(&first, source + 2 * i * Bytes, Width);
+      std::memcpy(&second, source + (2 * i + n - 1) * Bytes, Width);
+      first = __builtin_shuffle(first, second, halves);
+      std::memcpy(destination + i * Bytes, &first, Width);
+      if (i == count - n) return;
+    }
+  }
 }
 
 // One element of a packed line everywhere: a block of them is made once and then copied, which takes the widest
@@ -55,7 +89,7 @@ void move_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_
   if (destination_step == size) {
     if (source_step == 0) return repeat<Bytes>(count, source, destination);
     if (source_step == -size) return pack<Bytes, -1>(count, source, destination);
-    if (source_step == 2 * size) return pack<Bytes, 2>(count, source, destination);
+    if (source_step == 2 * size) return pack_every_second<Bytes>(count, source, destination);
     if (source_step == 3 * size) return pack<Bytes, 3>(count, source, destination);
     if (source_step == 4 * size) return pack<Bytes, 4>(count, source, destination);
   }

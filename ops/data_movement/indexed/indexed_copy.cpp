@@ -145,29 +145,37 @@ bool shuffle_words(const copied_side& side, const named_places& places) {
   return true;
 }
 
+// Places at equal distances are a line in each row, such as every other column.
+bool gather_lines(const copied_side& side, const named_places& places) {
+  const std::span named = places.named;
+  if (side.to != packed_side || named.size() < 8) return false;
+  const ptrdiff_t size = side.target_element, step = named[1] - named[0];
+  for (size_t i = 2; i < named.size(); ++i)
+    if (named[i] - named[i - 1] != step) return false;
+  const piece_rows lines{static_cast<size_t>(size), named.size(), places.rows,
+                         {step * size, places.row_step[indexed_side] * size},
+                         {places.packed_step * size, places.row_step[packed_side] * size}};
+  const index_place first = places.in_row(places.first, 0);
+  for_this_processor(move_lines).rows(lines, side.source_at(first), side.target_at(first));
+  return true;
+}
+
 // Single words: some indices at a time, in blocks of rows that stay in the first cache.
 template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
   constexpr size_t block = 64, group = 4;
   const ptrdiff_t size = side.target_element, to_row = places.row_step[side.to] * size,
                   from_row = places.row_step[1 - side.to] * size;
   const size_t count = places.named.size();
-  if (places.rows == 1) {
-    std::byte* to = side.target_at(places.first);
-    const std::byte* from = side.source_at(places.first);
+  // One row, or many indices: row after row, so that each is read while it lies in the first cache.
+  if (places.rows == 1 || (side.to == packed_side && count >= 32)) {
     const ptrdiff_t step = places.packed_step * size;
-    if (side.to == packed_side)
-      for (const ptrdiff_t place : places.named) std::memcpy(to, from + place * size, Bytes), to += step;
-    else
-      for (const ptrdiff_t place : places.named) std::memcpy(to + place * size, from, Bytes), from += step;
-    return;
-  }
-  // Many indices: row after row, so that each is read while it lies in the first cache.
-  if (side.to == packed_side && places.packed_step == 1 && count >= 32) {
     for (size_t r = 0; r < places.rows; ++r) {
-      const index_place row = places.row(r);
-      std::byte* to = side.target_at(row);
-      const std::byte* const from = side.source_at(row);
-      for (const ptrdiff_t place : places.named) std::memcpy(to, from + place * size, Bytes), to += Bytes;
+      std::byte* to = side.target_at(places.row(r));
+      const std::byte* from = side.source_at(places.row(r));
+      if (side.to == packed_side)
+        for (const ptrdiff_t place : places.named) std::memcpy(to, from + place * size, Bytes), to += step;
+      else
+        for (const ptrdiff_t place : places.named) std::memcpy(to + place * size, from, Bytes), from += step;
     }
     return;
   }
@@ -230,7 +238,9 @@ struct byte_mover final : slice_mover {
     if (slice.rank != 0)
       return places.for_each(
           [&](const index_place& place) { move_lines(side.target_at(place), side.source_at(place), bytes); });
-    if (bytes <= 8 && places.rows > 1 && !places.named.empty() && slice.run == 1 && shuffle_words(side, places)) return;
+    if (bytes <= 8 && places.rows > 1 && !places.named.empty() && slice.run == 1 &&
+        (shuffle_words(side, places) || gather_lines(side, places)))
+      return;
     switch (bytes) {
       case 1: return move_words<1>(side, places);
       case 2: return move_words<2>(side, places);
@@ -282,14 +292,17 @@ namespace {
 
 // Where work is cut: along one dimension of the positions or of the slices, and into how many pieces at most.
 struct cut_place { bool in_slices = false; size_t dimension = 0, pieces = 1; };
+constexpr size_t most_pieces = 64;
 
+// The outermost dimension that has enough pieces, or the longest one: pieces then share few lines of the caches.
 // Different indices may name one place, so that a scatter is cut only where all strides lead to other places: between
 // its rows, or through long slices.
 cut_place find_cut(const indexed_access& access, index_side to) {
   cut_place cut;
-  for (size_t k = 0; k < access.positions.rank; ++k)
-    if (access.positions.size[k] > cut.pieces && (to == packed_side || access.positions.stride[1][k] != 0))
-      cut = {false, k, access.positions.size[k]};
+  for (size_t k = access.positions.rank; k-- > 0;)
+    if (const size_t pieces = std::min(access.positions.size[k], most_pieces);
+        pieces > cut.pieces && (to == packed_side || access.positions.stride[1][k] != 0))
+      cut = {false, k, pieces};
   if (to == packed_side) return cut;
   constexpr size_t least_piece = 1024;
   size_t elements = 1;
@@ -312,9 +325,9 @@ int share_indexed(const indexed_access& access, const indexed_tensors& tensors, 
                           std::ranges::count(named, size_t{0}, &indexed_access::component::size) != 0;
   if (threads == 1 || may_refuse || elements < least_shared_elements) return work(access, tensors);
 
-  constexpr size_t usual_share = 0x2000, most = 64;
+  constexpr size_t usual_share = 0x2000;
   const cut_place cut = find_cut(access, to);
-  const size_t shares = std::min({cut.pieces, elements / usual_share, most}), k = cut.dimension;
+  const size_t shares = std::min({cut.pieces, elements / usual_share, most_pieces}), k = cut.dimension;
   if (shares == 1) return work(access, tensors);
   std::atomic<int> result = 0;
   parallel_apply(shares, threads, [&](size_t i, size_t) {

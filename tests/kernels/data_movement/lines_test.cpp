@@ -21,7 +21,8 @@ TEST(Lines, MoveTheirPiecesAndNothingElse) {
   for (int run = 0; run < 5000; ++run) {
     const auto bytes = static_cast<ptrdiff_t>(random() % 50 ? random() % 150 : random() % 6000),
                count = static_cast<ptrdiff_t>(random() % 40), rows = static_cast<ptrdiff_t>(random() % 4);
-    const ptrdiff_t steps[] = {0, bytes, -bytes, 2 * bytes, bytes + 3}, step = steps[random() % 5],
+    const ptrdiff_t steps[] = {0, bytes, -bytes, 2 * bytes, 3 * bytes, 4 * bytes, bytes + 3},
+                    step = steps[random() % std::size(steps)],
                     to_step = bytes + (random() % 3 ? 0 : 5), to_row = count * to_step + 7;
     if (rows * to_row > room || std::abs(step) * (count + 2 * rows) + bytes > room) continue;
     std::vector<std::byte> expected(room);
