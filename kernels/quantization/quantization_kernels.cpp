@@ -361,11 +361,16 @@ void scale_numbers(void* out, const void* packed, size_t first, size_t n, const 
 // Floats written as integers of 8 bits.
 template <class T> struct rounded_bytes {
   using type = T;
-  static void store(T* p, lanes x) {
+  template <class V> static V kept(V x) {
     constexpr float least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
-    const lanes kept = min(max(nearest(x), lanes(least)), lanes(most));
-    integers<T>::store(p, truncate_to_int(and_not(is_nan(x), kept)));
+    return and_not(is_nan(x), min(max(x, V(least)), V(most)));
   }
+  static void store(T* p, lanes x) { integers<T>::store(p, nearest_int(kept(x))); }
+#ifdef __AVX512F__
+  static void store_pair(T* p, lane_pair x) {
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm512_cvtepi32_epi8(_mm512_cvtps_epi32(kept(x).v)));
+  }
+#endif
 };
 template <class T, class From> void quantize(void* out, const void* in, size_t n, const block_factors& by) {
   scale_blocks<rounded_bytes<T>>(static_cast<T*>(out), n, by, add{}, run<policy<From>>{static_cast<const From*>(in)});

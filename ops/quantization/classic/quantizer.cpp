@@ -5,6 +5,7 @@
 #include "foundation/loop_nest.h"
 #include "foundation/message.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/quantization/quantization_kernels.h"
 
 #include <algorithm>
 #include <bit>
@@ -99,7 +100,11 @@ class quantizer {
  public:
   explicit quantizer(const quantization_layer_parameters& layer)
       : encodes_(layer.function == VELTQuantize), in_(layer.i_desc.data_type), out_(layer.o_desc.data_type),
-        widen_(in_, VELTDataTypeFloat32), scale_(layer.scale, 1), bias_(layer.bias, 0) {}
+        widen_(in_, VELTDataTypeFloat32), scale_(layer.scale, 1), bias_(layer.bias, 0) {
+    const size_t from = scaled_types::index(in_);
+    if (encodes_ && from < scaled_types::size && (out_ == VELTDataTypeInt8 || out_ == VELTDataTypeUInt8))
+      to_bytes_ = for_this_processor(code_table).quantize[out_ == VELTDataTypeUInt8][from];
+  }
 
   // n neighbours into neighbours; `place` is that of the first one along the axis of the factors.
   void run(std::byte* out, const std::byte* in, size_t n, size_t place, bool one_each) const {
@@ -139,6 +144,7 @@ class quantizer {
     convert(out, in, n, scale, bias);
   }
   void convert(std::byte* out, const std::byte* in, size_t n, const float* scale, const float* bias) const {
+    if (to_bytes_) return to_bytes_(out, in, n, {1, scale, bias});
     float values[chunk];
     // Between integers nothing passes through floats without need.
     const bool has_integers = (encodes_ ? in_ : out_) == VELTDataTypeInt32;
@@ -165,6 +171,7 @@ class quantizer {
   const VELTDataType in_, out_;
   const element_conversion widen_;
   const factor scale_, bias_;
+  void (*to_bytes_)(void* out, const void* in, size_t n, const block_factors&) = nullptr;   // from floats
 };
 
 // --- The walk --------------------------------------------------------------------------------------------------------
