@@ -6,6 +6,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/quantization/expand.h"
 #include "ops/data_movement/arrange.h"
+#include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
 #include "ops/joined.h"
 #include "ops/matmul/product.h"
@@ -14,6 +15,7 @@
 #include "ops/quantization/records.h"
 #include "platform/parallel.h"
 
+#include <algorithm>
 #include <atomic>
 #include <numeric>
 
@@ -83,24 +85,32 @@ bool multiply_matrices(const dequantizer& work, const OpCall& product) {
   });
 }
 
-// Of a table whose rows are looked up, only those that the indices name: restore(row) writes one where the gather
-// finds it.
-template <class F> bool restore_named_rows(const view& table, const OpCall& gather, F&& restore) {
-  const auto& record = op_params<velt_graph_gather_params>(gather);
-  if (record.form() != index_form::slices || record.axis != 0 || record.shared_dimensions() != 0 ||
-      record.has_inline_indices())
+// Takes the place of a gather that looks up rows of a table: restore(row, to) writes each where it is wanted. False,
+// perhaps with some of them written, where that is not possible.
+template <class Restore> bool look_up_rows(const view& table, const OpCall& gather, const Restore& restore) {
+  const gather_operands of = read_gather(gather);
+  if (!of.access || !of.to.data || !of.indices.data || of.to.data_type != table.data_type ||
+      element_count(of.indices) > table.size[0] / 4)
     return false;
-  const view indices = make_tensor_view(gather.context, gather.input(1));
-  const size_t count = element_count(indices);
-  if (indices.data_type != VELTDataTypeInt32 || !indices.data || !is_packed(indices) || count > table.size[0] / 4)
-    return false;
-  const auto rows = static_cast<int64_t>(table.size[0]);
-  for (const int64_t index : std::span(static_cast<const int32_t*>(indices.data), count)) {
-    const bool is_inside = index >= 0 && index < rows;
-    if (!restore(static_cast<size_t>(is_inside ? index : 0))) return false;      // what lies outside may mean place 0
-    if (index < 0 && index >= -rows && !restore(static_cast<size_t>(index + rows))) return false;
-  }
-  return true;
+  const auto [size, distance] = of.access->components[0];
+  const auto slice = of.access->slice_axes();
+  if (of.access->component_count != 1 || size != table.size[0] || slice.size() != 1 || slice[0].to != 1) return false;
+  struct restorer final : slice_mover {
+    const Restore& restore;
+    const view& to;
+    const ptrdiff_t distance;
+    mutable bool is_done = true;
+    restorer(const Restore& restore, const view& to, ptrdiff_t distance)
+        : restore(restore), to(to), distance(distance) {}
+    void move(const named_places& places) const override {
+      places.for_each([&](const index_place& place) {
+        is_done = is_done && restore(static_cast<size_t>(place[indexed_side] / distance),
+                                     element_at(to, place[packed_side]));
+      });
+    }
+  };
+  const restorer rows(restore, of.to, distance);
+  return for_each_index(*of.access, of.indices, of.rule, rows) == 0 && rows.is_done;
 }
 
 // One row of a tensor that has rows of whole bytes.
@@ -111,16 +121,24 @@ view row_of(view tensor, size_t row) {
   return tensor;
 }
 
-bool restore_by_palette(const OpCall& call, const OpCall& gather) {
-  const view out = make_tensor_view(call.context, call.output()), codes = make_tensor_view(call.context, call.input()),
-             table = make_tensor_view(call.context, call.input(1));
+bool look_up_by_palette(const view& out, const view& codes, const view& table, const OpCall& gather) {
   const size_t row_bits = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type);
-  if (!out.data || !codes.data || !table.data || !is_packed(out) || !is_packed(codes) || codes.rank != out.rank ||
+  if (!codes.data || !table.data || !is_packed(out) || !is_packed(codes) || codes.rank != out.rank ||
       codes.size[0] != out.size[0] || table.rank != codes.rank + 2 || table.size[0] == 0 ||
       codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
     return false;
-  return restore_named_rows(out, gather, [&](size_t row) {
-    return depalettize(row_of(out, row), row_of(codes, row), row_of(table, row / (codes.size[0] / table.size[0]))) == 0;
+  return look_up_rows(out, gather, [&](size_t row, void* to) {
+    view restored = row_of(out, 0);
+    restored.data = to;
+    return depalettize(restored, row_of(codes, row), row_of(table, row / (codes.size[0] / table.size[0]))) == 0;
+  });
+}
+
+// Results may lie where the codes are, since these are not wanted any more.
+bool lie_apart(const view& results, std::initializer_list<view> operands) {
+  return std::ranges::none_of(operands, [&](view operand) {
+    if (element_bytes(operand.data_type) == 0) operand.data_type = VELTDataTypeUInt8;
+    return overlap(results, operand);
   });
 }
 
@@ -135,22 +153,25 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   const bool is_layer = product.input(1).id == weights.id;
   if (product.input(!is_layer).id == weights.id || is_used_elsewhere(call.context, weights, call.op, 2)) return 0;
   const bool is_table = behind[0].kernel_id == KERNEL_GATHER;
-  if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
-      call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC)
-    return is_table && !is_layer && restore_by_palette(call, product) ? 1 : 0;
-  const dequantizer work = read_dequantizer(call);
-  if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out)) return 0;
-  if (is_table)
-    return !is_layer && restore_named_rows(work.out, product, [&](size_t row) {
-             return dequantize_rows(work, {row, row + 1}, row_of(work.out, row).data) == 0;
-           }) ? 1 : 0;
-  // Results may lie where the codes are, since these are not wanted any more.
+  if (is_table && is_layer) return 0;                // the table names places
   const view results = make_tensor_view(call.context, product.output());
-  for (view operand : {work.codes, work.scale, work.zero, work.table}) {
-    if (element_bytes(operand.data_type) == 0) operand.data_type = VELTDataTypeUInt8;
-    if (overlap(results, operand)) return 0;
+  if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
+      call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC) {
+    const view out = make_tensor_view(call.context, call.output()), codes = make_tensor_view(call.context, call.input()),
+               table = make_tensor_view(call.context, call.input(1));
+    return is_table && lie_apart(results, {codes, table}) && look_up_by_palette(out, codes, table, product) ? 2 : 0;
   }
-  return (is_layer ? multiply_layer(work, product) : multiply_matrices(work, product)) ? 2 : 0;
+  const dequantizer work = read_dequantizer(call);
+  if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out) ||
+      !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
+    return 0;
+  const bool is_done = is_table ? look_up_rows(work.out, product,
+                                               [&](size_t row, void* to) {
+                                                 return dequantize_rows(work, {row, row + 1}, to) == 0;
+                                               })
+                       : is_layer ? multiply_layer(work, product)
+                                  : multiply_matrices(work, product);
+  return is_done ? 2 : 0;
 }
 
 }  // namespace velt

@@ -68,18 +68,23 @@ bool has_data(const view& tensor) { return tensor.data || element_count(tensor) 
 
 // --- Gathers -------------------------------------------------------------------------------------------------------
 
-int execute_gather_op(const OpCall& call) {
+gather_operands read_gather(const OpCall& call) {
   const auto& record = op_params<velt_graph_gather_params>(call);
+  gather_operands of{make_tensor_view(call.context, call.output()), make_tensor_view(call.context, call.input()),
+                     indices_of(call, record), {}, rule_of(record.rule())};
+  if (is_index_type(of.indices.data_type))
+    of.access = access(record.form(), {of.from, of.indices, of.to}, record.axis, record.shared_dimensions());
+  return of;
+}
+
+int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input()),
-             indices = indices_of(call, record);
-  if (!to.data || !has_data(from) || !has_data(indices)) return -1;
-  const indexed_tensors tensors{from, indices, to};
-  const auto found = access(record.form(), tensors, record.axis, record.shared_dimensions());
-  const int result = found && is_index_type(indices.data_type)
-                         ? copy_indexed(*found, tensors, rule_of(record.rule()), packed_side, record.single_thread)
-                         : -1;
+  const gather_operands of = read_gather(call);
+  if (!of.to.data || !has_data(of.from) || !has_data(of.indices)) return -1;
+  const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
+  const int result =
+      of.access ? copy_indexed(*of.access, {of.from, of.indices, of.to}, of.rule, packed_side, single_thread) : -1;
   return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
 }
 

@@ -2,8 +2,17 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "ops/data_movement/indexed/indexed_copy.h"
 
 namespace velt {
+
+// What a gather looks up. Without `access` its operands don't fit each other.
+struct gather_operands {
+  view to, from, indices;
+  std::optional<indexed_access> access;
+  index_rule rule;
+};
+gather_operands read_gather(const OpCall& call);
 
 int execute_gather_op(const OpCall& call);
 int deduce_gather_shape(const ShapeCall& call);
