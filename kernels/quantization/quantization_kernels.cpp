@@ -10,51 +10,56 @@ namespace {
 
 // --- Codes to bytes --------------------------------------------------------------------------------------------------
 
-// Eight codes lie in `bits` bytes. They are spread by halves: first four and four, then pairs, then single ones.
-template <unsigned bits> uint64_t spread(uint64_t codes) {
-  const auto apart = [](uint64_t x, unsigned fields, uint64_t every) {
-    const uint64_t low = ((uint64_t{1} << fields * bits) - 1) * every;
-    return (x & low) | (x & low << fields * bits) << fields * (8 - bits);
-  };
-  return apart(apart(apart(codes, 4, 1), 2, 0x0000'0001'0000'0001), 1, 0x0001'0001'0001'0001);
+__m128i load_codes(const uint8_t* codes) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes)); }
+__m128i load_codes(const uint8_t* codes, size_t n) {
+  uint8_t some[16] = {};
+  std::memcpy(some, codes, n);
+  return load_codes(some);
 }
 
+// Eight codes lie in `bits` bytes. Each is brought into a word of its own with the byte behind its first one, and is
+// shifted there: to the highest bits by a factor, and down to the lowest ones.
+template <unsigned bits> struct places_of_codes {
+  alignas(64) uint16_t word[32] = {};            // where four times sixteen codes begin, which are at even bytes
+  alignas(16) uint8_t byte[2][16] = {};          // of the first and the second eight
+  alignas(16) uint16_t factor[8] = {};
+  constexpr places_of_codes() {
+    for (unsigned i = 0; i < 32; ++i) {
+      word[i] = static_cast<uint16_t>(i / 8 * bits + i % 8);
+      byte[i / 16][i % 16] = static_cast<uint8_t>(i / 16 * bits + i % 16 / 2 * bits / 8 + i % 2);
+    }
+    for (unsigned i = 0; i < 8; ++i) factor[i] = static_cast<uint16_t>(1u << (16 - bits - i * bits % 8));
+  }
+};
+
 template <unsigned bits> void unpack_eights(const uint8_t* codes, size_t n, uint8_t* bytes) {
+  static constexpr places_of_codes<bits> places;
+  const auto load = [](const void* from) { return _mm_load_si128(static_cast<const __m128i*>(from)); };
+  const __m128i first = load(places.byte[0]), second = load(places.byte[1]), factor = load(places.factor);
   size_t i = 0;
 #ifdef __AVX512BW__
-  if constexpr (bits == 4)
-    for (; n - i >= 64; i += 64) {
-      const __m512i pairs = _mm512_cvtepu8_epi16(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i / 2)));
-      const __m512i apart = _mm512_or_si512(pairs, _mm512_slli_epi16(pairs, 4));
-      _mm512_storeu_si512(bytes + i, _mm512_and_si512(apart, _mm512_set1_epi8(15)));
-    }
-#else
-  if constexpr (bits == 4)
-    for (; n - i >= 32; i += 32) {
-      const __m128i pairs = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes + i / 2)), low = _mm_set1_epi8(15);
-      const __m128i even = _mm_and_si128(pairs, low), odd = _mm_and_si128(_mm_srli_epi16(pairs, 4), low);
-      _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), _mm_unpacklo_epi8(even, odd));
-      _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i + 16), _mm_unpackhi_epi8(even, odd));
-    }
+  const __m512i words = _mm512_load_si512(places.word);
+  for (; (n - i) / 8 * bits >= 64; i += 64) {
+    const __m512i lying = _mm512_permutexvar_epi16(words, _mm512_loadu_si512(codes + i / 8 * bits));
+    const auto spread = [&](__m128i from) {
+      const __m512i each = _mm512_shuffle_epi8(lying, _mm512_broadcast_i32x4(from));
+      return _mm512_srli_epi16(_mm512_mullo_epi16(each, _mm512_broadcast_i32x4(factor)), 16 - bits);
+    };
+    _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(spread(first), spread(second)));
+  }
 #endif
-  // Whole words are read while the codes have them; `spread` leaves out what is beyond eight codes.
-  for (; (n - i) / 8 * bits >= 8; i += 8) {
-    uint64_t group;
-    std::memcpy(&group, codes + i / 8 * bits, 8);
-    group = spread<bits>(group);
-    std::memcpy(bytes + i, &group, 8);
+  // Whole registers are read while the codes have them.
+  const auto spread = [&](__m128i lying, __m128i from) {
+    return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(lying, from), factor), 16 - bits);
+  };
+  for (size_t left; i < n; i += 16) {
+    const uint8_t* const at = codes + i / 8 * bits;
+    left = ((n - i) * bits + 7) / 8;
+    const __m128i lying = left >= 16 ? load_codes(at) : load_codes(at, left),
+                  sixteen = _mm_packus_epi16(spread(lying, first), spread(lying, second));
+    if (n - i >= 16) _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), sixteen);
+    else std::memcpy(bytes + i, &sixteen, n - i);
   }
-  for (; n - i >= 8; i += 8) {
-    uint64_t group = 0;
-    std::memcpy(&group, codes + i / 8 * bits, bits);
-    group = spread<bits>(group);
-    std::memcpy(bytes + i, &group, 8);
-  }
-  if (i == n) return;
-  uint64_t group = 0;
-  std::memcpy(&group, codes + i / 8 * bits, ((n - i) * bits + 7) / 8);
-  group = spread<bits>(group);
-  std::memcpy(bytes + i, &group, n - i);
 }
 
 template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, size_t n, uint8_t* bytes) {
@@ -78,13 +83,6 @@ void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* 
 }
 
 // --- Tables of 16 entries, kept in registers -------------------------------------------------------------------------
-
-__m128i load_codes(const uint8_t* codes) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes)); }
-__m128i load_codes(const uint8_t* codes, size_t n) {
-  uint8_t some[16] = {};
-  std::memcpy(some, codes, n);
-  return load_codes(some);
-}
 
 // Entries of T; `store` writes those of 16 codes.
 template <class T> class few_entries;
@@ -123,6 +121,37 @@ template <> class few_entries<uint32_t> {
 
  private:
   __m512i table_;
+};
+
+// The same for tables of 64 entries.
+template <class T> class more_entries;
+template <> class more_entries<uint16_t> {
+ public:
+  explicit more_entries(const uint16_t* table)
+      : low_(_mm512_loadu_si512(table)), high_(_mm512_loadu_si512(table + 32)) {}
+  void store(uint16_t* out, __m128i codes) const {
+    const __m512i places = _mm512_castsi256_si512(_mm256_cvtepu8_epi16(codes));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out),
+                        _mm512_castsi512_si256(_mm512_permutex2var_epi16(low_, places, high_)));
+  }
+
+ private:
+  __m512i low_, high_;
+};
+template <> class more_entries<uint32_t> {
+ public:
+  explicit more_entries(const uint32_t* table) {
+    for (int i = 0; i < 4; ++i) parts_[i] = _mm512_loadu_si512(table + 16 * i);
+  }
+  void store(uint32_t* out, __m128i codes) const {
+    const __m512i places = _mm512_cvtepu8_epi32(codes),
+                  low = _mm512_permutex2var_epi32(parts_[0], places, parts_[1]),
+                  high = _mm512_permutex2var_epi32(parts_[2], places, parts_[3]);
+    _mm512_storeu_si512(out, _mm512_mask_mov_epi32(low, _mm512_test_epi32_mask(places, _mm512_set1_epi32(32)), high));
+  }
+
+ private:
+  __m512i parts_[4];
 };
 
 #else
@@ -171,7 +200,7 @@ template <> class few_entries<uint32_t> {
 
 #endif
 
-template <class T> void look_up_few(T* out, const uint8_t* codes, size_t n, const few_entries<T>& table) {
+template <class T, class Entries> void look_up_few(T* out, const uint8_t* codes, size_t n, const Entries& table) {
   size_t i = 0;
   for (; n - i >= 16; i += 16) table.store(out + i, load_codes(codes + i));
   if (i == n) return;
@@ -182,6 +211,10 @@ template <class T> void look_up_few(T* out, const uint8_t* codes, size_t n, cons
 
 template <class T> void look_up(void* result, const uint8_t* codes, size_t n, const void* entries, size_t count) {
   T* const out = static_cast<T*>(result);
+#ifdef __AVX512BW__
+  if constexpr (sizeof(T) > 1)
+    if (count == 64) return look_up_few(out, codes, n, more_entries<T>(static_cast<const T*>(entries)));
+#endif
   if (count > 16) {
     const T* const table = static_cast<const T*>(entries);
     for (size_t i = 0; i < n; ++i) out[i] = table[codes[i]];
