@@ -2,7 +2,6 @@
 #include "bench/uses/uses.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace velt::bench {
 namespace {
@@ -65,6 +64,13 @@ template <class T, size_t width, size_t height, size_t depth> use turned(std::st
   });
 }
 
+// Copies that sum keep the order of the elements, so the plain loop has to as well.
+[[gnu::noinline, gnu::optimize("no-associative-math")]] float sum_in_order(const float* x, size_t n) {
+  float sum = 0;
+  for (size_t i = 0; i < n; ++i) sum += x[i];
+  return sum;
+}
+
 use total(size_t columns) {
   return layer("total of 1048576 numbers in columns: " + std::to_string(columns), [=]() -> calls {
     constexpr size_t n = 1 << 20;
@@ -74,7 +80,7 @@ use total(size_t columns) {
               to = tensor(VELTDataLayout2DLastMajor, {1, 1}, sum),
               parameters = filter_parameters{0, threads, nullptr, nullptr}] { VELTCopy(&to, &from, &parameters); };
     };
-    return {make, [=] { *sum = std::accumulate(x, x + n, 0.0f); }, n * sizeof(float)};
+    return {make, [=] { *sum = sum_in_order(x, n); }, n * sizeof(float)};
   });
 }
 
