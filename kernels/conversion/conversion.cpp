@@ -35,6 +35,7 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
   const element_conversion read(source_type, VELTDataTypeFloat32, {.source = source_values});
   const element_conversion shape(VELTDataTypeFloat32, destination_type);
   if (!read || !shape) return -1;
+  if (destination_type == VELTDataTypeFloat32) return read.run(n, source, destination), 0;
   const convert_kernel store = kernels().store_values[whole_byte_types::index(destination_type)];
   float values[piece];
   for (size_t i = 0; i < n; i += piece) {
