@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <type_traits>
 
 namespace velt {
 
@@ -15,13 +16,17 @@ bool has_top_k(VELTDataType type) { return top_k_types::index(type) < top_k_type
 
 namespace {
 
+// Whether any of n floats, `stride` apart, is a NaN: its bits without the sign are above those of infinity.
 template <class Word> bool any_nan(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
-  const Word* p = static_cast<const Word*>(first);
-  int found = 0;
-  for (size_t i = 0; i < n; ++i, p += stride) found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
-  return found;
+  const auto check = [&](auto step) {
+    const Word* p = static_cast<const Word*>(first);
+    bool found = false;
+    for (size_t i = 0; i < n; ++i, p += step) found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
+    return found;
+  };
+  return stride == 1 ? check(std::integral_constant<ptrdiff_t, 1>()) : check(stride);
 }
-bool has_nan_in(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
+bool has_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
   return type == VELTDataTypeFloat32    ? any_nan<uint32_t>(first, stride, n, 0x7f800000)
          : type == VELTDataTypeFloat16  ? any_nan<uint16_t>(first, stride, n, 0x7c00)
          : type == VELTDataTypeBFloat16 ? any_nan<uint16_t>(first, stride, n, 0x7f80)
@@ -41,8 +46,9 @@ top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t w
 
 void top_k_search::column(const void* first, ptrdiff_t stride) {
   uint32_t* const best = reinterpret_cast<uint32_t*>(memory_.get());
-  // 160 bytes for each result hold the positions of all elements: there are at most 32 times as many.
-  if (sorts(stride) && !has_nan_in(type_, first, stride, n_) &&
+  // The memory holds the positions of all elements: 160 bytes for each result, of which there are n / 32 at least. Sorts
+  // put a NaN last, wherever it was.
+  if (sorts(stride) && !has_nan(type_, first, stride, n_) &&
       sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(best), 1, ascending_))
     return;
   kernels_->column({first, stride, n_, wanted_, best, best + 8 * (wanted_ + 1)});
@@ -72,19 +78,6 @@ struct columns {
     return first + element * static_cast<ptrdiff_t>(bytes);
   }
 };
-
-template <class Word> bool any_above(const std::byte* elements, size_t count, Word infinity) {
-  int found = 0;
-  for (size_t i = 0; i < count; ++i)
-    found |= static_cast<Word>(reinterpret_cast<const Word*>(elements)[i] << 1) > static_cast<Word>(infinity << 1);
-  return found;
-}
-bool has_nan(VELTDataType type, const std::byte* elements, size_t count) {
-  return type == VELTDataTypeFloat32    ? any_above<uint32_t>(elements, count, 0x7f800000)
-         : type == VELTDataTypeFloat16  ? any_above<uint16_t>(elements, count, 0x7c00)
-         : type == VELTDataTypeBFloat16 ? any_above<uint16_t>(elements, count, 0x7f80)
-                                        : false;
-}
 
 // An element of 1, 2 or 4 bytes, without a call.
 void copy_element(std::byte* to, const void* from, size_t bytes) {
@@ -126,7 +119,7 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
       return search.eight_columns(from.at(column, 0), from.step), true;
     if (ascending || !found || length > most_turned || from.step != 1 || from.next <= 0) return false;
     transpose_2d(from.bytes, length, 8, from.at(column, 0), static_cast<size_t>(from.next), turned, 8);
-    if (has_nan(input.data_type, turned, 8 * length)) return false;
+    if (has_nan(input.data_type, turned, 1, 8 * length)) return false;
     return search.eight_columns(turned, 8), true;
   };
   for_each_line(others, all_rows(others), [&](const auto& offset, size_t neighbours) {

@@ -116,6 +116,7 @@ TEST(FusedFilter, NormalizesConvolutions) {
   conv_layer_parameters first{};
   first.i_desc = image({5, 4, 2}), first.o_desc = image({4, 3, 3}), first.w_desc = image({2, 2, 2, 3}, w.data());
   first.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
+  first.activation.function = VELTActivationFunctionSigmoid;
   normalization_layer_parameters second{};
   second.i_desc = second.o_desc = first.o_desc;
   second.epsilon = 0.01f;
@@ -150,8 +151,8 @@ TEST(FusedFilter, NormalizesConvolutions) {
   ASSERT_EQ(VELTNormalizationFilterApplyBackwardBatch(normalization, images, &to_middle, out, expected.data(), out,
                                                       &from_y, out, nullptr, nullptr),
             0);
-  ASSERT_EQ(VELTFilterApplyBackwardBatch(convolution, images, x.data(), in, &to_x, in, nullptr, 0, &to_middle, out,
-                                         &to_w, nullptr),
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(convolution, images, x.data(), in, &to_x, in, middle.data(), out, &to_middle,
+                                         out, &to_w, nullptr),
             0);
   EXPECT_EQ(x_delta, expected_x_delta);
   EXPECT_EQ(w_delta, expected_w_delta);

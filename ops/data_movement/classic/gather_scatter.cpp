@@ -95,6 +95,7 @@ class value_mover final : public slice_mover {
   }
 
  private:
+  // Codes always become the numbers that they stand for; copies to integers truncate what others round.
   void convert(size_t n, const view& source, const void* from, const view& target, void* to) const {
     if (values_ == element_values::copied && !is_floating(target.data_type))
       convert_elements(n, source.data_type, from, target.data_type, to);

@@ -94,19 +94,17 @@ class reducer {
     }
   }
 
-  // What the gradient of the loss is divided by, for each item of `count` terms.
-  float share_of_item(VELTLossReduction reduction, size_t count) const {
-    const auto items = static_cast<float>(call_.batch_size);
-    switch (reduction) {
-      case VELTLossReductionWeightedMean: return share(add_weights() * static_cast<float>(count));
-      case VELTLossReductionMean: return share(items * static_cast<float>(count));
-      case VELTLossReductionNonZeroWeightMean: return share(static_cast<float>(count_weights()));
-      default: return 1;
-    }
+  // How much the gradient of an item counts in that of the reduced loss. Means also divide it by its terms.
+  float share_of_item(VELTLossReduction reduction, size_t terms) const {
+    float divisor = 1;
+    if (reduction == VELTLossReductionWeightedMean) divisor = add_weights();
+    if (reduction == VELTLossReductionMean) divisor = static_cast<float>(call_.batch_size);
+    if (reduction == VELTLossReductionNonZeroWeightMean) divisor = static_cast<float>(count_weights());
+    if (is_mean(reduction)) divisor *= static_cast<float>(terms);
+    return divisor == 0 ? 0 : 1 / divisor;
   }
 
  private:
-  static float share(float divisor) { return divisor == 0 ? 0 : 1 / divisor; }
   float weight(size_t i) const {
     return is_narrow_ ? to_float(static_cast<const bf16*>(call_.weights.data)[i])
                       : static_cast<const float*>(call_.weights.data)[i];

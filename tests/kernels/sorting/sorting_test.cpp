@@ -86,6 +86,14 @@ template <class T> void check_columns() {
           best.resize(k);
           ASSERT_EQ(best, listed(x, k, ascending)) << k << " of " << n << " ascending " << ascending;
         }
+  // So many that all elements are sorted, unless there is a NaN.
+  for (const bool ascending : {false, true})
+    for (const bool with_nan : {false, true}) {
+      const std::vector<T> x = elements<T>(700, 1, with_nan);
+      top_k_search search(code_of<T>, ascending, x.size(), 400);
+      search.column(x.data(), 1);
+      ASSERT_EQ(std::vector(search.best(), search.best() + 400), listed(x, 400, ascending)) << ascending << with_nan;
+    }
 }
 
 TEST(TopK, ColumnsOfEveryType) {

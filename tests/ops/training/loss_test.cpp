@@ -164,9 +164,12 @@ TEST(Loss, ReductionsDivideByWhatTheySay) {
       const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
       float out = 0;
       if (type == VELTDataTypeFloat32) {
+        float gradient[4];
+        const VELTNDArrayDescriptor in_delta = with_data(gradient);
         ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 4, x.data(), 1, labels.data(), 1, weights.data(), 4, &out,
-                                           nullptr, 0), 0);
+                                           &in_delta, 1), 0);
         EXPECT_FLOAT_EQ(out, expected);
+        EXPECT_FLOAT_EQ(gradient[3], 2 * 4 * 5 * expected / 88) << reduction;      // divided as the loss is
       } else {
         std::vector<bf16> narrow[3];
         for (size_t k = 0; k < 3; ++k)

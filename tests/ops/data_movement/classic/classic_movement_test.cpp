@@ -147,6 +147,10 @@ TEST(ClassicMovement, GathersAndScatters) {
   const auto reals = describe(table, row, {2});
   ASSERT_EQ(VELTGather(0, &reals, &i, &narrow, nullptr), 0);
   EXPECT_THAT(small, ElementsAre(2, -44));
+  VELTNDArrayDescriptor codes = narrow;
+  codes.data_scale = 0.5f, codes.data_bias = 1;
+  ASSERT_EQ(VELTGather(0, &codes, &i, &reals, nullptr), 0);
+  EXPECT_THAT(std::vector(table.begin(), table.begin() + 2), ElementsAre(2, -21));
 
   std::vector<int32_t> tuples{1, 0, 0, 2};               // (1, 0) and (0, 2): the tuples' components lie apart
   const auto pairs = describe(tuples, matrix, {2, 2}), singles = describe(found, row, {2});
