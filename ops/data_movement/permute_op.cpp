@@ -150,7 +150,8 @@ std::string reverse::to_string() const {
 
 int reverse::validate() {
   const Tensor *from = input("input"), *to = output("output");
-  if (from->data_type != to->data_type || !is_arranged_type(to->data_type) || to->data_type == VELTDataTypeBFloat16)
+  if (from->data_type != to->data_type || !is_arranged_type(to->data_type) ||
+      (to->data_type == VELTDataTypeBFloat16 && !is_of_slice))
     return invalid(*this, unsupported, "reverse op only supports int8, uint8, int16, uint16, fp32, fp16, int32, bool");
   const std::optional<QEF::shape> sizes = shape_of(*from);
   if (!sizes) return invalid(*this, error, "reverse: more than 8 dimensions");
@@ -219,6 +220,7 @@ Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor*
   added->kind = "reverse";
   added->type = "internal.reverse";
   added->axes = std::move(axes);
+  added->is_of_slice = true;
   added->set_input("input", from);
   added->set_output("output", to);
   return subgraph.add_operation(std::move(added));

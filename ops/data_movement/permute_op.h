@@ -27,6 +27,7 @@ class permute : public Operation {
 class reverse : public Operation {
  public:
   std::vector<int32_t> axes;
+  bool is_of_slice = false;            // with a negative step: slices take bf16, too
 
   std::string to_string() const override;
   int validate() override;
@@ -50,7 +51,7 @@ class reverse_sequence : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Makes `to`, a tensor of the block, the reverse of `from`.
+// Makes `to`, a tensor of the block, the reverse of `from`, for a slice with negative steps.
 Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* from, Tensor* to);
 
 }  // namespace velt::graph_compiler::op

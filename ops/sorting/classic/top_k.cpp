@@ -51,6 +51,8 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   if (!has_top_k(from.data_type))
     return refuse_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
+  if (element_count(values) != 0 && !(values.data && (from.data || element_count(from) == 0)))
+    return refuse_with_errno("VELT TopK: input and best_values must have data");
   return top_k(with_batch(from, batch_size, input_stride), with_batch(values, batch_size, values_stride),
                wants_indices ? with_batch(indices, batch_size, indices_stride) : view{}, axis, ascending)
              ? 0
@@ -97,6 +99,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
     return refuse_with_errno(
         "VELT InTopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
   if (element_count(columns) == 0 || batch_size == 0) return 0;
+  if (!from.data || !tested.data || !result.data) return refuse_with_errno("VELT InTopK: all tensors must have data");
 
   // With fewer elements than k, every one that is a number belongs to them.
   top_k_search search(from.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));

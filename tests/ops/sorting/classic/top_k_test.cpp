@@ -30,6 +30,8 @@ TEST(DirectTopK, BatchesAndWhatDoesNotFit) {
   test::LogCapture messages;
   EXPECT_EQ(VELTDirectApplyTopK(3, 0, 1, &input, 0, &best, 0, nullptr, 0, nullptr), -3);
   EXPECT_EQ(VELTDirectApplyTopK(2, 1, 1, &input, 0, &best, 0, nullptr, 0, nullptr), -1);
+  const VELTNDArrayDescriptor nothing = tensor({5}, VELTDataTypeFloat32, nullptr);
+  EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &nothing, 0, &best, 0, nullptr, 0, nullptr), -1);
   at.size[0] = 3;
   EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &input, 0, &best, 0, &at, 0, nullptr), -2);
   at.data_type = VELTDataTypeInt8;
@@ -58,6 +60,8 @@ TEST(DirectInTopK, PlacesOfColumns) {
                                 output = tensor({4}, VELTDataTypeBoolean, result.data());
     ASSERT_EQ(VELTDirectApplyInTopK(k, 0, 1, &input, 0, &tested, 0, &output, 0), 0);
     EXPECT_EQ(result, expected) << "k " << k;
+    const VELTNDArrayDescriptor nothing = tensor({4}, VELTDataTypeInt32, nullptr);
+    EXPECT_EQ(VELTDirectApplyInTopK(k, 0, 1, &input, 0, &nothing, 0, &output, 0), -1);
   }
 }
 
