@@ -1,4 +1,4 @@
-// Many short pieces of memory at equal distances.
+// Copies of many short pieces of memory that lie at equal distances: columns, channels, every second element.
 #pragma once
 
 #include "foundation/kernel_builds.h"

@@ -1,5 +1,5 @@
-// Results that go to memory past the caches. Written as usual, each line is read from memory first; but what was
-// written past the caches has to come from there again.
+// Results that are written to memory past the caches. That is faster for large ones, since otherwise each line is read
+// from memory before it is written; but whoever needs the results soon has to fetch them from memory again.
 #pragma once
 
 #include "foundation/config.h"

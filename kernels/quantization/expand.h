@@ -5,7 +5,7 @@
 
 namespace velt {
 
-// Entries of a table, that indices of 1 to 8 bits count. The table has sizes [blocks of each dimension..., 2^bits, V]:
+// The entries of a table at indices of 1 to 8 bits. The table has sizes [blocks of each dimension..., 2^bits, V]:
 // an entry is V elements, which lie along the last dimension of the result. A table of one dimension serves all
 // indices, which then are a stream of bits in bytes. 0; -1, and nothing written, without data, for other types, and for
 // sizes that don't fit each other. Both functions work on the calling thread.

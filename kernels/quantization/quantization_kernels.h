@@ -18,7 +18,8 @@ struct block_factors {
   const float *scale = nullptr, *zero = nullptr;
 };
 
-// What the 16 codes of 4 bits stand for, and whether results are x * scale + zero, and not (x - zero) * scale.
+// The numbers x that the 16 codes of 4 bits stand for. Results are (x - zero) * scale, or x * scale + zero if it
+// `adds`.
 struct number_table {
   float numbers[16];
   bool adds = false;
@@ -33,7 +34,7 @@ struct code_kernels {
   void (*look_up[3])(void* out, const uint8_t* codes, size_t n, const void* table, size_t entries);
   // out[i] = (in[i] - zero) * scale, by both types.
   void (*scale[scaled_types::size][scalable_types::size])(void* out, const void* in, size_t n, const block_factors&);
-  // The same for the numbers behind codes of 4 bits, from code `first` on, or their other rule.
+  // The same for codes of 4 bits, from code `first` on, by the numbers and the rule of the table.
   void (*scale_numbers[scaled_types::size])(void* out, const void* codes, size_t first, size_t n, const block_factors&,
                                             const number_table&);
   // out[i] = in[i] * scale + zero as int8 or uint8, rounded to the nearest even and kept in range; a NaN gives 0.

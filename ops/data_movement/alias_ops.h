@@ -1,5 +1,5 @@
-// Markers of shared memory. They write no record; they keep the order between those who write the memory under one
-// name and those who read it under the other.
+// Two tensors that share memory are connected by one of these operations. It does nothing when the graph runs, but the
+// compiler sees by it that whoever writes one tensor has to come before those who read the other.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -22,7 +22,8 @@ class alias_target_of : public nop {
 
 }  // namespace op
 
-// Marks that `view` lies in `target` because `proposer` allows it; `view_is_output` says which marker it takes.
+// Connects `view` to the tensor `target` in whose memory it lies. The view reads what the target holds when
+// `view_is_output`, else it is written there. Messages name the place of `proposer` in the model.
 Operation* insert_alias_op(const Operation& proposer, Tensor* target, Tensor* view, bool view_is_output);
 
 }  // namespace velt::graph_compiler

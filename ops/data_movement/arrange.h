@@ -1,6 +1,6 @@
-// Operations that only arrange elements see their input another way and copy it: a part of it, its dimensions in
-// another order, or from the last element to the first. The compiler asks these functions with the sizes that it
-// knows, the executors with those of the run.
+// Slices, reversals, transpositions and windows are plain copies of an input that is seen another way: with other sizes
+// and strides, and from another first element on. These functions change how a tensor is seen. The compiler calls them
+// for sizes that it knows, the executors for those of the run.
 #pragma once
 
 #include "foundation/view.h"
@@ -14,7 +14,8 @@ namespace velt {
 // What a slice takes of one dimension; a squeezed one vanishes.
 struct axis_slice { int64_t first = 0, count = 1, step = 1; bool squeezed = false; };
 
-// These change what a view shows, and answer how many elements behind its first one that now begins.
+// They leave the data pointer alone, and answer how many elements behind it the first element lies now: `advance` goes
+// there.
 ptrdiff_t cut(view& tensor, std::span<const axis_slice> slices);         // one per dimension, inside it
 ptrdiff_t reverse(view& tensor, uint32_t axes);                          // bit k: dimension k
 

@@ -1,4 +1,4 @@
-// Tensors one behind the other.
+// Concatenations.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,7 +6,7 @@
 namespace velt::graph_compiler::op {
 
 // Joins its inputs, in the order of their names, along one dimension of "output". Along the outermost one an input can
-// be computed right where it belongs.
+// be a view of the output: then it is computed there, and nothing has to be copied.
 class concat : public Operation {
  public:
   int64_t axis = 0;
@@ -42,8 +42,8 @@ class concat : public Operation {
   bool aliased_ = false;
 };
 
-// What operations share that join their inputs. "out = name(values=[a,b], axis=...)"; whether each input can be
-// computed right where it belongs; and the name under which one of them is bound.
+// For all operations that join their inputs: "out = name(values=[a,b], axis=...)"; whether each input can be a view of
+// the output; and the name that an input has here.
 std::string describe_joined(const Operation& op, std::string_view name, int64_t axis);
 bool can_place_inputs(const Operation& op);
 std::string_view binding_of(const Operation& op, const Tensor* input);

@@ -22,9 +22,10 @@ inline std::optional<input_copy> plan_input(const view& to, const view& from, pt
 // 0, or -1 when data is missing or types can't be converted.
 int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread);
 
-// The common course of a single input: `plan(to, from)` sees the shapes, may change how it sees the input, and answers
-// an `input_copy`, which is kept while the sizes stay. An output without elements is done, whatever the input is. With
-// `plans_always`, values decide, too.
+// Runs an operation that copies its only input. `plan(to, from)` gets both tensors as views without data, may change
+// how the input is seen, and answers an `input_copy`, which serves again as long as the sizes stay the same. With
+// `plans_always` it is asked in every run, since it depends on values as well. An output without elements needs no
+// plan.
 template <class Plan>
 int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool plans_always = false) {
   const auto make = [&](input_copy& made) {

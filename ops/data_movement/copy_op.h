@@ -14,7 +14,7 @@ namespace op {
 class copy : public Operation {
  public:
   bool dynamic_alias_only = false;   // shares memory at run time, when the shapes are known
-  bool no_alias = false;             // has to be executed
+  bool no_alias = false;             // input and output must not share memory
   uint8_t dropped = 0;               // bit k: dimension k of "input" vanishes; for dimensions of unknown size only
 
   bool is_cast() const { return input("input")->data_type != output("output")->data_type; }

@@ -13,20 +13,19 @@ namespace velt {
 struct axis { size_t size = 1; ptrdiff_t to = 0, from = 0; };
 
 // As few and as long runs as both sides allow, in the order of the output's memory. At most 9 axes; one of size
-// 0 leaves nothing to do. Axes along which the output stands still come first and keep their order.
+// 0 leaves nothing to do. Axes with an output stride of 0 come first and keep their order.
 loop_nest<2> plan_copy(std::span<const axis> axes);
 
 // Copies what the nest says, converting between different types as `convert_elements` does, on as many threads as
-// the work is worth, or on the calling one alone. Writes no other element. Both sides lie apart; or, on one thread,
-// they start at the same address with the same strides, and the output's elements are not the larger ones. Types
-// below 8 bits are moved as packed bits, and only in one run.
+// the work is worth, or on the calling one alone. Writes no other element. Source and output don't overlap; or, on one
+// thread, they start at the same address with the same strides, and the output's elements are not the larger ones.
+// Types below 8 bits are moved as packed bits, and only in one run.
 // Returns 0; -1, with nothing written, for types that cannot be copied or converted.
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
              VELTDataType from_type);
 
-// The same with a conversion that is made already, on at most `threads` threads (0: as many as there are). Here the
-// output may stand still along axes of the nest: with a conversion that accumulates, their positions add to it one
-// after another.
+// The same with a conversion that is made already, on at most `threads` threads (0: as many as there are). Here axes
+// may have an output stride of 0: with a conversion that accumulates, their elements are added up, one after another.
 void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from,
               const element_conversion& conversion);
 

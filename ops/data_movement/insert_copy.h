@@ -9,8 +9,9 @@ namespace velt::graph_compiler {
 struct CopyDescription { std::string kind, type, location; };
 Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, Tensor* input, Tensor* output);
 
-// The same elements with other dimensions of size 1, and the copy between the two, which shares memory and takes its
-// place in the model from `op`. The copy reads the new tensor when `from_new`, else writes it.
+// Adds a tensor that has the elements of `tensor` and `shape`, which differs by dimensions of size 1 only, and a copy
+// between the two: from the new one to the old one when `from_new`, else the other way. The copy costs nothing, since
+// both share their memory. Messages name the place of `op` in the model.
 Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
                           const std::string& name, bool from_new);
 

@@ -1,12 +1,14 @@
-// Copies between tensors and memory where neighbours along a dimension lie in groups.
+// Copies to and from memory with an interleaved layout: there, some neighbours along a dimension lie side by side as a
+// group, and only the groups are a stride apart.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// The layouts are those of "input" and "output", one of them a buffer or a state. The values of "strides", where it is
-// bound, are asked for: with a -1 among them, or when they depend on the run's sizes, they become the output's own.
+// The layouts are those of "input" and "output", one of them a buffer or a state. The input "strides", where there is
+// one, has the strides that the model wants. With a -1 among them, or when they depend on the run's sizes, the
+// operation writes the output's own strides there.
 class copy_interleave : public Operation {
  public:
   uint64_t row_alignment = 0;                    // bytes, when the model asks for one
@@ -17,7 +19,7 @@ class copy_interleave : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  // A factor per dimension; 1 where neighbours lie at the dimension's stride.
+  // How many neighbours a group has, for each dimension; 1 without groups.
   static std::vector<uint64_t> factors_of(const Tensor& tensor);
 };
 

@@ -5,7 +5,7 @@
 
 namespace velt::graph_compiler::op {
 
-// "output" = the entries of "lut" that the indices "input" count. There is one table, or one for each block of indices;
+// "output" = the entries of "lut" at the indices "input". There is one table, or one for each block of indices;
 // an entry may be a vector, which lies along the last dimension of the output.
 class block_depalettize : public Operation {
  public:

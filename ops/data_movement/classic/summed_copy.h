@@ -7,8 +7,8 @@
 namespace velt {
 
 // For each position of `outputs` (run 1): the sum of the input elements at all offsets of `summands` from there, times
-// the factor, converted, and stored or added to the output element. Along axes where the output stands still, positions
-// add one after another; the caller has cleared the output if it does not accumulate.
+// the factor, converted, and stored or added to the output element. Along axes with an output stride of 0, positions
+// are added up one after another; the caller has cleared the output if it does not accumulate.
 //
 // The order of the additions is fixed: from zero, the fastest axis of `summands` first. They are made in fp32; between
 // integers, and between truth values, in the output's type; and in its 16-bit type, every step rounded, where the

@@ -1,4 +1,5 @@
-// Sizes of tensors that a model picks out of their shapes: who needs them can ask the tensors themselves.
+// Models compute with sizes by gathering them from a tensor's shape. An operation that needs such a size can take it
+// from the tensor itself, which spares the computation.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -10,7 +11,7 @@ namespace velt::graph_compiler {
 // A tensor, and an int32 with the number of one of its dimensions.
 struct picked_size { Tensor *measured, *index; };
 
-// What lies behind a value that an operation gathers from a shape; nothing for others.
+// Which size of which tensor a value is; nothing for values that are not gathered from a shape.
 std::optional<picked_size> find_picked_size(const Tensor* value);
 
 }  // namespace velt::graph_compiler

@@ -1,4 +1,4 @@
-// Places as vectors.
+// One-hot vectors, and the places of elements that are not 0.
 #pragma once
 
 #include "graph/compiler/operation.h"

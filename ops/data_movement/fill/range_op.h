@@ -1,4 +1,4 @@
-// Numbers at equal distances.
+// Ranges: numbers at equal distances.
 #pragma once
 
 #include "graph/compiler/operation.h"

@@ -1,7 +1,7 @@
 // The one loop for everything that moves by index: gathers, scatters and lists, in graphs and in the classic interface.
 //
-// Positions in a tensor of indices name places in the `indexed` tensor; the slice that lies there belongs to the same
-// position of the `packed` tensor, where slices follow the order of the indices.
+// An index names a slice of the `indexed` tensor. In the `packed` tensor the named slices follow each other in the
+// order of their indices: rows 2, 0 and 2 of a table, say. A gather copies them there, a scatter copies them back.
 #pragma once
 
 #include "foundation/view.h"

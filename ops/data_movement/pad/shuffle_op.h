@@ -1,4 +1,5 @@
-// Images that change between channels, pixels and batches, and matrices that keep a band.
+// Elements of images that move between channels, pixels and the batch; and matrices whose elements far from the
+// diagonal become 0.
 #pragma once
 
 #include "graph/compiler/operation.h"

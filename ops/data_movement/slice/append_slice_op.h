@@ -1,4 +1,4 @@
-// New values behind those that a state has.
+// Values that a model appends to a state, such as the keys of a new word to a cache.
 #pragma once
 
 #include "ops/data_movement/slice/slice_expression_op.h"
@@ -15,8 +15,8 @@ class KORV_append_slice : public bounded_by_expressions {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Whether a scatter writes neighbouring elements into a part of a state, at places that a slice expression takes from a
-// range; and the replacement of it and the reshape behind it.
+// Exported models append by a scatter whose indices are a slice of a range, with a reshape behind it. The first
+// function recognizes such a scatter, the second one puts an append-slice in the place of both.
 bool append_slice_applies(const scatter& op);
 bool append_slice(scatter& op);
 

@@ -17,7 +17,8 @@ class slice_base : public Operation {
   list begin, end, stride;                       // stride: 1 or more where everything is known
   list begin_mask, end_mask, squeeze_mask;       // 1: from the first element, to the last, without the dimension
   list size;                                     // in place of `end`, -1 for the rest; else empty
-  std::vector<int32_t> reverse_axes; // of the part: taken in ascending order, somebody has to turn them round
+  // Dimensions with a negative step. The slice takes them in ascending order, and a `reverse` has to follow it.
+  std::vector<int32_t> reverse_axes;
   int32_t split_axis = -1, split_index = -1, split_count = 0;   // one of equal pieces of an unknown size
   bool dynamic_alias_only = false;               // a view that is placed at run time
 

@@ -7,8 +7,9 @@
 
 namespace velt {
 
-// `VELTDirectApplyTopK` in both directions. 0; -1 after a message for a descriptor that can't be used and without
-// memory, -2 when the indices and -3 when the values have other sizes.
+// The bodies of VELTDirectApplyTopK, for the smallest elements as well, and of VELTDirectApplyInTopK. 0; -1 after a
+// message for a descriptor that can't be used, and without memory; -2 or -3 for sizes that don't fit: of a top list,
+// the former for its indices and the latter for its values.
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
                        size_t input_stride, const VELTNDArrayDescriptor* best_values, size_t values_stride,
                        const VELTNDArrayDescriptor* best_indices, size_t indices_stride);
