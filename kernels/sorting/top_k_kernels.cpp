@@ -12,6 +12,10 @@
 namespace velt::VELT_ISA {
 namespace {
 
+// So many results at most are kept in order while a column is read. For more, candidates are collected first, and the
+// best of them found now and then.
+constexpr size_t most_listed = 50;
+
 template <class T> auto comparable(T x) {
   if constexpr (std::integral<T>) return static_cast<int32_t>(x);
   else return to_float(x);

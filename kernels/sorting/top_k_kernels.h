@@ -8,10 +8,6 @@ namespace velt {
 
 using top_k_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8_t, uint16_t>;
 
-// So many results at most are kept in order while a column is read. For more, candidates are collected first, and the
-// best of them found now and then.
-inline constexpr size_t most_listed = 50;
-
 struct top_k_column {
   const void* first;
   ptrdiff_t stride;
