@@ -20,9 +20,9 @@ namespace {
 template <class Word> bool any_nan(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
   const auto check = [&](auto step) {
     const Word* p = static_cast<const Word*>(first);
-    bool found = false;
+    int found = 0;                               // which is summed up in vectors, unlike a truth value
     for (size_t i = 0; i < n; ++i, p += step) found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
-    return found;
+    return found != 0;
   };
   return stride == 1 ? check(std::integral_constant<ptrdiff_t, 1>()) : check(stride);
 }
