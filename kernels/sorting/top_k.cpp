@@ -46,8 +46,8 @@ top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t w
 
 void top_k_search::column(const void* first, ptrdiff_t stride) {
   uint32_t* const best = reinterpret_cast<uint32_t*>(memory_.get());
-  // The memory holds the positions of all elements: 160 bytes for each result, of which there are n / 32 at least. Sorts
-  // put a NaN last, wherever it was.
+  // The memory holds the positions of all elements: 160 bytes for each result, of which there are n / 32 at least. A
+  // NaN would come last here, wherever it was.
   if (sorts(stride) && !has_nan(type_, first, stride, n_) &&
       sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(best), 1, ascending_))
     return;

@@ -157,7 +157,8 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   const view results = make_tensor_view(call.context, product.output());
   if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
       call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC) {
-    const view out = make_tensor_view(call.context, call.output()), codes = make_tensor_view(call.context, call.input()),
+    const view out = make_tensor_view(call.context, call.output()),
+               codes = make_tensor_view(call.context, call.input()),
                table = make_tensor_view(call.context, call.input(1));
     return is_table && lie_apart(results, {codes, table}) && look_up_by_palette(out, codes, table, product) ? 2 : 0;
   }
@@ -165,10 +166,8 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out) ||
       !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
     return 0;
-  const bool is_done = is_table ? look_up_rows(work.out, product,
-                                               [&](size_t row, void* to) {
-                                                 return dequantize_rows(work, {row, row + 1}, to) == 0;
-                                               })
+  const auto restore = [&](size_t row, void* to) { return dequantize_rows(work, {row, row + 1}, to) == 0; };
+  const bool is_done = is_table   ? look_up_rows(work.out, product, restore)
                        : is_layer ? multiply_layer(work, product)
                                   : multiply_matrices(work, product);
   return is_done ? 2 : 0;
