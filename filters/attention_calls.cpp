@@ -12,8 +12,6 @@ const multihead_attention_filter* find_attention(VELTFilter filter) {
   return refuse<nullptr>("Invalid filter");
 }
 
-int refuse_batch() { return refuse("VELT Apply: invalid batch size"); }
-
 }  // namespace
 
 VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_layer_parameters* layer,
@@ -30,9 +28,7 @@ int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void
                                 void* workspace) {
   const multihead_attention_filter* const layer = find_attention(filter);
   if (!layer) return -1;
-  if (batch_size != 0 &&
-      !can_address(batch_size, {query_stride, key_stride, key_mask_stride, value_stride, output_stride}))
-    return refuse_batch();
+  if (!can_address(batch_size, {query_stride, key_stride, key_mask_stride, value_stride, output_stride})) return -1;
   log_multihead_attention_parameters(*layer);
   const traced_call trace("MultiheadAttention", layer, "FWD", batch_size);
   return multihead_attention_filter_apply(*layer,
@@ -57,7 +53,7 @@ int VELTApplyMultiheadAttentionBackward(
     size_t backprop_cache_size, const void* backprop_cache, size_t* workspace_size, void* workspace) {
   const multihead_attention_filter* const layer = find_attention(filter);
   if (!layer) return -1;
-  if (batch_size != 0 && !can_address(batch_size, {query_stride, key_stride, value_stride})) return refuse_batch();
+  if (!can_address(batch_size, {query_stride, key_stride, value_stride})) return -1;
   log_multihead_attention_parameters(*layer);
   const traced_call trace("MultiheadAttention", layer, "BWD", batch_size);
   return multihead_attention_filter_apply_backward(

@@ -5,16 +5,14 @@
 
 namespace velt {
 
-// Every convolution comes in one.
+// A filter under another handle. No creator makes one.
 struct wrapper_filter : filter_record {
   filter_record* inner = nullptr;
   filter_parameters parameters = {};
   void* buffer = nullptr;                    // freed with the wrapper
-  uint64_t group_count = 1;
-  bool flag = false;                         // of the convolution's own
 };
 
-// A convolution whose input is padded first.
+// A convolution whose input is padded first. No creator makes one: convolutions pad by themselves.
 struct padded_convolution_filter : filter_record {
   filter_parameters parameters = {};
   filter_record* padding = nullptr;

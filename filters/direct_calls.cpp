@@ -184,15 +184,14 @@ int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filt
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
                                    size_t batch_size, size_t in_stride, size_t out_stride) {
   if (!layer) return refuse("Layer parameters must not be NULL");
-  if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, out_stride})) return -1;
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
 }
 
 int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const filter_parameters*, size_t batch_size,
                              size_t input_stride, size_t output_stride) {
   const traced_call trace("Quantizer", "DA ", layer);
-  if (!can_address(batch_size, {input_stride, output_stride})) return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {input_stride, output_stride})) return -1;
   return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false);
 }
 

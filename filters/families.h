@@ -21,7 +21,7 @@ const filter_family& family_of(const filter_record& filter);
 // The name of the layer, that of the inner one for a wrapper. "Unknown" for null.
 const char* filter_type_name(const filter_record* filter);
 
-// Whether every offset inside a batch with these strides can be counted.
+// Whether every offset inside a batch with these strides can be counted; else false, after a message.
 bool can_address(size_t batch_size, std::initializer_list<size_t> strides);
 
 inline const filter_record* as_record(VELTFilter filter) { return static_cast<const filter_record*>(filter); }

@@ -46,7 +46,7 @@ int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const voi
                                  const void* inB, size_t inB_stride, void* out, size_t out_stride) {
   if (!filter || !out) return refuse("VELTFilterApplyTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
-  if (!can_address(batch_size, {inA_stride, inB_stride, out_stride})) return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {inA_stride, inB_stride, out_stride})) return -1;
   const filter_record& record = unwrap(*as_record(filter));
   if (get_global_config().parameter_dumps)
     dump_two_inputs(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride}));
@@ -67,7 +67,7 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
   if (!filter) return refuse("VELTFilterApplyBackwardTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
   if (!can_address(batch_size, {inA_stride, inA_delta_stride, inB_stride, inB_delta_stride, out_delta_stride}))
-    return refuse("VELT Apply: invalid batch size");
+    return -1;
   const filter_record& record = *as_record(filter);
   if (get_global_config().parameter_dumps)
     dump_two_inputs(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride})
@@ -120,7 +120,7 @@ int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t 
   const auto [layer, refusal] = find_arithmetic(filter, batch_size);
   if (!layer) return refusal;
   if (!can_address(batch_size, {out_stride}) || !can_address_all(*layer, batch_size, number_of_inputs, in_stride))
-    return refuse("VELT Apply: invalid batch size");
+    return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, out, out_stride};
   if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "FWD");
   const traced_call trace("Arithmetic", layer, "FWD", batch_size);
@@ -136,7 +136,7 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
   if (!can_address(batch_size, {out_stride, out_delta_stride}) ||
       !can_address_all(*layer, batch_size, number_of_inputs, in_stride) ||
       !can_address_all(*layer, batch_size, number_of_inputs, in_delta_stride))
-    return refuse("VELT Apply: invalid batch size");
+    return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, const_cast<void*>(out), out_stride};
   if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "BWD");
   const traced_call trace("Arithmetic", layer, "BWD", batch_size);
@@ -159,8 +159,7 @@ int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, cons
   auto& record = *static_cast<filter_record*>(filter);
   if (!is_normalization(record))
     return refuse_with_errno("VELT Normalization: Error wrong filter type, filter is not normalization");
-  if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, out_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, out, out_stride};
   dump_call(record, call, {}, {.training = training});
   const traced_call trace("Filter", &record, "FWD", batch_size);
@@ -185,8 +184,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
     return refuse_when_dumping(
         "VELT Normalization Backward: Error wrong filter, this function should only be used for a filter created with "
         "VELTFilterCreateLayerNormalization");
-  if (!can_address(batch_size, {in_delta_stride, out_stride, out_delta_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_delta_stride, out_stride, out_delta_stride})) return -1;
   return normalization_filter_apply_backward_batch(static_cast<const normalization_filter&>(record), call,
                                                    {in_delta, in_delta_stride, out_delta, out_delta_stride}, beta_delta,
                                                    gamma_delta);
@@ -206,7 +204,7 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
   if (in_delta->data == out_delta->data) return refuse("VELT Permute Filter: inplace gradient is not supported");
   const filter_record& record = *as_record(filter);
   if (record.type != filter_type::copysum) return refuse("Invalid filter");
-  if (!can_address(batch_size, {in_delta_stride, out_delta_stride})) return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_delta_stride, out_delta_stride})) return -1;
   dump_call(record, {.batch_size = batch_size}, {in_delta, in_delta_stride, out_delta, out_delta_stride});
   const traced_call trace("Permute", &record, "BWD", batch_size);
   return apply_copysum_backward(static_cast<const copysum_filter&>(record), batch_size, in_delta, in_delta_stride,
@@ -221,8 +219,7 @@ int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const vo
   if (!filter) return -1;
   if (as_record(filter)->type != filter_type::pooling)
     return refuse_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
-  if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride, indices_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, out_stride, indices_stride})) return -1;
   const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
   const filter_call call{batch_size, in, in_stride, out, out_stride};
   dump_call(layer, call);
@@ -246,8 +243,7 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
   if (!out_delta) return refuse("out_delta is NULL");
   if (!out_delta->data) return refuse("out_delta->data is NULL");
   if (as_record(filter)->type != filter_type::pooling) return -1;
-  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride})) return -1;
   const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
   const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, nullptr, bias_delta};
@@ -287,7 +283,7 @@ int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const
                                      sparse_tensor* dictionary_delta) {
   const sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return refuse("Invalid filter");
-  if (!can_address(batch_size, {in_stride, out_delta_stride})) return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, out_delta_stride})) return -1;
   const traced_call trace("SparseEmbedding", layer, "BWD", batch_size);
   return sparse_embedding_backward(*layer, {.batch_size = batch_size, .in = in, .in_stride = in_stride}, *out_delta,
                                    out_delta_stride, *dictionary_delta);

@@ -11,10 +11,12 @@ namespace velt {
 
 bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
   constexpr size_t limit = size_t{1} << 47;  // no memory is larger
-  return batch_size <= limit && std::ranges::all_of(strides, [&](size_t stride) {
-           const auto extent = checked_mul(batch_size - 1, stride);
-           return extent && *extent <= limit;
-         });
+  const auto fits = [&](size_t stride) {
+    const auto extent = checked_mul(batch_size - 1, stride);
+    return extent && *extent <= limit;
+  };
+  if (batch_size == 0 || (batch_size <= limit && std::ranges::all_of(strides, fits))) return true;
+  return refuse<false>("VELT Apply: invalid batch size");
 }
 
 namespace {
@@ -24,14 +26,6 @@ int apply(const filter_record& filter, const filter_call& call) {
   if (row.refusal) return refuse(row.refusal);
   if (!row.family || !row.family->apply) return refuse("VELT Apply: invalid filter");
   return guarded([&] { return row.family->apply(filter, call); });
-}
-
-void destroy(filter_record* filter) {
-  const auto destroy = family_of(*filter).destroy;
-  if (destroy)
-    destroy(filter);
-  else
-    platform::log("VELT DESTROY: invalid filter");
 }
 
 }  // namespace
@@ -48,11 +42,10 @@ int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, s
   const filter_record* const record = as_record(filter);
   if (!record || !out) return refuse("VELT Apply: filter or output can't be null");
   if (batch_size == 0) return 0;
-  if (!can_address(batch_size, {in_stride, out_stride})) return refuse("VELT Apply: invalid batch size");
-  filter_call call{batch_size, in, in_stride, out, out_stride};
+  if (!can_address(batch_size, {in_stride, out_stride})) return -1;
+  const filter_call call{batch_size, in, in_stride, out, out_stride};
   dump_call(*record, call);
   const traced_call trace("Filter", record, "FWD", batch_size);
-  if (record->type == filter_type::wrapper) call.groups = static_cast<const wrapper_filter*>(record)->group_count;
   return apply(unwrap(*record), call);
 }
 
@@ -65,8 +58,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   if (!record) return refuse("filter is NULL");
   if (!out_delta) return refuse("out_delta is NULL");
   if (!out_delta->data) return refuse("out_delta->data is NULL");
-  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, weights_delta, bias_delta};
   dump_call(*record, call, gradients);
@@ -77,5 +69,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
 }
 
 void VELTFilterDestroy(VELTFilter filter) {
-  if (filter) destroy(static_cast<filter_record*>(filter));
+  if (!filter) return;
+  if (const auto destroy = family_of(*as_record(filter)).destroy) destroy(static_cast<filter_record*>(filter));
+  else platform::log("VELT DESTROY: invalid filter");
 }

@@ -47,7 +47,7 @@ int apply_first(const fused_filter& filter, size_t batch_size, const fused_input
 
 int apply(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out, size_t out_stride,
           bool training) {
-  if (!can_address(batch_size, {out_stride})) return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {out_stride})) return -1;
   const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
   const auto begin = [&](void* to, size_t stride) {
     if (apply_first(filter, batch_size, in, to, stride) == 0) return true;
@@ -118,7 +118,7 @@ int check_deltas(const entry& call, const fused_filter& filter, const following_
 int apply_following_backward(const entry& call, const fused_filter& filter, size_t batch_size, const void* out,
                              size_t out_stride, const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                              const following_deltas& deltas, const middle_delta& middle) {
-  if (!can_address(batch_size, {out_stride, out_delta_stride})) return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {out_stride, out_delta_stride})) return -1;
   const filter_call own{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{&middle.descriptor, *middle.stride, &out_delta, out_delta_stride, nullptr, nullptr};
   if (filter.kind->backward(filter.second, own, gradients, deltas.beta, deltas.gamma) == 0) return 0;

@@ -28,8 +28,7 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
                              const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride) {
   const loss_filter* const loss = as_loss(filter, "VELT Loss: Error wrong filter type, filter is not loss");
   if (filter && !loss) return -1;
-  if (batch_size != 0 && !can_address(batch_size, {in_stride, labels_stride, in_delta_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, labels_stride, in_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride, out, 1};
   if (loss) dump_call(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
@@ -45,8 +44,7 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
                                      const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   const loss_filter* const loss = as_loss(filter, "VELT Loss Backward: Error wrong filter type, filter is not loss");
   if (filter && !loss) return -1;
-  if (batch_size != 0 && !can_address(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride}))
-    return refuse("VELT Apply: invalid batch size");
+  if (!can_address(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride};
   const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
   if (loss) dump_call(*loss, call, gradients);

@@ -64,7 +64,6 @@ struct filter_call {
   size_t in_stride = 0;
   void* out = nullptr;                       // in a backward call, what the forward call has written
   size_t out_stride = 0;
-  size_t groups = 1;                         // of a convolution; other layers ignore it
 };
 
 // What a backward call reads and writes besides.

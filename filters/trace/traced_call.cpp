@@ -32,10 +32,8 @@ void dump_call(const filter_record& filter, const filter_call& call, const filte
 
 summary_text filter_summary(const filter_record& filter) {
   summary_text summary;
-  if (const auto summarize = family_of(filter).summarize)
-    summarize(filter, summary);
-  else
-    summary.append("<No summary info id %u>", static_cast<uint32_t>(filter.type));
+  if (const auto summarize = family_of(filter).summarize) summarize(filter, summary);
+  else summary.append("<No summary info id %u>", static_cast<uint32_t>(filter.type));
   return summary;
 }
 
