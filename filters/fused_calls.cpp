@@ -73,8 +73,7 @@ struct middle_delta {
   VELTNDArrayDescriptor descriptor;
   middle_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
       : stride(item_stride(out_delta)),
-        memory(filter.parameters, stride ? checked_mul(batch_size, *stride) : stride,
-               get_data_size(out_delta.data_type)),
+        memory(filter.parameters, checked_mul(stride, batch_size), get_data_size(out_delta.data_type)),
         descriptor(out_delta) {
     descriptor.flags = 0;
     descriptor.data = memory.data;

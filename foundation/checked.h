@@ -3,20 +3,30 @@
 
 #include <concepts>
 #include <optional>
+#include <type_traits>
 
 namespace velt {
 
-// The exact result, or nothing when it does not fit.
+// The exact result, or nothing when it does not fit. A number that hasn't fitted before stays nothing.
 template <std::integral T> constexpr std::optional<T> checked_mul(T a, T b) {
   T result;
   if (__builtin_mul_overflow(a, b, &result)) return std::nullopt;
   return result;
 }
 
+template <std::integral T>
+constexpr std::optional<T> checked_mul(std::optional<T> a, std::optional<std::type_identity_t<T>> b) {
+  return a && b ? checked_mul(*a, *b) : std::nullopt;
+}
+
 template <std::integral T> constexpr std::optional<T> checked_add(T a, T b) {
   T result;
   if (__builtin_add_overflow(a, b, &result)) return std::nullopt;
   return result;
+}
+template <std::integral T>
+constexpr std::optional<T> checked_add(std::optional<T> a, std::optional<std::type_identity_t<T>> b) {
+  return a && b ? checked_add(*a, *b) : std::nullopt;
 }
 
 // x rounded up to a multiple of a power of two.

@@ -14,7 +14,7 @@ bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
 // Runs once, before anybody has the configuration: nothing in here may ask for it.
 global_config make_global_config() {
   global_config config;
-  config.processor.performance_cores = config.processor.total_cores = platform::physical_core_count();
+  config.processor.performance_cores = platform::physical_core_count();
   config.processor.performance_clusters = 1;
   config.avx = __builtin_cpu_supports("avx");
   config.half_conversion = get_instruction_set() != instruction_set::sse;

@@ -9,7 +9,6 @@ namespace velt {
 struct processor_record {
   uint32_t performance_cores = 0, efficiency_cores = 0;
   uint32_t performance_clusters = 0, efficiency_clusters = 0;
-  uint32_t total_cores = 0;
   uint64_t first_cache_size = 0, second_cache_size = 0;   // 0: unknown
 };
 

@@ -105,14 +105,10 @@ size_t packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
 
 // The elements between the first and the last one, both included.
 size_t spanned_elements(const stride_walk& walk) {
-  size_t span = 1;
-  for (const auto& step : walk) {
-    const auto extent = step.packed == too_large ? std::nullopt : checked_mul(step.size - 1, step.stride);
-    const auto sum = extent ? checked_add(span, *extent) : extent;
-    if (!sum) return too_large;
-    span = *sum;
-  }
-  return span;
+  std::optional<size_t> span = 1;
+  for (const auto& step : walk)
+    span = step.packed == too_large ? std::nullopt : checked_add(span, checked_mul(step.size - 1, step.stride));
+  return span.value_or(too_large);
 }
 
 // Elements that share bytes with others are cleared bit by bit.

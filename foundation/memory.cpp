@@ -54,7 +54,7 @@ void filter_free(const filter_parameters* parameters, void* memory) {
 }
 
 call_memory::call_memory(const filter_parameters& from, std::optional<size_t> count, size_t size)
-    : parameters(from), data(filter_alloc(&from, (count ? checked_mul(*count, size) : count).value_or(0))) {}
+    : parameters(from), data(filter_alloc(&from, checked_mul(count, size).value_or(0))) {}
 
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size) {
   if (size == 0) return nullptr;

@@ -40,7 +40,7 @@ constexpr size_t element_count(const view& v) {
 // The same; nothing when it cannot be counted.
 constexpr std::optional<size_t> checked_element_count(const view& v) {
   std::optional<size_t> n = 1;
-  for (size_t k = 0; k < v.rank && n; ++k) n = checked_mul(*n, v.size[k]);
+  for (size_t k = 0; k < v.rank; ++k) n = checked_mul(n, v.size[k]);
   return n;
 }
 
@@ -90,10 +90,7 @@ constexpr bool same_sizes(const view& a, const view& b) {
 // Elements from the first to the last of a view that is not empty and whose strides are not negative.
 constexpr std::optional<size_t> spanned_elements(const view& v) {
   std::optional<size_t> n = 1;
-  for (size_t k = 0; k < v.rank && n; ++k) {
-    const auto extent = checked_mul(v.size[k] - 1, static_cast<size_t>(v.stride[k]));
-    n = extent ? checked_add(*n, *extent) : extent;
-  }
+  for (size_t k = 0; k < v.rank; ++k) n = checked_add(n, checked_mul(v.size[k] - 1, static_cast<size_t>(v.stride[k])));
   return n;
 }
 

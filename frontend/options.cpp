@@ -57,11 +57,9 @@ bool set_path(Handle handle, const char* entry_point, std::string GraphOptionsIn
   return options && guarded([&] { return (options->*field).assign(path ? path : ""), true; });
 }
 
-void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode, int32_t protection_class) {
+void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode) {
   if (!set_path(handle, entry_point, &GraphOptionsInternal::output_path, path)) return;
-  auto* options = static_cast<GraphOptionsInternal*>(handle.data);
-  options->output_mode = path ? mode : 0600;
-  options->output_protection_class = path ? protection_class : -1;
+  static_cast<GraphOptionsInternal*>(handle.data)->output_mode = path ? mode : 0600;
 }
 
 const char* get_path(Handle handle, const char* entry_point, const std::string GraphOptionsInternal::*field) {
@@ -197,14 +195,14 @@ void VELTGraphCompileOptionsSetMessageLogMask(Handle options, uint32_t mask) {
 // --- Paths, messages, data ----------------------------------------------------------------------------
 
 void VELTGraphCompileOptionsSetOutputPath(Handle options, const char* path) {
-  set_output_path(options, __func__, path, 0600, -1);
+  set_output_path(options, __func__, path, 0600);
 }
 void VELTGraphCompileOptionsSetOutputPathWithPermissions(Handle options, const char* path, int32_t mode) {
-  set_output_path(options, __func__, path, mode, -1);
+  set_output_path(options, __func__, path, mode);
 }
 void VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(Handle options, const char* path,
-                                                                           int32_t mode, int32_t protection_class) {
-  set_output_path(options, __func__, path, mode, protection_class);
+                                                                           int32_t mode, int32_t) {
+  set_output_path(options, __func__, path, mode);
 }
 const char* VELTGraphCompileOptionsGetOutputPath(Handle options) {
   return get_path(options, __func__, &Options::output_path);

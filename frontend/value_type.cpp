@@ -62,7 +62,6 @@ std::unique_ptr<Tensor> read_buffer(std::string_view name, const QEF::IRTensorBu
   BufferLayout& layout = tensor->layout;
   std::vector<int64_t> sizes = sizes_of(type.GetTensorType().GetDimensions()), strides;
   for (const int64_t size : sizes) layout.has_dynamic_layout |= size < 0;
-  layout.has_explicit_strides = !type.GetStrides().empty();
   for (const QEF::IRProperty& stride : type.GetStrides()) {
     strides.push_back(stride.TryAsConstant().value_or(IR::dynamic_size));
     layout.has_dynamic_layout |= strides.back() < 0;

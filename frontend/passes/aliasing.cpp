@@ -4,7 +4,6 @@
 #include "frontend/passes/ordering.h"
 #include "frontend/passes/passes.h"
 #include "frontend/passes/state_access.h"
-#include "graph/compiler/alias_direction.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
 

@@ -30,6 +30,14 @@ struct SupportedUnits {
   bool prefers_accelerator = false;
 };
 
+// How the operands of an operation may share memory.
+enum alias_direction : int {
+  no_sharing,
+  into_output,     // inputs lie in the output
+  both_ways,
+  view_of_input    // the output lies in its input
+};
+
 // A failed lookup: what the compile entry points report.
 [[noreturn]] void throw_key_not_found();
 
@@ -105,11 +113,12 @@ class Operation : public in_block_memory {
   virtual bool must_constexpr_replace() const { return false; }
   virtual std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const { return {}; }
 
-  // Sharing storage between inputs and outputs.
-  virtual bool can_use_view(const Tensor& tensor, const Tensor& view) const;
-  virtual int alias_kind() const { return 0; }
-  virtual std::unique_ptr<TensorView> make_alias_view(Tensor*, Tensor*) { return nullptr; }
-  virtual void commit_alias(Tensor*, Tensor*, TensorView*) {}
+  // Sharing memory between inputs and outputs. `alias_kind` answers an `alias_direction`. Where that lets one tensor lie
+  // in another, `make_alias_view` says where (null: it doesn't after all), and `commit_alias` hears that it does.
+  virtual bool can_use_view(const Tensor& tensor, const Tensor& view) const;   // in the tensor's place
+  virtual int alias_kind() const { return no_sharing; }
+  virtual std::unique_ptr<TensorView> make_alias_view(Tensor* /*tensor*/, Tensor* /*target*/) { return nullptr; }
+  virtual void commit_alias(Tensor* /*tensor*/, Tensor* /*target*/, TensorView*) {}
 
   // Memory beside the operands.
   virtual uint64_t get_scratch_size(TargetUnit) const { return 0; }
@@ -118,17 +127,18 @@ class Operation : public in_block_memory {
 
   // Run-time shapes.
   virtual TensorSet shape_input_names() const { return {}; }   // inputs whose values decide output shapes
-  struct ShapeCompanion { std::unique_ptr<Operation> op; std::map<std::string, std::string> inputs; };   // by own name
+  // An operation that computes the output's shape from those of the inputs, and its name for each of them.
+  struct ShapeCompanion { std::unique_ptr<Operation> op; std::map<std::string, std::string> inputs; };
   virtual ShapeCompanion make_shape_deduce_op() const { return {}; }
-  virtual bool can_partition() const { return true; }
+  virtual bool can_partition() const { return true; }                  // shape deduction may run it ahead
   struct Carried { Subgraph* subgraph; std::vector<Tensor*> tensors; };
-  virtual std::vector<Carried> carried_tensors() const { return {}; }
-  virtual TensorSet extra_dependencies() const { return {}; }
+  virtual std::vector<Carried> carried_tensors() const { return {}; }  // the blocks that it runs, and what they read of it
+  virtual TensorSet extra_dependencies() const { return {}; }          // memory that it uses without binding it
 
   // Code generation.
   virtual SupportedUnits supported_target_units() const { return {}; }
-  virtual int finalize_kernel(TargetUnit) { return 0; }
-  virtual int repack_data(TargetUnit) { return 0; }
+  virtual int finalize_kernel(TargetUnit) { return 0; }     // binds scratch memory; the graph changes no more after this
+  virtual int repack_data(TargetUnit) { return 0; }         // brings constants into the order that the kernel reads
   virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) = 0;
 
   virtual bool is_elementwise() const { return false; }

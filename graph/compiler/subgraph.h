@@ -41,7 +41,6 @@ class Subgraph : public in_block_memory {
   std::vector<Operation*> operations;              // the order of execution, once scheduled
   OperationDAG dag{*this};
 
-  virtual std::string context_name() const { return "anon_context"; }
   virtual void debug_print(std::FILE* file, int indent) const;
   // Those of the function that the block belongs to.
   Function* function() const { return function_; }
@@ -174,7 +173,6 @@ class Function : public Subgraph {
   uint64_t persistent_size = 0;                    // from the persistent-memory layout
   std::map<uint64_t, std::string> op_messages;     // validation mode: by the model's operation id
 
-  std::string context_name() const override { return name; }
   void debug_print(std::FILE* file, int indent) const override;
 
   void add_input(Tensor* tensor);                  // ownership stays

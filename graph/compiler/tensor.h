@@ -25,9 +25,6 @@ class MutableTensor;
 // What a size in elements or bytes becomes when it does not fit; validation refuses such tensors.
 inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
-using IR::StorageInfo;
-using IR::striped_storage_bytes;
-
 class Tensor : public in_block_memory {
   // What nearly every walk over a graph reads stands first, and in few lines of the cache.
   BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
@@ -107,7 +104,7 @@ const Tensor* storage_root(const Tensor* tensor);
 // How a model value with an explicit memory layout lies in memory.
 struct BufferLayout {
   std::vector<uint64_t> interleave_factors;        // one per dimension, or none
-  bool has_dynamic_layout = false, has_explicit_strides = false;
+  bool has_dynamic_layout = false;
   uint64_t row_alignment = 64;
   bool is_interleaved() const;
 };

@@ -128,27 +128,22 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 [[gnu::noinline]] int64_t spread_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
   std::optional<int64_t> elements = 1;
-  const auto times = [](std::optional<int64_t> a, int64_t b) { return a ? checked_mul(*a, b) : a; };
-  const auto plus = [](std::optional<int64_t> a, std::optional<int64_t> b) {
-    return a && b ? checked_add(*a, *b) : std::nullopt;
-  };
-
   if (shape.stripe_width) {
     const uint32_t rank = shape.rank;
     const auto block = striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
     if (!block || *block > INT64_MAX) return -1;
     elements = static_cast<int64_t>(*block);
-    for (uint32_t i = 0; i + 2 < rank; ++i) elements = times(elements, sizes[i]);
+    for (uint32_t i = 0; i + 2 < rank; ++i) elements = checked_mul(elements, sizes[i]);
     return elements.value_or(-1);
   }
   if (shape.factors)
-    for (uint32_t i = 0; i < shape.rank; ++i) elements = times(elements, shape.factors[i]);
+    for (uint32_t i = 0; i < shape.rank; ++i) elements = checked_mul(elements, shape.factors[i]);
   for (uint32_t i = 0; i < shape.rank; ++i) {
     if (shape.strides[i] < 0) return -1;
     const int64_t steps = (sizes[i] - 1) / (shape.factors ? shape.factors[i] : 1);
-    elements = plus(elements, checked_mul(steps, shape.strides[i]));
+    elements = checked_add(elements, checked_mul(steps, shape.strides[i]));
   }
-  const auto total = plus(times(elements, static_cast<int64_t>(storage_bits(shape.data_type))), 7);
+  const auto total = checked_add(checked_mul(elements, static_cast<int64_t>(storage_bits(shape.data_type))), 7);
   return total ? *total / 8 : -1;
 }
 
@@ -271,8 +266,9 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
     const auto size = static_cast<uint64_t>(current.sizes[i]),
                factor = uint64_t{current.factors ? current.factors[i] : uint16_t{1}};
     stride = checked_mul(static_cast<uint64_t>(strides[i]), (size + factor - 1) / factor);
-    if (stride && rounds) stride = checked_add(*stride, quantum - 1);
-    if (stride && rounds) *stride = *stride / quantum * quantum;
+    if (!rounds) continue;
+    stride = checked_add(stride, quantum - 1);
+    if (stride) *stride = *stride / quantum * quantum;
   }
 }
 

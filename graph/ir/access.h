@@ -77,7 +77,7 @@ struct TensorShape {
   const uint16_t* factors = nullptr;
   uint32_t stripe_width = 0, stripe_alignment = 0, interleave = 0;
 
-  IR::StorageInfo storage() const { return {data_type, stripe_width, stripe_alignment, uint8_t(interleave)}; }
+  StorageInfo storage() const { return {data_type, stripe_width, stripe_alignment, uint8_t(interleave)}; }
 };
 inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::SerializedTensor& tensor) {
   const std::byte* start = shape_area.data() + tensor.shape_offset;

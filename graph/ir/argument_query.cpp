@@ -38,8 +38,7 @@ Sizes resolve_sizes(const GraphInternal& graph, const IR::SerializedTensor& tens
 // The stride of the next dimension outwards: rows end at multiples of the alignment, counted in elements.
 std::optional<int64_t> next_stride(int64_t stride, int64_t size, uint16_t factor, uint64_t alignment) {
   const int64_t groups = size / factor + (size % factor != 0);
-  const auto end = checked_mul(stride, groups);
-  const auto rounded = end ? checked_add(*end, static_cast<int64_t>(alignment) - 1) : end;
+  const auto rounded = checked_add(checked_mul(stride, groups), static_cast<int64_t>(alignment) - 1);
   return rounded ? std::optional(*rounded & -static_cast<int64_t>(alignment)) : rounded;
 }
 
@@ -87,7 +86,7 @@ int fill_argument_tensor(const GraphInternal& graph, const char* function, const
   for (uint32_t i = rank; i-- > 0;) {
     if (stored) result.stride[i] = sizes[i] < 0 ? -1 : stored[i];
     else result.stride[i] = next.value_or(-1);
-    next = next && sizes[i] >= 0 ? checked_mul(*next, sizes[i]) : std::nullopt;
+    next = sizes[i] < 0 ? std::nullopt : checked_mul(next, sizes[i]);
   }
   return 0;
 }

@@ -160,6 +160,4 @@ constexpr ShapeBlock block_of(Layout layout, uint64_t rank) {
   return {};
 }
 
-using velt::StorageInfo, velt::striped_storage_bytes;
-
 }  // namespace velt::IR

@@ -41,7 +41,6 @@ class GraphOptionsInternal : public GraphOptions {
   std::string output_path, weights_path;
   int32_t output_descriptor = -1, weights_descriptor = -1;
   int32_t output_mode = 0600, weights_mode = 0600;
-  int32_t output_protection_class = -1;          // accepted; this platform has none
   bool fsync_barrier = true;
   bool preallocate_output_file = true;
   int32_t optimization_preference = 0;           // 0 performance, 1 a small graph

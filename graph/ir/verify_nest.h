@@ -16,7 +16,7 @@ struct operand_room {
   bool stands_still = false;             // one element serves a whole run
 
   constexpr bool holds(std::optional<uint64_t> elements) const {
-    const auto needed = elements ? checked_mul<uint64_t>(*elements, bits) : std::nullopt;
+    const auto needed = checked_mul(elements, bits);
     return needed && *needed / 8 + (*needed % 8 != 0) <= bytes;
   }
 };
@@ -26,7 +26,7 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
   std::optional<uint64_t> runs = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
     if (nest.size[k] == 0) return 0;
-    if (runs) runs = checked_mul<uint64_t>(*runs, nest.size[k]);
+    runs = checked_mul(runs, nest.size[k]);
   }
   return runs;
 }
@@ -35,10 +35,8 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
 // shows as a huge number, which fits nowhere.
 template <size_t N> constexpr bool ends_inside(const loop_nest<N>& nest, size_t operand, const operand_room& room) {
   std::optional<uint64_t> end = room.stands_still ? 1 : nest.run;
-  for (size_t k = 0; k < nest.rank && end; ++k) {
-    const auto span = checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k]));
-    end = span ? checked_add(*end, *span) : std::nullopt;
-  }
+  for (size_t k = 0; k < nest.rank; ++k)
+    end = checked_add(end, checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k])));
   return room.holds(end);
 }
 

@@ -32,13 +32,12 @@ bool is_packed(const Tensor& tensor) {
 size_list interleaved_strides(const Tensor& tensor) {
   size_list strides(tensor.sizes.size());
   std::optional<int64_t> stride = 1;
-  for (const uint16_t factor : *tensor.interleave_factors)
-    stride = stride ? checked_mul(*stride, int64_t{factor}) : stride;
+  for (const uint16_t factor : *tensor.interleave_factors) stride = checked_mul(stride, factor);
   for (size_t i = tensor.sizes.size(); i-- > 0;) {
     strides[i] = stride.value_or(-1);
     const int64_t size = tensor.sizes[i], factor = (*tensor.interleave_factors)[i];
     if (size < 0) stride.reset();
-    if (stride) stride = checked_mul(*stride, size / factor + (size % factor != 0));
+    stride = checked_mul(stride, size / factor + (size % factor != 0));
   }
   return strides;
 }
@@ -109,7 +108,7 @@ class ConstantWriter {
         return !weights_ || share(tensor, found->second, "equivalence");
 
     const auto start = place(position_, alignment), size = data_size_of(tensor);
-    const auto end = start && size ? checked_add(*start, *size) : std::nullopt;
+    const auto end = checked_add(start, size);
     if (!end || *end >= INT64_MAX) return false;
     if (!weights_) {
       position_ = *end;
@@ -476,28 +475,26 @@ std::optional<uint64_t> data_size_of(const Tensor& tensor) {
   const size_list& strides = tensor.strides;
   std::optional<uint64_t> count = 1;
   if (strides.empty()) {
-    for (const int64_t size : tensor.sizes) count = count ? checked_mul(*count, static_cast<uint64_t>(size)) : count;
+    for (const int64_t size : tensor.sizes) count = checked_mul(count, static_cast<uint64_t>(size));
   } else {
     // The outermost dimension's whole extent, padding included; never less than what readers may touch.
     const auto largest = std::ranges::max_element(strides);
     count = checked_mul(static_cast<uint64_t>(*largest),
                         static_cast<uint64_t>(tensor.sizes[largest - strides.begin()]));
     std::optional<uint64_t> touched = 1;
-    for (size_t i = 0; i < tensor.sizes.size() && touched; ++i) {
+    for (size_t i = 0; i < tensor.sizes.size(); ++i) {
       if (tensor.sizes[i] == 0) return 0;
-      const auto extent =
-          checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(strides[i]));
-      touched = extent ? checked_add(*touched, *extent) : extent;
+      touched = checked_add(
+          touched, checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(strides[i])));
     }
     count = count && touched ? std::optional(std::max(*count, *touched)) : std::nullopt;
   }
-  if (!count) return count;
   // Small integers are packed; an index below 8 bits takes a byte like any other odd type.
   const unsigned bits = element_bits(tensor.data_type);
   const element_info* type = find_element(tensor.data_type);
   if (bits >= 8 || !type || type->kind == element_class::indexed)
-    return checked_mul(*count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
-  const auto all = checked_mul(*count, uint64_t{bits});
+    return checked_mul(count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
+  const auto all = checked_mul(count, bits);
   return all ? std::optional(*all / 8 + (*all % 8 != 0)) : all;
 }
 

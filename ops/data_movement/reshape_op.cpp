@@ -1,7 +1,6 @@
 #include "ops/data_movement/reshape_op.h"
 
 #include "foundation/target.h"
-#include "graph/compiler/alias_direction.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/fill/fill_op.h"

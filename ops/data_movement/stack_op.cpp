@@ -38,7 +38,9 @@ stack::place stack::place_of(std::string_view input) const {
   return result;
 }
 
-int stack::alias_kind() const { return !output("output")->has_dynamic_shape() && can_place_inputs(*this); }
+int stack::alias_kind() const {
+  return !output("output")->has_dynamic_shape() && can_place_inputs(*this) ? into_output : no_sharing;
+}
 
 std::unique_ptr<TensorView> stack::make_alias_view(Tensor* tensor, Tensor* target) {
   const place place = place_of(binding_of(*this, tensor));

@@ -1,5 +1,4 @@
 #include "frontend/passes/passes.h"
-#include "graph/compiler/alias_direction.h"
 #include "ops/data_movement/insert_copy.h"
 #include "tests/support/graph_interpreter.h"
 
