@@ -48,7 +48,7 @@ bool is_empty(const convolution& of) {
 bool has_listable_terms(const convolution& of) {
   const auto fit = [](std::initializer_list<int64_t> factors) {
     std::optional<int64_t> product = 1;
-    for (const int64_t factor : factors) product = product ? checked_mul(*product, factor) : product;
+    for (const int64_t factor : factors) product = checked_mul(product, factor);
     return product && *product <= std::numeric_limits<int32_t>::max();
   };
   const auto inputs = static_cast<int64_t>(of.inputs);

@@ -12,7 +12,7 @@ constexpr size_t slivers_of(size_t rows) { return (rows + gemm_sliver - 1) / gem
 
 std::optional<size_t> product(size_t a, size_t b, size_t c) {
   const auto ab = checked_mul(a, b);
-  return ab ? checked_mul(*ab, c) : ab;
+  return checked_mul(ab, c);
 }
 
 }  // namespace

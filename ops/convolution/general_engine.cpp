@@ -101,8 +101,8 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
   bool fits = true;
   const auto add = [&](std::initializer_list<uint64_t> factors) {
     std::optional<uint64_t> size = 1;
-    for (const uint64_t factor : factors) size = size ? checked_mul(*size, factor) : size;
-    size = size ? checked_add(*size, uint64_t{127}) : size;
+    for (const uint64_t factor : factors) size = checked_mul(size, factor);
+    size = checked_add(size, uint64_t{127});
     fits = fits && size && !__builtin_add_overflow(sum, *size / 128 * 128, &sum);
   };
   const bool pads_input = std::ranges::any_of(pads, [](uint64_t pad) { return pad != 0; });

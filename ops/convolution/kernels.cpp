@@ -32,7 +32,7 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   const bool are_panels = weights.layout == 0x40010 && outputs / groups > 1;
   if (are_panels && groups > 1) return false;
   const uint64_t lanes = are_panels ? (outputs + 31) / 32 * 32 : outputs;
-  const auto bytes = each ? checked_mul(*each, lanes * element_bytes(weights.data_type)) : std::nullopt;
+  const auto bytes = checked_mul(each, lanes * element_bytes(weights.data_type));
   const auto holds = [&](const IR::SerializedTensor& tensor, uint64_t needed, VELTDataType type) {
     return operands.type_of(tensor) == type &&
            (!operands.is_static(tensor) || operands.extent_bytes(tensor) == needed);      // else the run compares
@@ -179,7 +179,7 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
   for (size_t k = 2; k < result.rank; ++k)
     if (result[k] > 0) {
       const auto gaps = checked_mul(result[k] - 1, static_cast<int64_t>(record.factor[k - 2]));
-      const auto size = gaps ? checked_add(*gaps, int64_t{1}) : std::nullopt;
+      const auto size = checked_add(gaps, int64_t{1});
       too_large |= !size;
       result[k] = size.value_or(0);
     }

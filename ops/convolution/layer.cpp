@@ -169,7 +169,7 @@ uint64_t count_elements(const VELTNDArrayDescriptor& image) {
 uint64_t capped_product(std::initializer_list<uint64_t> factors) {
   if (std::ranges::find(factors, uint64_t{0}) != factors.end()) return 0;
   std::optional<uint64_t> product = 1;
-  for (const uint64_t factor : factors) product = product ? checked_mul(*product, factor) : product;
+  for (const uint64_t factor : factors) product = checked_mul(product, factor);
   return product.value_or(~uint64_t{0});
 }
 

@@ -38,9 +38,9 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
   array_sizes sizes;
   const size_t samples = sizes.add(features, stride), last = sizes.add(capacity, 1), distances = sizes.add(capacity, k),
                indices = sizes.add(capacity, k), compared = sizes.add(features, compared_samples);
-  const auto bytes = sizes.elements ? checked_mul(*sizes.elements, sizeof(float)) : std::nullopt;
+  const auto bytes = checked_mul(sizes.elements, sizeof(float));
   constexpr size_t head = align_up(sizeof(neighbor_lists), size_t{64});
-  const auto whole = bytes ? checked_add(*bytes, head) : std::nullopt;
+  const auto whole = checked_add(bytes, head);
   void* const memory = whole ? filter_alloc(parameters, *whole) : nullptr;
   if (!memory) return refuse_with_errno<nullptr>("VELT KNN Create: Failed to allocate memory");
 

@@ -292,8 +292,8 @@ int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurre
   std::optional<size_t> bytes = 0;
   for (const auto& factors : parts) {
     std::optional<size_t> product = element_bytes(type);
-    for (const size_t factor : factors) product = product ? checked_mul(*product, factor) : product;
-    bytes = bytes && product ? checked_add(*bytes, *product) : std::nullopt;
+    for (const size_t factor : factors) product = checked_mul(product, factor);
+    bytes = checked_add(bytes, product);
   }
   constexpr int64_t most = std::numeric_limits<int64_t>::max();
   return bytes && *bytes <= size_t{most} ? static_cast<int64_t>(*bytes) : most;

@@ -20,7 +20,7 @@ thread_local kept_block last;
 }  // namespace
 
 step_memory::step_memory(const filter_parameters& from, std::optional<size_t> floats)
-    : from_(from), size_((floats ? checked_mul(*floats, sizeof(float)) : floats).value_or(0)) {
+    : from_(from), size_(checked_mul(floats, sizeof(float)).value_or(0)) {
   if (!from.allocate && size_ > 0 && size_ <= last.size) {
     data = std::exchange(last.data, nullptr);
     size_ = std::exchange(last.size, 0);

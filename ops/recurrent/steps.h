@@ -33,8 +33,7 @@ class float_places {
   explicit float_places(void* memory = nullptr) : memory_(static_cast<float*>(memory)) {}
   float* take(std::optional<size_t> count) {
     const size_t start = used_.value_or(0);
-    const auto end = used_ && count ? checked_add(start, *count) : std::nullopt,
-               padded = end ? checked_add(*end, size_t{15}) : end;
+    const auto padded = checked_add(checked_add(used_, count), 15);
     used_ = padded ? std::optional(*padded / 16 * 16) : padded;
     return memory_ ? memory_ + start : nullptr;
   }

@@ -21,7 +21,7 @@ constexpr const char* too_dense = "VELT Convolution Sparsify: weights aren't spa
 
 std::optional<size_t> count_weights(const VELTNDArrayDescriptor& w) {
   std::optional<size_t> count = 1;
-  for (size_t k = 0; k < 4; ++k) count = count ? checked_mul(*count, w.size[k]) : count;
+  for (size_t k = 0; k < 4; ++k) count = checked_mul(count, w.size[k]);
   return count;
 }
 

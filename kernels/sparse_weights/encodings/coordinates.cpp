@@ -22,7 +22,7 @@ int sparsify_places(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescrip
   const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
   const size_t inputs = shape.size[is_column_major], outputs = shape.size[!is_column_major];
   const size_t element = find_element(values.data_type) ? element_bytes(values.data_type) : 0;
-  const auto count = checked_mul(inputs, outputs), size = count ? checked_mul(*count, element) : count;
+  const auto count = checked_mul(inputs, outputs), size = checked_mul(count, element);
   if (element == 0 || !size || *size > ~size_t{0} - 64) return -1;
   const size_t bytes = align_up<size_t>(*size, 64);
 

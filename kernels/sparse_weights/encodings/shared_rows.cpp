@@ -49,7 +49,7 @@ std::optional<uint64_t> workspace_for(const rows_format& format, const sparse_la
                                  groups * 32768 * format.masks());
   const uint64_t advances = align_up(groups * positions, uint64_t{format.alignment});
   const auto sum = values && masks ? checked_add(align_up(*values, uint64_t{format.alignment}), *masks) : std::nullopt;
-  return sum ? checked_add(*sum, advances + 16 * format.table_size(groups)) : sum;
+  return checked_add(sum, advances + 16 * format.table_size(groups));
 }
 
 // --- Encoding ---------------------------------------------------------------------------------------

@@ -60,7 +60,7 @@ class backward_pass {
 
   std::optional<size_t> count_floats() const {
     const auto items = checked_mul(call_.batch_size, outputs() + queries() + keys() + values());
-    return items ? checked_add(*items, longest() + threads_ * height_ * f_.all_keys()) : items;
+    return checked_add(items, longest() + threads_ * height_ * f_.all_keys());
   }
 
   view cached(attention_slot slot, size_t item, size_t head, size_t positions, size_t columns) const {

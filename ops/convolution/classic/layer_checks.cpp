@@ -149,7 +149,7 @@ bool is_countable(const layer_t& layer) {
     std::optional<uint64_t> bytes = sizeof(float);
     for (size_t k = 0; k < descriptor_rank(d.layout); ++k) {
       if (!is_small(d.size[k])) return false;
-      bytes = bytes ? checked_mul(*bytes, uint64_t{d.size[k]}) : bytes;
+      bytes = checked_mul(bytes, uint64_t{d.size[k]});
     }
     return bytes && *bytes <= INT64_MAX;
   };

@@ -53,7 +53,7 @@ weight_format network_weights(const conv& op) { return conv_kernelpool_repack_fo
 // Every cluster of processors has a part.
 conv_memory for_each_cluster(std::optional<uint64_t> bytes, const conv_choice& given) {
   const uint64_t clusters = given.single_thread ? 1 : get_target_hardware(given.target).performance_clusters;
-  return {.own = bytes ? checked_mul(*bytes, std::max<uint64_t>(1, clusters)) : bytes};
+  return {.own = checked_mul(bytes, std::max<uint64_t>(1, clusters))};
 }
 
 conv_memory unit_memory(const conv& op) {

@@ -19,7 +19,7 @@ std::optional<uint64_t> volume_matrix_bytes(const velt_graph_conv3d_params& reco
   const volume_products p = products_of(record, is_transposed, input, output);
   std::optional<uint64_t> bytes = element_bytes(input.data_type);
   for (const uint64_t factor : {p.m, is_transposed ? p.n : p.k, is_transposed ? record.groups : 1})
-    bytes = bytes ? checked_mul(*bytes, factor) : bytes;
+    bytes = checked_mul(bytes, factor);
   return bytes;
 }
 

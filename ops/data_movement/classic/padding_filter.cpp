@@ -51,7 +51,7 @@ bool check_layer(const padding_layer_parameters& layer) {
       return complain("VELT Padding Create: Input dimension is too small for the padding size.");
   for (size_t d = 0; d < rank; ++d) {
     const auto added = checked_add(amount(d).before, amount(d).after);
-    const auto size = added ? checked_add(*added, uint64_t{in.size[d]}) : added;
+    const auto size = checked_add(added, uint64_t{in.size[d]});
     if (size != out.size[d] || *added > UINT32_MAX)
       return complain("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.", d);
   }

@@ -59,7 +59,7 @@ bool fits(const view& to, const view& from, std::span<const pad_amount> amounts,
   if (to.rank != from.rank || to.rank != amounts.size()) return false;
   for (size_t k = 0; k < to.rank; ++k) {
     const auto border = checked_add(amounts[k].before, amounts[k].after);
-    const auto size = border ? checked_add(*border, uint64_t{from.size[k]}) : border;
+    const auto size = checked_add(border, uint64_t{from.size[k]});
     if (size != to.size[k] || !can_pad(mode, from.size[k], amounts[k])) return false;
   }
   return true;

@@ -57,8 +57,8 @@ bool fits(const view& space, const view& batches, std::span<const uint64_t> fact
   for (size_t k = 2; same && k < space.rank; ++k) {
     const uint64_t factor = factors[k - 2];
     const auto border = checked_add(amounts[k].before, amounts[k].after);
-    const auto size = border ? checked_add(*border, uint64_t{space.size[k]}) : border;
-    images = images ? checked_mul(*images, factor) : images;
+    const auto size = checked_add(border, uint64_t{space.size[k]});
+    images = checked_mul(images, factor);
     same = factor != 0 && size && checked_mul(uint64_t{batches.size[k]}, factor) == size;
   }
   return same && images == batches.size[0];

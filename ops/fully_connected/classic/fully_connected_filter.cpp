@@ -120,7 +120,7 @@ VELTDataType effective_type(const descriptor& weights, VELTDataType input) {
 
 bool fits_in_memory(uint64_t inputs, uint64_t outputs, uint64_t bits) {
   const auto elements = checked_mul(outputs, inputs);
-  const auto size = elements ? checked_mul(*elements, bits) : std::nullopt;
+  const auto size = checked_mul(elements, bits);
   return size && checked_add(*size, uint64_t{7}) && checked_mul(outputs, uint64_t{32}) && checked_mul(inputs, bits) &&
          checked_mul(outputs, bits);
 }

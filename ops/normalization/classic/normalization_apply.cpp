@@ -47,7 +47,7 @@ void drop_cache(normalization_filter& filter) {
 
 bool allocate(const normalization_filter& filter, float*& part, size_t count, size_t batch_size, const char* name) {
   const auto total = checked_mul(count, batch_size);
-  const auto bytes = total ? checked_mul(*total, sizeof(float)) : std::nullopt;
+  const auto bytes = checked_mul(total, sizeof(float));
   if (!part && bytes) part = static_cast<float*>(filter_alloc(&filter.parameters, *bytes));
   return part || refuse<false>("VELT Normalization: %s allocation failed", name);
 }

@@ -172,8 +172,8 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
                               layer.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u,
                               drops ? 12u : 11u,
                               sizeof(float)};
-  for (const uint64_t factor : factors) size = size ? checked_mul(*size, factor) : size;
-  size = size ? checked_add(*size, 63 + state) : size;
+  for (const uint64_t factor : factors) size = checked_mul(size, factor);
+  size = checked_add(size, 63 + state);
   return size.value_or(std::numeric_limits<uint64_t>::max());
 }
 

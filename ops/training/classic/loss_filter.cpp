@@ -34,8 +34,8 @@ bool check_yolo(const loss_layer_parameters& layer) {
   if (layer.object_minimum_iou < 0) return complain("VELT Loss: Error object minimum iou is negative");
   if (layer.no_object_maximum_iou < 0) return complain("VELT Loss: Error no object maximum iou is negative");
   const std::optional<size_t> cells = checked_mul(layer.grid_rows, layer.grid_columns),
-                              boxes = cells ? checked_mul(*cells, layer.num_anchors) : cells,
-                              width = boxes ? checked_mul(*boxes, layer.anchor_box_size) : boxes;
+                              boxes = checked_mul(cells, layer.num_anchors),
+                              width = checked_mul(boxes, layer.anchor_box_size);
   return (width && layer.i_desc.size[0] == *width) ||
          complain("VELT Loss: Error input descriptor width (%zu) different from expected width of "
                   "grid_size*num_anchors*(5+num_+classes) (%zu)",
