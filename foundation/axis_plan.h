@@ -45,11 +45,11 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t c
   return plan;
 }
 
-// How threads share groups of `members` elements: pieces of about 2^16 elements, which are ranges of groups. Neighbours
-// are parted into 8 pieces or into 512 each, but not below 64, since memory is slow in small bits.
+// How threads share groups of `members` elements: pieces of about 2^16 elements, each a range of groups. Groups side
+// by side come in at most 8 pieces, or in pieces of 512 groups, and never fewer than 64, since short stretches of memory
+// are slow to read. Where several groups are computed `together`, each piece has a multiple of those.
 //
 //   for_each_groups(plan, members, threads, [&](range groups) { for_each_line(plan.groups, groups, ...); });
-// Where groups are computed `together`, no piece is smaller.
 template <size_t N, class F>
 void for_each_groups(const axis_plan<N>& plan, size_t members, size_t threads, F&& f, size_t together = 1) {
   const size_t all = plan.groups.rows();
@@ -69,9 +69,9 @@ void for_each_groups(const axis_plan<N>& plan, size_t members, size_t threads, F
   for_each_piece(split, all, threads, [&](range, size_t first, size_t count) { f(range{first, first + count}); });
 }
 
-// Forms sums over `members` elements each: f(part) adds the members numbered so to `sums`, which begin with 0. Many
-// members come in parts, whose sums are added in double precision: a running fp32 sum stops growing.
-inline constexpr size_t most_sums = 1024;      // at a time
+// Forms `count` sums over `members` elements each: f(range) adds the members with these numbers to `sums`, which begin
+// with 0. Many members come in parts, whose sums are added in double precision: a running fp32 sum stops growing.
+inline constexpr size_t most_sums = 1024;      // the largest `count`
 template <class F> void add_members(float* sums, size_t count, size_t members, F&& f) {
   constexpr size_t longest = 4096, several = 1024;
   std::fill_n(sums, count, 0.0f);

@@ -23,7 +23,7 @@ struct alignas(16) block {
   }
 };
 
-// The block that this thread fills, and the latest gap in it: what lived for a moment only leaves its room to the next.
+// The block that this thread fills, and a gap in it: the next objects take the place of one that lived only briefly.
 struct filler {
   block* open = nullptr;
   std::byte* gap = nullptr;
@@ -45,7 +45,7 @@ void* block_allocate(size_t size) {
   size = align_up(size, size_t{16});
   if (size > largest) return ::operator new(size);
   block*& open = current.open;
-  // What died while the block was open makes room when it was all.
+  // When all objects of the open block are dead, it is filled from its start again.
   if (open && open->users.load(std::memory_order_acquire) == 1) open->used = sizeof(block), current.gap_size = 0;
   if (current.gap_size != 0 && size <= current.gap_size) {
     open->users.fetch_add(1, std::memory_order_relaxed);
@@ -53,7 +53,7 @@ void* block_allocate(size_t size) {
     return std::exchange(current.gap, current.gap + size);
   }
   if (!open || open->used + size > block_size) {
-    // The first one may never be filled.
+    // A thread may never fill its first block: that one asks for no large page.
     void* memory = platform::map_memory(block_size, open != nullptr);
     if (!memory) throw std::bad_alloc();
     if (open) open->leave();

@@ -12,7 +12,8 @@ struct processor_record {
   uint64_t first_cache_size = 0, second_cache_size = 0;   // 0: unknown
 };
 
-// Work below which a fully connected layer stays on one thread, and where that limit falls more slowly.
+// Fully connected layers with fewer than base * base weights stay on one thread. Each doubling of the rows lowers the
+// base by a step, and by two up to `knee` rows.
 struct threading_sizes { size_t base = 0, knee = 0; };
 
 struct global_config {

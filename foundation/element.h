@@ -86,7 +86,7 @@ constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code
 // Width in whole bytes: 0 for types below 8 bits.
 constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
 
-// Where element i lies, of a type of whole bytes. Views don't tell constant data apart, and neither does this.
+// Where element i lies, of a type of whole bytes. Constant data comes back as writable, as in views: heed what it is.
 inline std::byte* element_at(const void* data, VELTDataType type, std::integral auto i) {
   return static_cast<std::byte*>(const_cast<void*>(data)) +
          static_cast<ptrdiff_t>(i) * static_cast<ptrdiff_t>(element_bytes(type));

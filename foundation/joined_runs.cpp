@@ -20,7 +20,7 @@ void write_runs(const T* __restrict from, ptrdiff_t step, bool fixed, T* __restr
     for (size_t i = 0; i < count; ++i, from += step) std::memcpy(to + i * run, from, run * sizeof(T));
 }
 
-// Writes whole vectors, and so up to 15 bytes behind the run: the next one goes there.
+// Writes whole vectors, and so up to 15 bytes behind the run, which the next run overwrites.
 template <class T> void fill_over(T value, T* to, size_t run) {
   constexpr size_t width = 16 / sizeof(T);
   for (size_t i = 0; i < run; i += width) std::fill_n(to + i, width, value);

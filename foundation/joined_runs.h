@@ -26,7 +26,7 @@ template <size_t N> loop_nest<1> walk_of(const loop_nest<N>& nest, size_t operan
   return own;
 }
 
-// An operand as operand 0 lies: element i belongs to element i there.
+// An input in the order of operand 0: element i here belongs to element i there.
 class joined_input {
  public:
   static constexpr size_t most = 1024;

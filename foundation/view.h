@@ -101,7 +101,7 @@ constexpr bool holds_its_elements(const view& v) {
   return count && (*count == 0 || (held && *count <= *held));
 }
 
-// The same with a further dimension for the items of a batch.
+// The view with a further dimension for the items of a batch.
 constexpr view with_batch(view v, size_t batch_size, size_t stride) {
   v.size[v.rank] = batch_size;
   v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);

@@ -125,9 +125,9 @@ constexpr tile_split split_tiles(size_t batches, size_t rows, size_t cols, bool 
   return split;
 }
 
-// How a split of independent elements is executed. Several threads share enough of them whatever the split says: what
-// comes from other cores is read by several at once, and stays with those that read it next. There are 16
-// pieces at least, though none below 2^12 elements. No result depends on where rows are parted, nor on `cut_run`.
+// How a split of independent elements is executed. Several threads share `least_shared_elements` or more even if the
+// split has one piece: they fetch what other cores have written at the same time, and each keeps the part that it reads
+// next in its own cache. There are 16 pieces at least, though none below 2^12 elements. No result depends on the cuts.
 constexpr work_split refined(work_split split, size_t run) {
   const size_t elements = split.rows * run;
   if (split.single_thread || elements == 0 || (!split.parallel && elements < least_shared_elements)) return split;

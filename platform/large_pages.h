@@ -9,14 +9,13 @@ namespace velt::platform {
 
 inline constexpr size_t large_page = size_t{2} << 20;
 
-// Zeroed memory, from the size of a large page on at a multiple of it; null when there is none. `all_of_it` promises
-// that nearly all will be used: then it comes in large pages, where the system has them, and takes it far less work.
+// Zeroed memory, or null. As much as a large page or more begins at a multiple of its size. `all_of_it` promises that
+// nearly all of it will be used: then it comes in large pages, if the system has any, which is far less work for it.
 void* map_memory(size_t size, bool all_of_it);
 void unmap_memory(void* memory, size_t size);
 
-// What a call fills with floats and gives up when it ends. Up to some megabytes a few of them wait for the next calls;
-// what is larger comes in large pages. At a multiple of 64 bytes, so that no register is read from two lines
-// of the cache; not zeroed. Throws std::bad_alloc.
+// Floats for one call, not zeroed, at a multiple of 64 bytes: no register is read from two lines of the cache. A few
+// blocks of up to some megabytes are kept for the next calls; larger ones come in large pages. Throws std::bad_alloc.
 struct floats_release {
   size_t size = 0;                             // in bytes
   void operator()(float* memory) const;

@@ -11,7 +11,7 @@ namespace velt::platform {
 int map_read_only(int descriptor, std::span<const std::byte>& bytes);
 void unmap(std::span<const std::byte> bytes);
 
-// Whether somebody in this process reads the file from such a mapping: emptying it would take the bytes from under them.
+// Whether somebody in this process reads the file from such a mapping: emptying it would take the bytes away.
 bool is_mapped(int descriptor);
 
 }  // namespace velt::platform

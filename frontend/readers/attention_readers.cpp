@@ -5,6 +5,10 @@
 namespace velt::graph_compiler {
 namespace {
 
+void read_mask(Reading<op::sdpa>& reading) {
+  if (reading.source.IsParameterSet("attn_mask")) reading.input("attention_mask", "attn_mask");
+}
+
 // The products of queries and keys have a tensor of their own.
 void add_scores(Reading<op::sdpa>& reading) {
   const Tensor &query = *reading->input("query"), &key = *reading->input("key");
@@ -20,12 +24,8 @@ void add_scores(Reading<op::sdpa>& reading) {
 }  // namespace
 
 ReaderRows attention_readers() {
-  return {{"scaled_dot_product_attention",
-           reads<op::sdpa>(in("key", "key"), in("query", "query"), in("value", "value"),
-                           [](Reading<op::sdpa>& reading) {
-                             if (reading.source.IsParameterSet("attn_mask")) reading.input("attention_mask", "attn_mask");
-                           },
-                           out(), add_scores)}};
+  return {{"scaled_dot_product_attention", reads<op::sdpa>(in("key", "key"), in("query", "query"), in("value", "value"),
+                                                           read_mask, out(), add_scores)}};
 }
 
 }  // namespace velt::graph_compiler

@@ -113,8 +113,8 @@ class Operation : public in_block_memory {
   virtual bool must_constexpr_replace() const { return false; }
   virtual std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const { return {}; }
 
-  // Sharing memory between inputs and outputs. `alias_kind` answers an `alias_direction`. Where that lets one tensor lie
-  // in another, `make_alias_view` says where (null: it doesn't after all), and `commit_alias` hears that it does.
+  // Sharing memory between inputs and outputs. `alias_kind` answers an `alias_direction`. Where that lets a tensor lie
+  // in another one, `make_alias_view` says where (null: it can't after all), and `commit_alias` hears that it does.
   virtual bool can_use_view(const Tensor& tensor, const Tensor& view) const;   // in the tensor's place
   virtual int alias_kind() const { return no_sharing; }
   virtual std::unique_ptr<TensorView> make_alias_view(Tensor* /*tensor*/, Tensor* /*target*/) { return nullptr; }
@@ -132,12 +132,12 @@ class Operation : public in_block_memory {
   virtual ShapeCompanion make_shape_deduce_op() const { return {}; }
   virtual bool can_partition() const { return true; }                  // shape deduction may run it ahead
   struct Carried { Subgraph* subgraph; std::vector<Tensor*> tensors; };
-  virtual std::vector<Carried> carried_tensors() const { return {}; }  // the blocks that it runs, and what they read of it
+  virtual std::vector<Carried> carried_tensors() const { return {}; }  // blocks that it runs, and what they read
   virtual TensorSet extra_dependencies() const { return {}; }          // memory that it uses without binding it
 
   // Code generation.
   virtual SupportedUnits supported_target_units() const { return {}; }
-  virtual int finalize_kernel(TargetUnit) { return 0; }     // binds scratch memory; the graph changes no more after this
+  virtual int finalize_kernel(TargetUnit) { return 0; }     // binds scratch memory; no pass changes the graph later
   virtual int repack_data(TargetUnit) { return 0; }         // brings constants into the order that the kernel reads
   virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) = 0;
 

@@ -80,8 +80,7 @@ class Subgraph : public in_block_memory {
   size_t operation_count() const { return owned_.size(); }
   const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
   const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
-  // Whether the tensor may go away or change its meaning as soon as the operations here agree: it is theirs alone, and
-  // no result of the block.
+  // Whether only operations of this block know the tensor, and it is no result: a rewrite may drop or change it.
   bool keeps_to_itself(const Tensor* tensor) const;
   Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several
   Operation* unique_producer_of(const Tensor* tensor) const;      // in this block and those around it
@@ -178,7 +177,7 @@ class Function : public Subgraph {
   void add_input(Tensor* tensor);                  // ownership stays
   int add_output(Tensor* tensor);                  // 0; -1 after a message for a repeated output
   bool has_unbounded_dynamic_input() const;
-  bool plans_when_shapes_are_known = false;      // that answer, kept for when the tensors are gone
+  bool plans_when_shapes_are_known = false;      // `has_unbounded_dynamic_input`, kept for when the tensors are gone
 };
 
 class Program {

@@ -129,7 +129,7 @@ inline VELTDataType get_tensor_data_type(const GraphInternal& context, const IR:
   const uint64_t offset = resolve_version(context, tensor).shape_offset;
   return static_cast<VELTDataType>(*reinterpret_cast<const uint64_t*>(context.declared_shape_area.data() + offset));
 }
-// The same for whoever writes current shapes.
+// The current shape, for whoever writes it.
 struct CurrentShape { int64_t* sizes; int64_t* strides; };
 inline CurrentShape current_shape(GraphInternal& context, const IR::SerializedTensor& tensor) {
   const TensorShape shape = get_tensor_shape(context, tensor);

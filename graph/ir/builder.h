@@ -43,8 +43,8 @@ struct Tensor : in_block_memory {
   TensorId id{};                               // given when the image is written
   Storage storage = Storage::no_data;
   bool placement = false;                      // constants repacked for the VXA lie in an area of their own
-  bool sd_available = false;
-  bool dynamic_layout = false;
+  bool sd_available = false;                   // shape deduction knows the values
+  bool dynamic_layout = false;                 // some size or stride of a given memory layout is dynamic
   VELTDataType data_type = 0;
   uint32_t alignment = 0;
   uint32_t version = 0;                        // mutable version: 1 or more

@@ -118,7 +118,7 @@ struct SerializedTensor {
   uint64_t link;                // view: the target's id; mutable version: the base's id; else an alignment
   uint32_t subgraph;            // ~0: none
   uint32_t rank;
-  uint8_t sd_available, padding[3];
+  uint8_t sd_available, padding[3];   // 1: shape deduction knows the values
   Layout layout;
   uint64_t shape_offset;        // inside the shape area
   uint64_t data_offset;         // inside the data section, the target, or the workspace

@@ -25,7 +25,7 @@ struct interval {
   uint64_t first, last;
   bool overlaps(const interval& other) const { return first <= other.last && other.first <= last; }
   friend bool operator==(const interval&, const interval&) = default;
-  uint64_t length() const { return first <= last ? last - first + 1 : 0; }     // 0 for all steps, too
+  uint64_t length() const { return first <= last ? last - first + 1 : 0; }     // that of `always` wraps to 0
 };
 constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
 
@@ -92,7 +92,7 @@ class packing {
 
     // `continues`: the tensor started in an earlier chunk.
     void take(interval life, bool continues) {
-      // Tensors of one size come from the last to the first.
+      // Tensors of one size come in reverse order, so that most stand in front of all others.
       const bool is_first = records_.empty() || life.first < records_.begin()->first;
       const auto after = is_first ? records_.begin() : records_.lower_bound(life.first);
       const bool joins_after = after != records_.end() && after->first == life.last + 1;
@@ -349,8 +349,8 @@ class planner {
     });
   }
 
-  // Operations that work in place do so wherever nobody needs their input later: less memory passes through the caches,
-  // and the operation before can do their work, too.
+  // Operations that can work in place write over their input wherever nobody needs it later: less memory passes through
+  // the caches, and the operation before can do their work, too.
   void share_places(uint32_t subgraph, uint64_t first_tensor) {
     const auto own_tensor = [&](IR::TensorId id) {
       const IR::SerializedTensor& tensor = get_tensor(graph_, id);
@@ -433,7 +433,7 @@ class planner {
   std::vector<block> blocks_;                  // each behind the one that runs it
   std::vector<interval> lives_;                // of the block that is being planned, by record
   std::unordered_map<uint64_t, uint64_t> inner_alignment_;
-  std::unordered_map<uint64_t, uint64_t> guests_;      // tensors that lie where another one does, which is placed
+  std::unordered_map<uint64_t, uint64_t> guests_;      // tensors without a place of their own, and whose they share
 };
 
 }  // namespace

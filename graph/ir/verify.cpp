@@ -15,8 +15,8 @@ using IR::Layout;
 using IR::Storage;
 
 constexpr uint64_t persistent_alignment = 256;      // of each function's part
-// Blocks and functions that run others, and views of views, take a piece of the stack each. Functions that call others
-// twice, which do so too, take for ever.
+// Blocks and functions that run others, and views of views, take a piece of the stack each. A chain of functions that
+// each call the next one twice would run for ever.
 constexpr uint32_t most_levels = 1000, most_calls = 1 << 20;
 // Functions are looked for by name, and their attributes one by one, again and again.
 constexpr uint32_t most_functions = 1 << 14, most_attributes = 64;
@@ -80,7 +80,7 @@ class Verifier {
     return std::nullopt;
   }
 
-  // Questions come argument by argument: a look at the whole graph for each would take quadratic time.
+  // Callers ask about one argument after the other: to check the whole graph each time would take quadratic time.
   std::optional<ImageFault> run_for_arguments() {
     if (const auto fault = check_functions()) return fault;
     for (const auto& function : graph_.functions)
