@@ -46,8 +46,8 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t c
 }
 
 // How threads share groups of `members` elements: pieces of about 2^16 elements, each a range of groups. Groups side
-// by side come in at most 8 pieces, or in pieces of 512 groups, and never fewer than 64, since short stretches of memory
-// are slow to read. Where several groups are computed `together`, each piece has a multiple of those.
+// by side come in at most 8 pieces, or in pieces of 512, and never of fewer than 64, since short bits of memory cost
+// more. Where several groups are computed `together`, each piece has a multiple of those.
 //
 //   for_each_groups(plan, members, threads, [&](range groups) { for_each_line(plan.groups, groups, ...); });
 template <size_t N, class F>
