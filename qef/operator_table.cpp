@@ -103,8 +103,7 @@ constexpr Row table[] = {
 
     // Elementwise
     {"relu relu6 sigmoid silu softsign softplus erf identity abs acos acosh asin asinh atan atanh ceil cos cosh exp "
-     "exp2 "
-     "floor round sign sin sinh sqrt square tan tanh",
+     "exp2 floor round sign sin sinh sqrt square tan tanh",
      "x", "x", infer<same>},
     {"leaky_relu elu thresholded_relu threshold", "x, alpha=f", "x", infer<same>},
     {"scaled_tanh sigmoid_hard clamped_relu linear_activation clip", "x, alpha=f, beta=f", "x", infer<same>},
@@ -241,9 +240,8 @@ constexpr Row table[] = {
      "x, x", infer_recurrent<3>},
     {"lstm",
      "x, initial_h, initial_c, weight_ih, weight_hh, bias?, weight_ih_back?, weight_hh_back?, bias_back?, "
-     "direction=s?, "
-     "output_sequence=b?, peephole?, peephole_back?, activation=s?, recurrent_activation=s?, cell_activation=s?, "
-     "clip=f?",
+     "direction=s?, output_sequence=b?, peephole?, peephole_back?, activation=s?, recurrent_activation=s?, "
+     "cell_activation=s?, clip=f?",
      "x, x, x", infer_lstm},
 
     // Lists, control flow, calls, states, buffers

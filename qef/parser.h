@@ -20,7 +20,7 @@ struct Name {
   const IRNamedValueType* value = nullptr;      // null: nothing
   uint32_t block = 0;                           // that defined it
   bool reserved = false;
-  uint32_t list = 0;                            // of parameters or attributes that has it
+  uint32_t list = 0;                            // of parameters or attributes that named it last
   const IROpset* opset = nullptr;               // where it was last looked up as an operator
   const IROperator* definition = nullptr;       // what was found there
 };

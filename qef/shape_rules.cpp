@@ -169,7 +169,7 @@ problem reshape(const shape& x, ints target, shape& result) {
   if (known) {
     const int64_t left = count(rest.sizes());
     if (left < 0 && !inferred) return print(x) + " has unknown sizes, so one entry of shape must be -1";
-    // The sizes of an empty tensor hold a 0 that copies nothing.
+    // Where both tensors are empty, a 0 in the target is a size of its own, and none that stays.
     if (!inferred && left != given && count(x.sizes()) == 0 && count(literal.sizes()) == 0)
       return result = literal, problem{};
     if (left >= 0 && (inferred ? left % given != 0 : left != given))

@@ -37,8 +37,7 @@ template <class Op> void set_pads(Op& op, size_t axis, window_pads pads) {
   op.pads[2 * axis] = pads.before, op.pads[2 * axis + 1] = pads.after;
 }
 
-// The pads that make `to` as large as `from`, its size divided by the strides. Where sizes are open, the run finds
-// them.
+// The pads with which `to` has the size of `from` divided by the strides. Where sizes are open, the run finds them.
 template <class Op> void fit_same_pads(Op& op, window_padding how, const size_list& from, const size_list& to) {
   const auto is_open = [](const size_list& sizes) {
     return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
@@ -64,7 +63,7 @@ template <class Op> void read_same_pads(Reading<Op>& reading, const std::string&
                          conv.input("input")->shape, conv.output("output")->shape);
   const size_t first = first_axis(conv);
   for (size_t axis = first; axis < Op::dimensions; ++axis) {
-    // The convolution the other way makes one element of as many as a step has.
+    // The same pads serve the convolution in the opposite direction, which makes one element from each step of results.
     const window_axis back = window_over(conv, axis, conv.strides[axis], 1);
     set_pads(conv, axis, same_pads(back, pads_same));
     // Windows that reach less far than their steps leave results behind the last one.

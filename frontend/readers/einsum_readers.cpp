@@ -44,8 +44,8 @@ struct matrix_product {
   bool is_exchanged;                     // the second value is the left matrix
 };
 
-// A product of matrices: every letter but three is in both values and the result, and all three end in one of the
-// others.
+// A product of matrices: all letters but three are in both values and in the result, and each of these ends in one of
+// the three.
 std::optional<matrix_product> find_product(const equation& e) {
   const size_t rank = e.out.size();
   if (rank < 2 || e.a.size() != rank || e.b.size() != rank || repeats_letters(e.a) || repeats_letters(e.b))

@@ -11,7 +11,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// With other dimensions of size 1, as `add_reshaped_copy` has it.
+// The tensor with more or fewer dimensions of size 1: see `add_reshaped_copy`.
 Tensor* reshaped(Reading<op::matmul>& reading, Tensor* tensor, size_list shape, const std::string& name,
                  bool from_new) {
   return add_reshaped_copy(reading.context.subgraph(), *reading.op, tensor, std::move(shape), name, from_new);
@@ -36,7 +36,7 @@ row_counts count_rows(const Tensor& x) {
   return {product(outer), product(outer.first(outer.empty() ? 0 : outer.size() - 1))};
 }
 
-// Fewer rows of one batch item than matrix hardware is worth waking for, or than a matrix product pays for.
+// Whether all rows are in one batch item, and too few for a matrix product to pay.
 bool are_few(const row_counts& count, const ParserSubgraphContext& context) {
   const target_hardware hardware = get_target_hardware(context.get_options().target);
   const int64_t limit = hardware.matrix_extension || hardware.vxa_generation ? 4 : 16;

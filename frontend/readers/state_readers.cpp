@@ -8,7 +8,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Reads a copy; where one side is interleaved, the one that knows groups of neighbours. `read` gets the reading.
+// Calls read(reading) for the operation that copies: `copy_interleave` where the layout has groups of neighbours.
 template <class F>
 int read_copy(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
               const BufferLayout& layout, F&& read) {
