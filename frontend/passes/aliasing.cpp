@@ -56,9 +56,9 @@ class storage_sharing {
   // Sizes that only the run of a block or of a called function tells, and those that follow from them: nothing can be
   // placed there, or from there, before. What comes along with them is ready as late.
   void note_found_sizes(const Operation& op) {
-    const auto is_open = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
+    const auto is_unknown = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
     const auto is_found = [&](const auto& entry) { return found_.contains(entry.second); };
-    if (std::ranges::none_of(op.outputs(), is_open)) return;
+    if (std::ranges::none_of(op.outputs(), is_unknown)) return;
     if (op.carried_tensors().empty() && !op.called_function() && std::ranges::none_of(op.inputs(), is_found)) return;
     for (const auto& [name, output] : op.outputs()) found_.insert(output);
   }

@@ -160,7 +160,7 @@ class FunctionWriter {
       for (const auto& [lower, upper] : ranges) bounds.insert(bounds.end(), {uint64_t(lower), uint64_t(upper)});
       builder_.shape_hints.push_back({IR::ShapeHint::range, map_.at(input), std::move(bounds)});
     }
-    // With defaults for the inputs, every other open size of the function starts as unknown.
+    // With defaults for the inputs, the other sizes that are not known start as unknown.
     if (function_.default_shapes.empty()) return;
     for (const Tensor* tensor : function_.tensors_by_id())
       if (const IR::gen::Tensor* ir = map_.find(tensor);

@@ -37,12 +37,12 @@ template <class Op> void set_pads(Op& op, size_t axis, window_pads pads) {
   op.pads[2 * axis] = pads.before, op.pads[2 * axis + 1] = pads.after;
 }
 
-// The pads with which `to` has the size of `from` divided by the strides. Where sizes are open, the run finds them.
+// The pads with which `to` has the size of `from` divided by the strides. Where sizes are unknown, the run finds them.
 template <class Op> void fit_same_pads(Op& op, window_padding how, const size_list& from, const size_list& to) {
-  const auto is_open = [](const size_list& sizes) {
+  const auto is_unknown = [](const size_list& sizes) {
     return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
   };
-  if (is_open(from) || is_open(to)) {
+  if (is_unknown(from) || is_unknown(to)) {
     op.pad_type = how;
     return;
   }

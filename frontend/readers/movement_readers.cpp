@@ -17,13 +17,13 @@ namespace {
 void read_squeezed_axes(Reading<op::copy>& reading) {
   const size_list& sizes = reading->input("input")->shape;
   uint8_t squeezed = 0;
-  bool any_open = false;
+  bool any_unknown = false;
   for (int64_t axis : reading.ints("axes")) {
     if (axis < 0) axis += int64_t(sizes.size());
     squeezed |= uint8_t(1u << axis);
-    any_open |= sizes[size_t(axis)] < 0;
+    any_unknown |= sizes[size_t(axis)] < 0;
   }
-  if (any_open) reading->dropped = squeezed;
+  if (any_unknown) reading->dropped = squeezed;
 }
 
 // The sizes come from the result's type; where any is unknown, the run has to be told.

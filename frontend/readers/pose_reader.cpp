@@ -45,13 +45,13 @@ class pose_reader {
     if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() || tensor.as_mutable() ||
         tensor.shape[2] != static_cast<int64_t>(width))
       return false;
-    bool is_open = false;
+    bool is_unknown = false;
     for (const int64_t size : {tensor.shape[0], tensor.shape[1]}) {
-      if (size < 0) is_open = true;
+      if (size < 0) is_unknown = true;
       else if (size == 0 || rows % size != 0) return false;
       else rows /= size;
     }
-    return is_open || rows == 1;
+    return is_unknown || rows == 1;
   }
   static size_t width_of(const Tensor& tensor) {
     return tensor.rank() == 3 && tensor.shape[2] > 0 ? static_cast<size_t>(tensor.shape[2]) : 0;

@@ -127,7 +127,7 @@ int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, 
       } else {
         begin = position;
         end = position += sizes.empty() ? length / int64_t(count) : sizes[i];
-        // The last piece is all that is left of an open axis: where that is another number, the run fails.
+        // The last piece is all that is left of an axis of unknown size: where that is another number, the run fails.
         slice.end_mask[size_t(axis)] = length < 0 && i + 1 == count;
       }
       reading.output("output", i);

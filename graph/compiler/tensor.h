@@ -39,7 +39,7 @@ class Tensor : public in_block_memory {
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
-  uint8_t alignment_hint = 0;
+  uint8_t alignment_hint = 0;              // 1: a constant that is repacked for the VXA
   bool is_function_input = false, is_function_output = false;   // on the storage root
   bool in_shape_workspace : 1 = false;
   bool sd_available : 1 = false;           // shape deduction knows the values
@@ -48,7 +48,7 @@ class Tensor : public in_block_memory {
   Subgraph* owner = nullptr;
   int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
   VELTDataType data_type = 0;
-  uint32_t dynamic_part_id = 0;
+  uint32_t dynamic_part_id = 0;            // of the last part planned at run time that writes this output; 0: none
   rarely<std::string> qef_name;
   rarely<std::set<std::string>> attribute_strings;
 

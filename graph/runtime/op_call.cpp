@@ -55,7 +55,7 @@ bool OutputSizes::set(size_t k, int64_t size) { return k < rank() && (declared_[
 bool OutputSizes::force(size_t k, int64_t size) {
   if (k >= rank()) return false;
   if (current_[k] == size) return true;
-  // Without open sizes there is no copy to write into, only the caller's graph.
+  // Without unknown sizes there is no copy to write into, only the caller's graph.
   if (context_.shape_area.data() == context_.declared_shape_area.data()) return false;
   current_[k] = size;
   return changed_ = true;

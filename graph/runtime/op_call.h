@@ -43,8 +43,8 @@ template <class Record> const Record& op_params(const OpCall& call) { return op_
 bool load_shapes(const OpCall& call, std::span<view> views);
 bool load_views(const OpCall& call, std::span<view> views);
 
-// What an operation with open sizes plans for those that it has now: plain data without places in memory. A context
-// keeps it until some size changes, so that open sizes cost as little as known ones from the second run on.
+// What an operation with unknown sizes plans for those that it has now: plain data without places in memory. A context
+// keeps it until some size changes, so that unknown sizes cost as little as known ones from the second run on.
 template <class Plan> class SizedPlan {
   static_assert(std::is_trivially_copyable_v<Plan> && alignof(Plan) <= alignof(std::max_align_t));
 
@@ -95,7 +95,7 @@ class OutputSizes {
   // known yet.
   bool set(size_t k, int64_t size);      // writes where the declared size is dynamic
   bool force(size_t k, int64_t size);    // writes always
-  bool is_open(size_t k) const { return declared_[k] < 0; }
+  bool is_unknown(size_t k) const { return declared_[k] < 0; }
 
  private:
   GraphInternal& context_;

@@ -47,7 +47,7 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input) {
 int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output) {
   // Upper bounds need not fit each other. The sizes themselves are compared when the operation runs.
   const auto refuse = [&](const char* why) {
-    return call.bounding && !call.executing ? leave_open(call, output) : call.fail(8, why);
+    return call.bounding && !call.executing ? leave_unknown(call, output) : call.fail(8, why);
   };
   if (!complaint.empty()) return refuse(complaint.c_str());
   bool fits;
@@ -62,7 +62,7 @@ int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::
   return fits ? 0 : refuse("the result has another shape than the model says");
 }
 
-int leave_open(const ShapeCall& call, size_t output) {
+int leave_unknown(const ShapeCall& call, size_t output) {
   OutputSizes sizes = call.sizes(output);
   for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, IR::dynamic_size);
   return 2;

@@ -23,11 +23,11 @@ int deduce_broadcast_shape(const ShapeCall& call);
 // The current sizes of an input, as shape rules take them.
 QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 
-// Writes what a rule found into the open sizes of an output, and compares the others. Answers 0; -1, after a message,
-// when the rule had a complaint or the sizes differ.
+// Writes what a rule found into the unknown sizes of an output, and compares the others. Answers 0; -1, after a
+// message, when the rule had a complaint or the sizes differ.
 int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output = 0);
 
-// For sizes that only the run can tell: leaves all open ones unknown and answers 2.
-int leave_open(const ShapeCall& call, size_t output = 0);
+// For sizes that only the run can tell: leaves them unknown and answers 2.
+int leave_unknown(const ShapeCall& call, size_t output = 0);
 
 }  // namespace velt

@@ -18,13 +18,13 @@ namespace {
 
 using IR::Storage;
 
-bool is_open(int64_t size) { return size < 0; }
+bool is_unknown(int64_t size) { return size < 0; }
 
-// Sets the open sizes of a tensor to size_of(dimension).
+// Sets the unknown sizes of a tensor to size_of(dimension).
 template <class Size> void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of) {
   OutputSizes sizes(context, tensor);
   for (size_t k = 0; k < tensor.rank; ++k)
-    if (sizes.is_open(k)) sizes.force(k, size_of(k));
+    if (sizes.is_unknown(k)) sizes.force(k, size_of(k));
 }
 
 // Of the tensors from `first` to `end`.
@@ -56,11 +56,11 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
                      const velt_graph_shape_t& given) {
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (!is_given(given)) {
-    if (std::none_of(declared, declared + input.rank, is_open)) return 0;
+    if (std::none_of(declared, declared + input.rank, is_unknown)) return 0;
     return refuse(context, "VELT Graph: Missing required dynamic size for %zu-th argument", position);
   }
   for (size_t k = 0; k < input.rank; ++k)
-    if (!is_open(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
+    if (!is_unknown(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
       return refuse(context, "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size",
                     position, k);
   set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
@@ -146,7 +146,7 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
     const int64_t* declared = get_tensor_declared_sizes(context, argument);
     const int64_t* current = get_tensor_sizes(context, argument);
     set_open_sizes(context, argument, [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
-    if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_open))
+    if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_unknown))
       return refuse(
           context,
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
@@ -250,7 +250,7 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   if (row && row->shapes) {
     const int result = row->shapes(call);
     if (result < 0 && call.is_estimate()) {
-      for (size_t i = 0; i < op.output_count; ++i) leave_open(call, i);
+      for (size_t i = 0; i < op.output_count; ++i) leave_unknown(call, i);
       return 2;
     }
     if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(context, op))
@@ -264,7 +264,7 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
 bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   return std::ranges::any_of(get_op_outputs(context, op), [&](IR::TensorId id) {
     const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
-    return std::any_of(declared.sizes, declared.sizes + declared.rank, is_open);
+    return std::any_of(declared.sizes, declared.sizes + declared.rank, is_unknown);
   });
 }
 

@@ -11,7 +11,7 @@
 
 namespace velt {
 
-// Fills the context's copies from the graph, and open sizes from their default hints.
+// Fills the context's copies from the graph, and unknown sizes from their default hints.
 void copy_dynamic_shape_tables(GraphInternal& context);
 
 // Takes the sizes of a function's inputs, deduces everything else and writes the sizes of the outputs back into

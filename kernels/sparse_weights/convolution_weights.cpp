@@ -205,11 +205,11 @@ const convolution_encoding* find_convolution_encoding(uint32_t kind) {
   return row == std::end(convolution_encodings) ? nullptr : row;
 }
 
-bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums, bool has_open_sizes,
-                        const encode_target& target) {
+bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums,
+                        bool has_unknown_sizes, const encode_target& target) {
   return std::ranges::any_of(convolution_encodings, [&](const convolution_encoding& as) {
     const bool suits_one_size = as.encode == encode_steps;
-    return !as.needs_vxa && (narrow_sums || !as.has_narrow_sums) && !(has_open_sizes && suits_one_size) &&
+    return !as.needs_vxa && (narrow_sums || !as.has_narrow_sums) && !(has_unknown_sizes && suits_one_size) &&
            as.accepts(layer) && as.encode(as, layer, weights, target);
   });
 }

@@ -69,8 +69,8 @@ decoded_kernels decode_convolution(std::span<const std::byte> block, const spars
 
 // Tries the encodings in their order: those with narrow sums only if the caller allows them, and those whose blocks fit
 // one size of image only if there is none other.
-bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums, bool has_open_sizes,
-                        const encode_target& target);
+bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums,
+                        bool has_unknown_sizes, const encode_target& target);
 
 // --- The two families of encodings ------------------------------------------------------------------
 

@@ -87,7 +87,7 @@ Tensor* copied_value(const Subgraph& branch) {
 }  // namespace
 
 bool cond::find_fusion() {
-  // Open sizes may differ between the branches, which a select would broadcast.
+  // Unknown sizes may differ between the branches, which a select would broadcast.
   return outputs().size() == 1 && !output("output0")->has_dynamic_shape() && copied_value(*then_branch) &&
          copied_value(*else_branch);
 }

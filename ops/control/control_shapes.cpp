@@ -61,7 +61,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
     OutputSizes sizes = call.sizes(i);
     for (size_t k = 0; k < sizes.rank(); ++k) {
       const int64_t a = then_sizes[i][k], b = sizes[k];
-      if (a == b || !sizes.is_open(k)) continue;
+      if (a == b || !sizes.is_unknown(k)) continue;
       differ = true;
       sizes.force(k, a < 0 || b < 0 ? IR::dynamic_size : std::max(a, b));
     }

@@ -27,7 +27,7 @@ int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& d
   const view to = make_tensor_view(context, destination), from = make_tensor_view(context, source);
   const bool same_shape = to.rank == from.rank && std::equal(to.size, to.size + to.rank, from.size);
   if (!to.data || !from.data || !same_shape || to.data_type != from.data_type) return -1;
-  if (to.data == from.data) return 0;                    // the same, where sizes are open
+  if (to.data == from.data) return 0;                    // the same, where sizes are unknown
   const size_t bytes = element_bytes(to.data_type);
   if (bytes == 0) {          // elements below 8 bits lie packed
     std::memcpy(to.data, from.data, static_cast<size_t>(get_tensor_byte_size(context, source)));

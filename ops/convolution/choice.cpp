@@ -65,16 +65,16 @@ namespace {
 
 // The engines of the VXA and of the matrix extension, for sizes known now or when the layer runs; 0: neither.
 uint32_t choose_accelerated(const conv_layer_parameters& layer, const conv_choice& choice,
-                            const filter_parameters& parameters, bool is_open) {
+                            const filter_parameters& parameters, bool is_unknown) {
   using graph_compiler::SupportedUnits;
   const bool has_unit = choice.units & SupportedUnits::VXA &&
                         get_target_hardware(choice.target).vxa_generation > 0 &&
                         convolution_a1_check(choice.target, layer, parameters);
   const bool has_extension =
       choice.units & SupportedUnits::SME && conv_sme2_applicable(choice.target, layer, parameters);
-  if (!has_unit && !(has_extension && is_open)) return 0;
-  if (has_extension) return is_open ? KERNEL_CONV_SME2_DYNAMIC : KERNEL_CONV_SME2;
-  return is_open ? KERNEL_CONV_VXA_DYNAMIC : KERNEL_CONV_VXA;
+  if (!has_unit && !(has_extension && is_unknown)) return 0;
+  if (has_extension) return is_unknown ? KERNEL_CONV_SME2_DYNAMIC : KERNEL_CONV_SME2;
+  return is_unknown ? KERNEL_CONV_VXA_DYNAMIC : KERNEL_CONV_VXA;
 }
 
 // Weights that are restored from bytes come in blocks or as they are.
@@ -114,10 +114,10 @@ conv_sums choose_sums(int32_t target, const conv_layer_parameters& one, uint64_t
 }
 
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_choice& choice) {
-  const auto is_open = [](const VELTNDArrayDescriptor& d) {
+  const auto is_unknown = [](const VELTNDArrayDescriptor& d) {
     return std::any_of(d.size, d.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
   };
-  if (is_open(given.i_desc) || is_open(given.o_desc)) {
+  if (is_unknown(given.i_desc) || is_unknown(given.o_desc)) {
     const uint32_t id = given.groups < 2 ? choose_accelerated(given, choice, choice.parameters(), true) : 0;
     return id ? id : uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC};
   }

@@ -132,10 +132,10 @@ uint32_t conv::choose_kernel(TargetUnit unit) const {
 
 uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
   const Tensor &x = *input("input"), &y = *output("output");
-  const auto is_open = [](const Tensor& tensor) {
+  const auto is_unknown = [](const Tensor& tensor) {
     return std::any_of(tensor.shape.begin() + 1, tensor.shape.end(), [](int64_t size) { return size < 0; });
   };
-  if (is_open(x) || is_open(y)) return 0;
+  if (is_unknown(x) || is_unknown(y)) return 0;
   return choose_conv_transpose_kernel_id(describe_own_layer(), choice(unit), x.rank() == 3);
 }
 

@@ -162,8 +162,8 @@ window_axis rows_of(const conv_layer_parameters& layer) {
 }
 
 uint64_t count_elements(const VELTNDArrayDescriptor& image) {
-  const bool is_open = std::any_of(image.size, image.size + 3, [](size_t n) { return static_cast<int64_t>(n) < 0; });
-  return is_open ? 0 : capped_product({image.size[0], image.size[1], image.size[2]});
+  const bool is_unknown = std::any_of(image.size, image.size + 3, [](size_t n) { return static_cast<int64_t>(n) < 0; });
+  return is_unknown ? 0 : capped_product({image.size[0], image.size[1], image.size[2]});
 }
 
 uint64_t capped_product(std::initializer_list<uint64_t> factors) {

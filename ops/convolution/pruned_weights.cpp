@@ -33,12 +33,12 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   std::vector<std::byte> values = dense.source->materialize();
   if (values.empty()) return {};
   layer.w_desc.data = values.data();
-  const uint8_t has_open_sizes = op.pad_type != pads_given || op.input("input")->has_dynamic_shape() ||
-                                 op.output("output")->has_dynamic_shape();
+  const uint8_t has_unknown_sizes = op.pad_type != pads_given || op.input("input")->has_dynamic_shape() ||
+                                    op.output("output")->has_dynamic_shape();
   const filter_parameters parameters = op.choice().parameters();
   VELTNDArrayDescriptor out{};
   const sparsify_request request{
-      .out = &out, .options = &has_open_sizes, .parameters = &parameters, .is_trial = true};
+      .out = &out, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
   const std::unique_ptr<void, decltype(&std::free)> memory(out.data, std::free);
   const size_t most = static_cast<size_t>(weights->num_elements()) / most_dense_part;

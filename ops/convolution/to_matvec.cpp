@@ -18,12 +18,12 @@ bool conv::become_matvec(bool apply) {
   const auto is_ours = [&](const Tensor* tensor) {
     return !tensor || (tensor->is_constant() && tensor->is_contiguous() && sole_user(tensor) == this);
   };
-  const auto has_open_sizes = [](const Tensor* tensor) {
+  const auto has_unknown_sizes = [](const Tensor* tensor) {
     return std::any_of(tensor->shape.begin() + 1, tensor->shape.end(), [](int64_t size) { return size < 0; });
   };
   const auto is_usual = [](VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; };
-  if (find_input("custom_lut") || groups > 128 || (groups > 1 && groups == x->shape[1]) || has_open_sizes(x) ||
-      has_open_sizes(y) || !is_ours(w) || !is_ours(b) || !is_usual(x->data_type) || !is_usual(y->data_type) ||
+  if (find_input("custom_lut") || groups > 128 || (groups > 1 && groups == x->shape[1]) || has_unknown_sizes(x) ||
+      has_unknown_sizes(y) || !is_ours(w) || !is_ours(b) || !is_usual(x->data_type) || !is_usual(y->data_type) ||
       (b && b->data_type != y->data_type) || !x->is_contiguous() || !y->is_contiguous() ||
       std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) || pad_type != pads_given)
     return false;

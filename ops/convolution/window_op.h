@@ -30,9 +30,9 @@ template <size_t N> class window_op : public Operation {
   // Runs may bring images of any size, but not other windows, nor other channels than those of `images`. 0; 1 after a
   // message.
   int check_windows(std::initializer_list<const Tensor*> images) const {
-    const auto is_open = [](int64_t size) { return size < 0; };
-    return std::ranges::any_of(window, is_open) ||
-                   std::ranges::any_of(images, [&](const Tensor* image) { return is_open(image->shape[1]); })
+    const auto is_unknown = [](int64_t size) { return size < 0; };
+    return std::ranges::any_of(window, is_unknown) ||
+                   std::ranges::any_of(images, [&](const Tensor* image) { return is_unknown(image->shape[1]); })
                ? invalid(*this, 2, "convolutions need known channels and kernel sizes")
                : 0;
   }

@@ -139,7 +139,7 @@ int deduce_reshape_shape(const ShapeCall& call) {
   const std::span wanted = std::span(target).first(call.output().rank);
   if (!is_bound_type(get_tensor_data_type(call.context, call.input(1))))
     return refuse("VELT: Invalid data type for tensor.");
-  if (!call.has_values(1) || has_unknown_size(call.context, call.input())) return leave_open(call);
+  if (!call.has_values(1) || has_unknown_size(call.context, call.input())) return leave_unknown(call);
   if (!wanted.empty() && !call.ints(1, wanted)) return -1;
   shape result;
   const std::string complaint = rules::reshape(input_sizes(call), {wanted.data(), wanted.size()}, result);
@@ -156,7 +156,7 @@ int deduce_reshape_alias_shape(const ShapeCall& call) {
 // Sizes from begin[i] on, to end[i] or to the last one, of the i-th reference tensor: inputs 4, 5, ...
 int deduce_reshape_like_shape(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.input_count; ++i)
-    if (i < 4 ? !call.has_values(i) : has_unknown_size(call.context, call.input(i))) return leave_open(call);
+    if (i < 4 ? !call.has_values(i) : has_unknown_size(call.context, call.input(i))) return leave_unknown(call);
   const auto wrong = [] { return refuse_with_errno("VELT reshape_like: Error in shape deduction."); };
   const size_t references = call.op.input_count - 4;
   std::vector<int64_t> begin(references), end(references), to_last(references);

@@ -52,9 +52,9 @@ int write_strides(const OpCall& call, const view& to) {
   auto* strides = static_cast<int64_t*>(get_tensor_data(call.context, asked));
   if (!strides || get_tensor_byte_size(call.context, asked) < static_cast<int64_t>(to.rank * sizeof *strides))
     return -1;
-  const bool is_open = op_params<velt_graph_interleave_params>(call).recompute_strides ||
-                       std::count(strides, strides + to.rank, -1) != 0;
-  if (is_open && asked.id.storage() != IR::Storage::constant) std::copy_n(to.stride, to.rank, strides);
+  const bool is_unknown = op_params<velt_graph_interleave_params>(call).recompute_strides ||
+                          std::count(strides, strides + to.rank, -1) != 0;
+  if (is_unknown && asked.id.storage() != IR::Storage::constant) std::copy_n(to.stride, to.rank, strides);
   return 0;
 }
 

@@ -72,7 +72,7 @@ class flatten2d : public reshape_base {
 };
 
 // To sizes taken from other tensors: from number begins[i] of "ref_tensor<i>" to number ends[i], or to the last one
-// where end_masks[i] is set. Bound only where sizes are open.
+// where end_masks[i] is set. Bound only where sizes are unknown.
 class reshape_like : public reshape_base {
  public:
   std::string to_string() const override;

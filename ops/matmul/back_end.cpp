@@ -75,10 +75,10 @@ SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int6
   if (hardware.matrix_extension && computed == VELTDataTypeFloat32 &&
       op.input("input0")->data_type == op.input("input1")->data_type)
     mask |= SupportedUnits::SME;
-  const bool is_open = m < 0 || n < 0 || k < 0;
-  if (hardware.vxa_generation > 0 && (is_open || fills_unit)) mask |= SupportedUnits::VXA;
+  const bool is_unknown = m < 0 || n < 0 || k < 0;
+  if (hardware.vxa_generation > 0 && (is_unknown || fills_unit)) mask |= SupportedUnits::VXA;
   const auto is_large = [](int64_t a, int64_t b) { return uint64_t(a) * uint64_t(b) >= 64; };
-  if (mask != SupportedUnits::Default && (is_open || (is_large(n, k) && is_large(k, m))))
+  if (mask != SupportedUnits::Default && (is_unknown || (is_large(n, k) && is_large(k, m))))
     mask &= ~uint32_t{SupportedUnits::Default};
   return {mask, true};
 }

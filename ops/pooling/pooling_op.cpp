@@ -50,10 +50,10 @@ int pool::validate() {
 int pool::finalize_kernel(TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
   if (from->rank() != 4) return 0;
-  const bool is_open = from->has_dynamic_shape() || to->has_dynamic_shape();
-  const int64_t bytes = is_open ? IR::dynamic_size
-                                : pool_scratch_bytes(to->data_type, to->shape[3], {kernel_sizes[0], kernel_sizes[1]},
-                                                     {strides[0], strides[1]});
+  const bool is_unknown = from->has_dynamic_shape() || to->has_dynamic_shape();
+  const int64_t bytes = is_unknown ? IR::dynamic_size
+                                   : pool_scratch_bytes(to->data_type, to->shape[3],
+                                                        {kernel_sizes[0], kernel_sizes[1]}, {strides[0], strides[1]});
   if (bytes) set_output("scratch", add_scratch(*owner, "scratch(for:" + to->name() + ")", bytes));
   return 0;
 }
@@ -67,8 +67,8 @@ int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_
   record.ceil_mode = ceil_mode;
   record.include_padding = include_padding;
   const size_list& sizes = input("input")->shape;
-  const bool has_open_sizes = std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
-  record.pad_mode = traits.keeps_pad_mode || has_open_sizes ? pad_mode : 0;
+  const bool has_unknown_sizes = std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
+  record.pad_mode = traits.keeps_pad_mode || has_unknown_sizes ? pad_mode : 0;
   record.single_thread = is_single_threaded(*this);
   record.minimum_compute_type = compute_type;
   if (find_output("scratch")) return emit(builder, *this, tensors, kernel, record, {"output", "scratch"}, {"input"});

@@ -60,7 +60,7 @@ int deduce_random_shape(const ShapeCall& call) {
   const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0;
   if (call.op.input_count == parameters) return 0;
   if (record.is_shaped_like) return write_sizes(call, {}, input_sizes(call));
-  if (!call.has_values(0)) return leave_open(call);
+  if (!call.has_values(0)) return leave_unknown(call);
   int64_t sizes[max_rank];
   const auto count = static_cast<size_t>(call.output().rank);
   if (!call.ints(0, std::span(sizes).first(count))) return -1;

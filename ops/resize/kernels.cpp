@@ -75,7 +75,7 @@ int deduce_from_input(const ShapeCall& call, const velt_graph_resize_params& rec
   if (!is_one_of(get_tensor_data_type(call.context, call.input(1)),
                  {VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt16, VELTDataTypeUInt32}))
     return call.fail(8, "VELT resize: input shape data type not supported");
-  if (!call.has_values(1) || has_unknown_size(call.context, call.input(1))) return leave_open(call);
+  if (!call.has_values(1) || has_unknown_size(call.context, call.input(1))) return leave_unknown(call);
   const auto count = static_cast<size_t>(get_tensor_sizes(call.context, call.input(1))[0]);
   std::array<int64_t, 8> values{};
   if (count < 2 || count > values.size() || !call.ints(1, std::span(values).first(count))) return -1;

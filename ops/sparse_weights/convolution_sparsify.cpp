@@ -65,10 +65,10 @@ int encode(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dens
   const sparse_layer as_seen = sparse_layer_of(layer);
   if (layer.o_desc.size[2] != as_seen.outputs) return -1;
   const bool narrow_sums = request.parameters && keeps_narrow_sums(*request.parameters),
-             has_open_sizes = request.options && *static_cast<const uint8_t*>(request.options) & 1;
+             has_unknown_sizes = request.options && *static_cast<const uint8_t*>(request.options) & 1;
   const encode_target target{*request.out, ndarray_data_size(ndarray_with_strides(layer.w_desc)), request.workspace,
                              request.workspace_size, request.parameters};
-  return encode_convolution(as_seen, lists, narrow_sums, has_open_sizes, target) ? 0 : -1;
+  return encode_convolution(as_seen, lists, narrow_sums, has_unknown_sizes, target) ? 0 : -1;
 }
 
 // Puts values into dense weights. False for places outside.

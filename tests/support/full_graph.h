@@ -48,7 +48,7 @@ class FullGraph {
     auto& header = *reinterpret_cast<IR::SerializedHeader*>(data());
     header.shape_workspace_size = 64;
     auto* functions = reinterpret_cast<IR::SerializedFunction*>(data() + header.function_offset);
-    functions[0].workspace_size = IR::none;            // its sizes are open
+    functions[0].workspace_size = IR::none;            // its sizes are unknown
     functions[1].workspace_size = 64;
     IR::gen::complete_graph(data());
   }

@@ -107,7 +107,7 @@ int deduce_fill_shape(const ShapeCall& call) {
   const size_t sizes = record.is_list ? record.init_length_from_input + record.elem_shape_from_input
                                       : record.shape_from_input;
   for (size_t i = 0; i < sizes; ++i)
-    if (!call.has_values(i)) return leave_open(call);
+    if (!call.has_values(i)) return leave_unknown(call);
   shape target;
   if (const int failure = wanted_sizes(call, record, target)) return failure;
   const int64_t* declared = get_tensor_declared_sizes(call.context, call.output());
@@ -126,7 +126,7 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   shape target;
   for (size_t k = 0, next = rank; k < rank; ++k) {
     const size_t number = record.from_shape[k] ? next++ : k;
-    if (!call.has_values(number)) return leave_open(call);
+    if (!call.has_values(number)) return leave_unknown(call);
     int64_t value;
     if (!call.ints(number, {&value, 1})) return -1;
     if (record.from_shape[k]) {

@@ -97,7 +97,7 @@ int execute_non_zero_op(const OpCall& call) {
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (!call.has_values(0)) {                     // every element may count
-    if (!sizes.known()) return leave_open(call);
+    if (!sizes.known()) return leave_unknown(call);
     const int result = write_sizes(call, {}, {QEF::shape_rules::count(sizes.sizes()), sizes.rank});
     return result ? result : 2;
   }

@@ -76,7 +76,7 @@ int deduce_one_hot_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_one_hot_params>(call);
   int64_t length = record.one_hot_vector_size;
   if (record.size_from_input) {
-    if (!call.has_values(1)) return leave_open(call);
+    if (!call.has_values(1)) return leave_unknown(call);
     if (!call.ints(1, {&length, 1})) return -1;
   }
   QEF::shape result;

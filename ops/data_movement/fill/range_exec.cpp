@@ -64,7 +64,7 @@ range_bounds<int32_t> recorded(const velt_graph_range_1d_params& record) {
 }
 
 int deduce_to(const ShapeCall& call, int64_t end) {
-  if (end < 0) return leave_open(call);
+  if (end < 0) return leave_unknown(call);
   const auto bounds = recorded(op_params<velt_graph_range_1d_params>(call));
   return write_length(call, rules::range_length(int64_t{bounds.start}, end, int64_t{bounds.step}));
 }
@@ -121,12 +121,12 @@ int execute_range_1d_like_op(const OpCall& call) {
 
 int deduce_range_1d_length(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.input_count; ++i)
-    if (!call.has_values(i)) return leave_open(call);
+    if (!call.has_values(i)) return leave_unknown(call);
   return with_range_type(call, [&]<class T>(T) { return deduce<T>(call); });
 }
 
 int deduce_range_1d_gather_shape_length(const ShapeCall& call) {
-  if (!call.has_values(1)) return leave_open(call);
+  if (!call.has_values(1)) return leave_unknown(call);
   int64_t index;
   const QEF::shape sizes = input_sizes(call);
   if (sizes.rank == 0 || !call.ints(1, {&index, 1})) return -1;

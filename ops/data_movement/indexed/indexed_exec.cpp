@@ -157,7 +157,7 @@ int deduce_scatter_shape(const ShapeCall& call) {
   shape result = input_sizes(call);
   const shape count = index_sizes(call, record);
   if (result.rank == 0 || count.rank > 1) return -1;
-  if (!record.has_inline_indices() && (!call.has_values(1) || !count.known())) return leave_open(call);
+  if (!record.has_inline_indices() && (!call.has_values(1) || !count.known())) return leave_unknown(call);
   std::vector<int64_t> indices(count.rank == 0 ? 1 : static_cast<size_t>(count[0]));
   if (record.has_inline_indices()) std::copy_n(record.inline_indices(), indices.size(), indices.begin());
   else if (!indices.empty() && !call.ints(1, indices)) return -1;

@@ -82,7 +82,7 @@ int deduce_pad_shape(const ShapeCall& call) {
   const QEF::shape from = input_sizes(call);
   pad_list list;
   if (has_amounts(call)) {
-    if (!call.has_values(1)) return leave_open(call);
+    if (!call.has_values(1)) return leave_unknown(call);
     const auto given = read_amounts(call.context, call.input(1), from.rank);
     if (!given) return -1;
     list = *given;
@@ -124,7 +124,7 @@ int execute_tile_op(const OpCall& call) {
 }
 
 int deduce_tile_shape(const ShapeCall& call) {
-  if (call.op.input_count > 1 && !call.has_values(1)) return leave_open(call);
+  if (call.op.input_count > 1 && !call.has_values(1)) return leave_unknown(call);
   repetitions reps{};
   if (!read_reps(call, reps)) return -1;
   const QEF::shape from = input_sizes(call);

@@ -13,7 +13,7 @@ using namespace velt::test;
 
 namespace {
 
-// Open sizes, a conditional, a call, a part planned at run time, shared and scratch memory.
+// Unknown sizes, a conditional, a call, a part planned at run time, shared and scratch memory.
 void fill(HandMadeGraph& graph) {
   auto *z = graph.output("z", fp32, {-1, 3}), *last = graph.output("last", VELTDataTypeInt32, {-1});
   auto *x = graph.input("x", fp32, {-1, 3}), *pred = graph.input("pred", VELTDataTypeBoolean, {1});

@@ -28,7 +28,7 @@ TEST(FusedBlockShapes, FollowTheSequence) {
     for (const sizes& shape : c.outputs)
       outputs.push_back(graph.output("z" + std::to_string(outputs.size()), VELTDataTypeFloat16, shape));
     outputs.push_back(graph.output("scratch", VELTDataTypeFloat16, {-1}));
-    // Inputs have open sizes, so that they are given when it runs.
+    // Inputs have unknown sizes, so that they are given when it runs.
     for (const sizes& shape : c.inputs)
       inputs.push_back(graph.input("x" + std::to_string(inputs.size()), VELTDataTypeFloat16, sizes(shape.size(), -1)));
     for (const sizes& shape : c.outputs) values.emplace_back(shape.size());

@@ -16,7 +16,7 @@ namespace {
 struct Shape {
   int64_t items, heads, groups, queries, keys, width, value_width;
   std::vector<int64_t> mask;                     // empty: none
-  bool is_open = false;                          // lengths are known only when it runs
+  bool is_unknown = false;                          // lengths are known only when it runs
   int32_t downconvert_mode = 0;                  // a type that the model computes in
   bool is_divided = false;                       // by a number, which else multiplies
   int32_t hides = -1;                            // scores where the mask is (1) or isn't (0) above 0; -1: it is added
@@ -24,10 +24,10 @@ struct Shape {
   bool is_flat = false;                          // products of [items * heads, queries, keys]
 };
 
-std::string sizes_of(const std::vector<int64_t>& sizes, bool is_open) {
+std::string sizes_of(const std::vector<int64_t>& sizes, bool is_unknown) {
   std::string text;
   for (size_t i = 0; i < sizes.size(); ++i)
-    text += (i ? ", " : "") + (is_open && i == 2 ? std::string("?") : std::to_string(sizes[i]));
+    text += (i ? ", " : "") + (is_unknown && i == 2 ? std::string("?") : std::to_string(sizes[i]));
   return "fp32[" + text + "]";
 }
 
@@ -49,9 +49,9 @@ struct Attention {
 
   std::string text() const {
     const bool has_mask = !s.mask.empty();
-    std::string text = "function main(q: " + sizes_of(q.sizes, s.is_open) + ", k: " + sizes_of(k.sizes, s.is_open) +
-                       ", v: " + sizes_of(v.sizes, s.is_open) + (has_mask ? ", m: " + sizes_of(m.sizes, false) : "") +
-                       ") opset tza18 {\n";
+    std::string text = "function main(q: " + sizes_of(q.sizes, s.is_unknown) +
+                       ", k: " + sizes_of(k.sizes, s.is_unknown) + ", v: " + sizes_of(v.sizes, s.is_unknown) +
+                       (has_mask ? ", m: " + sizes_of(m.sizes, false) : "") + ") opset tza18 {\n";
     std::string latest;
     const auto add = [&](const std::string& name, const std::string& operation) {
       text += "  " + name + " = " + operation + "\n";

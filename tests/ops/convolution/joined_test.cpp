@@ -14,7 +14,7 @@ struct followed_layer {
   int64_t inputs, outputs, groups, window, step;
   std::vector<int64_t> image;                    // rows and columns
   std::string behind;                            // from n to r
-  bool is_open = false;                          // the sizes are known only when it runs
+  bool is_unknown = false;                          // the sizes are known only when it runs
 };
 const std::string none = "r = abs(x: n)", relu6 = "p = relu6(x: n) r = abs(x: p)",
                   sum = "s = add(x: n, y: a) p = relu(x: s) r = abs(x: p)", swish = "p = silu(x: n) r = abs(x: p)";
@@ -44,7 +44,7 @@ std::string numbers(int64_t count, uint32_t seed, float least) {
 }
 std::string text_of(const followed_layer& l) {
   const auto n = [](int64_t x) { return std::to_string(x); };
-  const std::string sizes = l.is_open ? "?, ?" : n(l.image[0]) + ", " + n(l.image[1]);
+  const std::string sizes = l.is_unknown ? "?, ?" : n(l.image[0]) + ", " + n(l.image[1]);
   const auto each = [&](const char* name, uint32_t seed, float least) {
     return std::string(", ") + name + ": fp32[" + n(l.outputs) + "]" + numbers(l.outputs, seed, least);
   };
@@ -75,7 +75,7 @@ TEST(JoinedConvolution, HasTheSameBitsAsItsOperations) {
     settings.downconvert_mode = is_half ? VELTDataTypeFloat16 : 0;
     text_model model(text_of(l), settings);
     ASSERT_TRUE(model.ready()) << model.error;
-    EXPECT_TRUE(l.is_open || share_results(model.graph(), 1 + is_half, 2 + is_half)) << model.kernels();
+    EXPECT_TRUE(l.is_unknown || share_results(model.graph(), 1 + is_half, 2 + is_half)) << model.kernels();
     fp32_tensor x{{2, l.inputs, l.image[0], l.image[1]}, {}};
     std::mt19937 next(6);
     for (int64_t i = 0; i < 2 * l.inputs * l.image[0] * l.image[1]; ++i)

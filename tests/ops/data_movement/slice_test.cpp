@@ -101,7 +101,7 @@ TEST(Slices, BeginWhereEachRunSays) {
   }
 }
 
-// Known pieces of an open axis are all of it, or the run fails.
+// Known pieces of an axis of unknown size are all of it, or the run fails.
 TEST(Slices, RefusePiecesThatAreNotTheWhole) {
   text_model model(
       "function main(x: fp32[?]) opset tza18 { a, b = split(x: x, axis: 0, split_sizes: [2, 3]) return b }");
