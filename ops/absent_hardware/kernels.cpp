@@ -21,8 +21,8 @@ int execute_unsupported_code_path_op(const OpCall& call) {
   return call.fail(8, "VELT: code path not supported on this device.");
 }
 
-constexpr kernel_row absent(kernel_name name, int (*execute)(const OpCall&)) {
-  return plain_kernel(name, 0, 0, execute);
+constexpr kernel_row unsupported_kernel(kernel_name name) {
+  return plain_kernel(name, 0, 0, execute_kernel_unsupported);
 }
 
 template <block_form Form> constexpr kernel_row block(kernel_name name, uint8_t outputs, uint8_t inputs) {
@@ -38,11 +38,11 @@ constexpr kernel_row rows[] = {
     {named<KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2>},
     {named<KERNEL_MATMUL_MUL_TO_MASK_ADD_BF16_FP32_VXA3>},
     {named<KERNEL_MATMUL_ADD_FP32_VXA2>},
-    absent(named<KERNEL_MATVEC_WAVERNN_0>, execute_kernel_unsupported),
-    absent(named<KERNEL_SPARSE_MATVEC_WAVERNN_0>, execute_kernel_unsupported),
-    absent(named<KERNEL_SPARSE_MATVEC_WAVERNN_1>, execute_kernel_unsupported),
-    absent(named<KERNEL_SPARSE_MATVEC_WAVERNN_2>, execute_kernel_unsupported),
-    absent(named<KERNEL_SPARSE_MATVEC_WAVERNN_3>, execute_kernel_unsupported),
+    unsupported_kernel(named<KERNEL_MATVEC_WAVERNN_0>),
+    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_0>),
+    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_1>),
+    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_2>),
+    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_3>),
     plain_kernel(named<KERNEL_SDPA_VXA3>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
     plain_kernel(named<KERNEL_SDPA_VXA2>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
     plain_kernel(named<KERNEL_KORV_MHA_V2_BF16_FP32_VXA3>, 1, 1, nullptr, deduce_korv_mha_shapes),
