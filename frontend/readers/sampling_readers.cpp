@@ -3,8 +3,6 @@
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/resize/resize_op.h"
 
-#include <algorithm>
-
 namespace velt::graph_compiler {
 namespace {
 

@@ -119,6 +119,7 @@ TEST(Quantizer, SaysWhatItDoesNotTake) {
     EXPECT_NE(log.take().find(row.message), std::string::npos) << row.message;
   }
   EXPECT_EQ(VELTDirectApplyQuantizer(&good, nullptr, 1, 0, 0), 0);
+  EXPECT_EQ(VELTDirectApplyQuantizer(&good, nullptr, 0, 4, 4), 0);
 }
 
 TEST(Quantizer, FollowsAFullyConnectedLayer) {
