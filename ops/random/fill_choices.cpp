@@ -105,7 +105,8 @@ int fill_choices(random_stream& stream, const view& out, const view& probabiliti
 int random_fill_categorical(random_generator& generator, const VELTNDArrayDescriptor& out,
                             const VELTNDArrayDescriptor& probabilities, bool are_logits) {
   view to, from;
-  if (out.layout != probabilities.layout || !load(out, to) || !load(probabilities, from) || !have_equal_rows(to, from))
+  if (out.layout != probabilities.layout || !load(out, to) || !load(probabilities, from) ||
+      !have_equal_rows(to, from) || !to.data || !from.data)
     return refuse_with_errno("VELT Random Fill Categorical Float: Invalid descriptor");
   const std::lock_guard held(generator.lock);
   return fill_choices(generator.stream, to, from, are_logits, generator.parameters);

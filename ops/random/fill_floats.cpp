@@ -110,7 +110,7 @@ int fill_floats(random_stream& stream, const view& out, size_t threads, const fl
 
 int random_fill_float(random_generator& generator, const VELTNDArrayDescriptor& out, const float_distribution& how) {
   view tensor;
-  if (ndarray_to_canonical(out, tensor) != 0)
+  if (ndarray_to_canonical(out, tensor) != 0 || !tensor.data)
     return refuse_with_errno("VELT Random Fill Uniform Float: Invalid descriptor");
   const std::lock_guard held(generator.lock);
   return fill_floats(generator.stream, tensor, thread_count_of(generator.parameters), how);

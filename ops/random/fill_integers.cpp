@@ -111,7 +111,7 @@ bool check_range(VELTDataType type, int64_t& low, int64_t& high) {
 
 int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescriptor& out, int64_t low, int64_t high) {
   view tensor;
-  if (ndarray_to_canonical(out, tensor) != 0)
+  if (ndarray_to_canonical(out, tensor) != 0 || !tensor.data)
     return refuse_with_errno("VELT Random Fill Uniform Integer: Invalid descriptor");
   if (!check_range(tensor.data_type, low, high)) return -1;
   const std::lock_guard held(generator.lock);

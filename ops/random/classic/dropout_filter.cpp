@@ -263,8 +263,8 @@ int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
 }
 
 int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& g) {
-  if (!g.in_delta) return refuse_with_errno("VELT Dropout: input pointer is NULL");
-  if (!g.out_delta) return refuse_with_errno("VELT Dropout: output pointer is NULL");
+  if (!g.in_delta || !g.in_delta->data) return refuse_with_errno("VELT Dropout: input pointer is NULL");
+  if (!g.out_delta || !g.out_delta->data) return refuse_with_errno("VELT Dropout: output pointer is NULL");
   if (!check_strides(batch_size, g.in_delta_stride, g.out_delta_stride)) return -1;
   if (filter.rate == 0 && g.in_delta->data == g.out_delta->data) return 0;
   if (!lies_as(*g.in_delta, filter.given_input))

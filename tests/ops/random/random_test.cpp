@@ -177,18 +177,21 @@ TEST(Fills, ChooseRareClassesAmongMany) {
   EXPECT_EQ(std::count(out.begin(), out.end(), classes - 1.0f), 0);
 }
 
-TEST(Fills, RefuseWhatHasNoRange) {
+TEST(Fills, RefuseWhatHasNoRangeOrData) {
   const Generator generator = make(VELTRandomGeneratorMethodKeystream);
   std::vector<float> x(4, 9);
   VELTNDArrayDescriptor out = vector_of(x, VELTDataTypeFloat32), half = vector_of(x, VELTDataTypeFloat16),
-                        bfloat = vector_of(x, VELTDataTypeBFloat16);
+                        bfloat = vector_of(x, VELTDataTypeBFloat16), nothing = out;
+  nothing.data = nullptr;
   LogCapture log;
   const std::pair<int, const char*> cases[] = {
       {VELTRandomFillUniformFloat(generator.get(), &out, 1, 1), "Range (1, 1) is empty"},
       {VELTRandomFillUniformFloat(generator.get(), &half, 0, 0.1f), "not exactly representable as fp16"},
       {VELTRandomFillUniformFloat(generator.get(), &bfloat, 0, INFINITY), "not exactly representable as bf16"},
       {VELTRandomFillNormalFloat(generator.get(), &out, 0, 0), "not greater than zero"},
-      {VELTRandomFillUniformInt(generator.get(), &out, 0, 3), "Unsupported data type"}};
+      {VELTRandomFillUniformInt(generator.get(), &out, 0, 3), "Unsupported data type"},
+      {VELTRandomFillNormalFloat(generator.get(), &nothing, 0, 1), "Uniform Float: Invalid descriptor"},
+      {VELTRandomFillCategoricalFloat(generator.get(), &nothing, &out, false), "Categorical Float: Invalid"}};
   const std::string said = log.take();
   for (const auto& [result, says] : cases) {
     EXPECT_EQ(result, -1);
@@ -260,6 +263,10 @@ TEST(Dropout, RefusesGradientsThatLieOtherwise) {
   VELTNDArrayDescriptor in_delta = out_delta;
   in_delta.stride[0] = 3, in_delta.stride[1] = 1;
   in_delta.data = delta.data();
+  EXPECT_EQ(VELTFilterApplyBackwardBatch(filter.get(), 1, nullptr, 0, &in_delta, 0, nullptr, 0, &out_delta, 0, nullptr,
+                                         nullptr), -1);
+  in_delta.stride[0] = in_delta.stride[1] = 0;
+  out_delta.data = nullptr;
   EXPECT_EQ(VELTFilterApplyBackwardBatch(filter.get(), 1, nullptr, 0, &in_delta, 0, nullptr, 0, &out_delta, 0, nullptr,
                                          nullptr), -1);
   EXPECT_THAT(delta, testing::Each(7.0f));
