@@ -38,7 +38,8 @@ template <size_t N> class norm_groups {
     if (members_ == 0 || plan_.groups.rows() == 0) return;
     const size_t together = whole_rows ? ~size_t{0} : this->together();
     const loop_nest<N>& groups = plan_.groups;
-    const work_split split = split_groups(groups.rows(), groups.run, members_, threads == 1);
+    work_split split = split_groups(groups.rows(), groups.run, members_, threads == 1);
+    if (has_parted_groups()) split.rows_per_piece = std::max(split.rows_per_piece, 0x400 / plan_.members.run);
     for_each_piece(split, groups.run, threads, [&](range rows, size_t column, size_t count) {
       if (lie_densely_)
         for_each_run(groups, rows, [&](const offsets& run, size_t) { cut(moved(run, column), count, together, f); });
@@ -65,32 +66,20 @@ template <size_t N> class norm_groups {
 
   // f(offsets, n, group) for each run of elements. They belong to one group, or each to the next one from it on.
   template <class F> void for_each_run_of(const neighbours& groups, F&& f) const {
-    for (size_t group = 0; group < (lie_densely_ ? 1 : groups.n); ++group) {
-      const offsets first = moved(groups.first, group);
-      if (plan_.members.rank == 0) {                     // the usual case, and short rows notice the way around it
-        f(first, lie_densely_ ? groups.n : plan_.members.run, group);
-        continue;
+    if (lie_densely_)
+      return for_each_member_run(groups, [&](const offsets& at, size_t) { f(at, groups.n, size_t{0}); });
+    for_each_line_of(groups, [&](offsets at, const offsets& step, size_t n) {
+      for (size_t group = 0; group < groups.n; ++group) {
+        f(std::as_const(at), n, group);
+        for (size_t i = 0; i < N; ++i) at[i] += step[i];
       }
-      velt::for_each_run(plan_.members, all_rows(plan_.members), [&](offsets at, size_t run) {
-        for (size_t i = 0; i < N; ++i) at[i] += first[i];
-        f(std::as_const(at), lie_densely_ ? groups.n : run, group);
-      });
-    }
+    });
   }
-  // f(offsets, steps, runs, n, group, group_step) for runs at equal distances, each of n elements that don't lie
-  // densely: those of one group, or of several groups with one run each.
+  // f(offsets, steps, n) for runs of n elements that don't lie densely, one of each group: `steps` lie between them.
   template <class F> void for_each_line_of(const neighbours& groups, F&& f) const {
     offsets steps;
-    const loop_nest<N>& runs = plan_.members.rank == 0 ? plan_.groups : plan_.members;
-    for (size_t i = 0; i < N; ++i) steps[i] = runs.stride[i][0];
-    if (plan_.members.rank == 0) return f(groups.first, steps, groups.n, plan_.members.run, size_t{0}, 1);
-    for (size_t group = 0; group < groups.n; ++group) {
-      const offsets first = moved(groups.first, group);
-      for_each_line(plan_.members, all_rows(plan_.members), [&](offsets at, size_t count) {
-        for (size_t i = 0; i < N; ++i) at[i] += first[i];
-        f(std::as_const(at), steps, count, plan_.members.run, group, 0);
-      });
-    }
+    for (size_t i = 0; i < N; ++i) steps[i] = plan_.groups.stride[i][0];
+    for_each_member_run(groups, [&](const offsets& at, size_t n) { f(at, std::as_const(steps), n); });
   }
   // The offsets of one of them.
   offsets first_of(const neighbours& groups, size_t group) const { return moved(groups.first, group); }
@@ -106,12 +95,25 @@ template <size_t N> class norm_groups {
   bool has_fixed_statistics() const { return !lie_densely_; }
 
  private:
-  // So many that they stay in the cache with all their members.
+  // Whether the members of a group are several runs, with those of its neighbours between them, as the channels of a
+  // batch of images are. Memory is slow in small bits: many groups are read together, in the order of memory.
+  bool has_parted_groups() const { return !lie_densely_ && plan_.members.rank != 0; }
+
+  // So many that they stay in the cache with all their members, or that whole images are read.
   size_t together() const {
+    if (has_parted_groups()) return std::clamp<size_t>(0x10000 / plan_.members.run, 1, most);
     if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 8);
     return four_parts_ && plan_.groups.run == 5 ? 4 : std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
   }
 
+  // f(offsets, n) for the runs of the first group, in order.
+  template <class F> void for_each_member_run(const neighbours& groups, F&& f) const {
+    if (plan_.members.rank == 0) return f(groups.first, plan_.members.run);  // short rows notice the way around it
+    velt::for_each_run(plan_.members, all_rows(plan_.members), [&](offsets at, size_t n) {
+      for (size_t i = 0; i < N; ++i) at[i] += groups.first[i];
+      f(std::as_const(at), n);
+    });
+  }
   // The offsets of a later group.
   offsets moved(offsets first, size_t groups) const {
     for (size_t i = 0; i < N; ++i)

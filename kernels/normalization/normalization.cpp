@@ -87,23 +87,23 @@ class result_writer {
            !data_[at_addend] &&
            std::ranges::all_of(layer_.values, [](const float_tensor& v) { return !v || v.is_fp32(); });
   }
-  // Runs at equal distances; so are their statistics.
+  // Runs at equal distances, each with statistics of its own.
   template <class Offsets>
   void write_lines(Offsets at, const Offsets& step, size_t runs, const float* mean, const float* inverse,
-                   ptrdiff_t statistics_step, size_t n) const {
+                   size_t n) const {
     const store_channels store = for_this_processor(normalizations).channels_fp32;
     for (size_t some; runs > 0; runs -= some) {          // as many as stay in the nearest cache
       some = std::min(runs, 4 * float_tensor::block / n);
       const auto place = [&](size_t i) { return moved(data_[i], at[i], sizeof(float)); };
       normalized_channels lines{{place(at_out), place(at_x), {mean}, {inverse}, {place(at_gamma)}, {place(at_beta)}, {},
                                  0, most_},
-                                step[at_out], step[at_x], statistics_step, statistics_step, step[at_gamma],
+                                step[at_out], step[at_x], 1, 1, step[at_gamma],
                                 step[at_beta], 0, some};
       if (layer_.learns())
         lines.normal = static_cast<float*>(layer_.x_hat.data) + at[at_x_hat], lines.normal_step = step[at_x_hat];
       store(lines, n);
       for (size_t i = 0; i < at.size(); ++i) at[i] += static_cast<ptrdiff_t>(some) * step[i];
-      mean += static_cast<ptrdiff_t>(some) * statistics_step, inverse += static_cast<ptrdiff_t>(some) * statistics_step;
+      mean += some, inverse += some;
     }
   }
   float most() const { return most_; }
@@ -253,9 +253,8 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
     find_statistics(groups, some, x, statistics, layer, means, inverses);
     const bool is_fixed = groups.has_fixed_statistics();
     if (is_fixed && groups.is_fixed(at_gamma) && groups.is_fixed(at_beta) && results.writes_lines(groups.run()))
-      return groups.for_each_line_of(some, [&](const auto& at, const auto& step, size_t runs, size_t n, size_t group,
-                                               ptrdiff_t group_step) {
-        results.write_lines(at, step, runs, means + group, inverses + group, group_step, n);
+      return groups.for_each_line_of(some, [&](const auto& at, const auto& step, size_t n) {
+        results.write_lines(at, step, some.n, means, inverses, n);
       });
     groups.for_each_run_of(some, [&](const auto& at, size_t n, size_t group) {
       results.write(at, [&](size_t i) { return groups.is_fixed(i); }, {means + group, is_fixed},
