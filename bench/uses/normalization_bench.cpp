@@ -137,6 +137,26 @@ static use rms_norm(std::string name, size_t count, size_t width) {
                });
 }
 
+// The same as models write it out: x * rsqrt(mean(x * x) + epsilon) * scale.
+static use written_rms_norm(std::string name, size_t count, size_t width) {
+  const std::string n = std::to_string(width);
+  return graph(std::move(name), "x: fp32[" + std::to_string(count) + ", " + n + "]",
+               "squares = mul(x: x, y: x)\n"
+               "mean = reduce_mean(x: squares, axes: [1], keep_dims: true)\n"
+               "inverse = rsqrt(x: mean, epsilon: 0.000001)\n"
+               "normal = mul(x: x, y: inverse)\n"
+               "y = mul(x: normal, y: fp32[" + n + "]{0.5})",
+               [=](float* y, inputs x) {
+                 for (size_t i = 0; i < count; ++i) {
+                   const float* const row = x[0] + i * width;
+                   float squares = 0;
+                   for (size_t k = 0; k < width; ++k) squares += row[k] * row[k];
+                   const float factor = 1 / std::sqrt(squares / static_cast<float>(width) + 1e-6f);
+                   for (size_t k = 0; k < width; ++k) y[i * width + k] = row[k] * factor * 0.5f;
+                 }
+               });
+}
+
 static use batch_norm_of(std::string name, size_t batch, size_t channels, size_t width) {
   const std::string c = std::to_string(channels), w = std::to_string(width);
   return graph(std::move(name), "x: fp32[" + std::to_string(batch) + ", " + c + ", " + w + ", " + w + "]",
@@ -161,6 +181,8 @@ static const uses normalizations{
     rms_norm("rms norm of 64 rows of 4096", 64, 4096),
     rms_norm("rms norm of 1024 rows of 4096", 1024, 4096),
     rms_norm("rms norm of 512 rows of 1024", 512, 1024),
+    written_rms_norm("written-out rms norm of one row of 4096", 1, 4096),
+    written_rms_norm("written-out rms norm of 512 rows of 1024", 512, 1024),
     graph("local response norm, 8 x 96 x 27 x 27", "x: fp32[8, 96, 27, 27]", "local_response_norm(x: x, size: 5)",
           [](float* y, inputs x) {
             for (size_t i = 0; i < 8 * 96 * 729; ++i) {

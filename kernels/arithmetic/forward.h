@@ -21,6 +21,25 @@ namespace velt::VELT_ISA {
 
 struct on_bits {};
 
+// Elements that lie apart, side by side. They are many, because a register that is loaded right after its elements were
+// written one by one has to wait for them.
+inline constexpr ptrdiff_t gathered_elements = 64;
+template <class E> struct gathered {
+  using type = typename E::type;
+  type copies[gathered_elements];
+  const type* data = copies;
+
+  gathered(const type* x, ptrdiff_t stride, ptrdiff_t count) {
+    if (stride == 1 && count == gathered_elements) {
+      data = x;
+      return;
+    }
+    for (ptrdiff_t i = 0; i < count; ++i) copies[i] = x[i * stride];
+    std::fill_n(copies + count, -count & 7, type{});
+  }
+  gathered(const gathered&) = delete;
+};
+
 template <class Out, class Op, class... In> class forward {
   static constexpr size_t inputs = sizeof...(In);
   static constexpr unsigned all = (1u << inputs) - 1;
@@ -79,6 +98,13 @@ template <class Out, class Op, class... In> class forward {
     run_of<still>(static_cast<type*>(out), in, n, indices{});
   }
 
+  static void store_gathered(type* out, ptrdiff_t stride, ptrdiff_t count, const gathered<In>&... in) {
+    type results[gathered_elements];
+    type* const to = stride == 1 && count == gathered_elements ? out : results;
+    for (ptrdiff_t i = 0; i < count; i += 8) Out::store(to + i, Op::each(In::load(in.data + i)...));
+    for (ptrdiff_t i = 0; to != out && i < count; ++i) out[i * stride] = results[i];
+  }
+
   template <size_t... I>
   static void singles_of(type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
                          std::index_sequence<I...>) {
@@ -87,21 +113,9 @@ template <class Out, class Op, class... In> class forward {
         out[i * stride[0]] = from_float<type>(Op::one(to_float(element<In>(in[I], i * stride[I + 1]))...));
     } else {
       for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
-        count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
-        const auto gather = [&]<class E>(std::type_identity<E>, size_t input) {
-          if (count == 8 && stride[input + 1] == 1) return E::load(&element<E>(in[input], i));
-          partial<typename E::type> block{};
-          for (ptrdiff_t j = 0; j < count; ++j) block.raw[j] = element<E>(in[input], (i + j) * stride[input + 1]);
-          return E::load(block.raw);
-        };
-        const auto values = Op::each(gather(std::type_identity<In>{}, I)...);
-        if (count == 8 && stride[0] == 1) {
-          Out::store(out + i, values);
-          continue;
-        }
-        partial<type> result;
-        Out::store(result.raw, values);
-        for (ptrdiff_t j = 0; j < count; ++j) out[(i + j) * stride[0]] = result.raw[j];
+        count = std::min<ptrdiff_t>(gathered_elements, static_cast<ptrdiff_t>(n) - i);
+        store_gathered(out + i * stride[0], stride[0], count,
+                       gathered<In>(&element<In>(in[I], i * stride[I + 1]), stride[I + 1], count)...);
       }
     }
   }

@@ -35,20 +35,22 @@ template <class E> using loaded = decltype(E::load(nullptr));
 template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), lanes()));
 
 // Calls fold(column, count, load) for blocks of eight columns and four lines, memory being read in its own order;
-// load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early: they may lie
-// too far apart for the processor to guess them.
+// load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early, 8 of them or as
+// many as have 8 KB: they may lie too far apart for the processor to guess them, and short ones are soon read.
 template <class E, class F>
 void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_step, F fold) {
   constexpr size_t cached_together = 64 / sizeof(typename E::type);
   constexpr std::integral_constant<size_t, 4> several;
   const auto* from = static_cast<const typename E::type*>(in);
   const size_t rest = columns % 8, whole = columns - rest;
+  const size_t line_bytes = static_cast<size_t>(std::abs(line_step)) * sizeof(typename E::type),
+               ahead = std::max<size_t>(2 * several, 0x2000 / std::max<size_t>(line_bytes, 64));
   const auto strip = [&](auto count) {
     const auto at = [=](size_t column, size_t k) { return from + column + static_cast<ptrdiff_t>(k) * line_step; };
     for (size_t c = 0; c < whole; c += 8) {
       if constexpr (std::is_same_v<decltype(count), std::remove_const_t<decltype(several)>>)
         if (c % cached_together == 0)
-          for (size_t k = 0; k < count; ++k) __builtin_prefetch(at(c, k + 2 * count));
+          for (size_t k = 0; k < count; ++k) __builtin_prefetch(at(c, k + ahead));
       fold(c, count, [&](size_t k) { return E::load(at(c, k)); });
     }
     if (rest != 0) {
