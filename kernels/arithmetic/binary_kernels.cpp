@@ -5,21 +5,21 @@
 namespace velt::VELT_ISA {
 namespace {
 
-struct add_op {
+struct add_op : brief {
   static constexpr uint32_t code = VELTArithmeticAdd;
-  static lanes each(lanes a, lanes b) { return a + b; }
+  template <class V> static V each(V a, V b) { return a + b; }
 };
-struct sub_op {
+struct sub_op : brief {
   static constexpr uint32_t code = VELTArithmeticSub;
-  static lanes each(lanes a, lanes b) { return a - b; }
+  template <class V> static V each(V a, V b) { return a - b; }
 };
-struct mul_op {
+struct mul_op : brief {
   static constexpr uint32_t code = VELTArithmeticMul;
-  static lanes each(lanes a, lanes b) { return a * b; }
+  template <class V> static V each(V a, V b) { return a * b; }
 };
-struct div_op {
+struct div_op : brief {
   static constexpr uint32_t code = VELTArithmeticDiv;
-  static lanes each(lanes a, lanes b) { return a / b; }
+  template <class V> static V each(V a, V b) { return a / b; }
 };
 struct mul_no_nan_op {
   static constexpr uint32_t code = VELTArithmeticMulNoNaN;

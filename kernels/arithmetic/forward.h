@@ -7,8 +7,8 @@
 //   forward<f16, exp_op, f16>::kernel  // from fp16 to fp16
 //
 // Functions of many steps are templates over the vector, and then run on several blocks side by side, those of one
-// input that are derived from `light` on twice as many. A functor derived from `on_bits` gets and gives the raw
-// elements of its type.
+// input that are derived from `light` on twice as many. Templates derived from `brief` run on two, which short runs
+// have. A functor derived from `on_bits` gets and gives the raw elements of its type.
 #pragma once
 
 #include "kernels/arithmetic/kernel_tables.h"
@@ -84,7 +84,9 @@ template <class Out, class Op, class... In> class forward {
     } else {
       if (n < shortest_run) return singles_of(out, in, n, unit_strides<still>, all_inputs);
       const auto each = [](auto... x) { return Op::each(x...); };
-      if constexpr (std::is_base_of_v<light, Op>)
+      if constexpr (std::is_base_of_v<brief, Op>)
+        each_two_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
+      else if constexpr (std::is_base_of_v<light, Op>)
         each_many_blocks<Out>(out, n, each, reader<In, false>(in[I])...);
       else if constexpr ((std::is_same_v<decltype(run<In>{}.load(0)), lanes> && ...) &&
                          requires(several_lanes x) { Op::each((static_cast<void>(I), x)...); })

@@ -5,11 +5,12 @@ namespace velt::VELT_ISA {
 namespace {
 
 // Product and sum are rounded apart; the product of bf16 elements even to bf16.
-template <class E> struct multiply_add_op {
+template <class E> struct multiply_add_op : brief {
   static constexpr uint32_t code = VELTArithmeticMultiplyAdd;
-  static lanes each(lanes a, lanes b, lanes c) {
-    const lanes product = a * b;
-    return (std::is_same_v<E, b16> ? E::round(product) : product) + c;
+  template <class V> static V each(V a, V b, V c) {
+    if constexpr (!std::is_same_v<E, b16>) return a * b + c;
+    else if constexpr (std::is_same_v<V, lanes>) return E::round(a * b) + c;
+    else return {each(a.lower(), b.lower(), c.lower()), each(a.upper(), b.upper(), c.upper())};
   }
 };
 

@@ -41,14 +41,6 @@ struct one_value {
   lanes load(size_t, size_t) const { return value; }
 };
 
-// A reader from some element on.
-template <class In> struct from_element {
-  const In& in;
-  size_t first;
-  auto load(size_t i) const { return in.load(first + i); }
-  auto load(size_t i, size_t n) const { return in.load(first + i, n); }
-};
-
 // The normalized value, scaled and shifted.
 template <class E, normalization_rounding rounding, class V> V scaled(V normal, V gamma, V beta) {
   if constexpr (!std::is_same_v<E, f32> && rounding != normalization_rounding::once) {

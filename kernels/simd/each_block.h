@@ -19,6 +19,10 @@ template <class Element> struct run {            // n elements in a row
 template <class Element> struct same {           // one element for every i, read once, before any store
   decltype(Element::load(nullptr)) value;
   explicit same(const typename Element::type* data) {
+    if constexpr (std::is_same_v<decltype(value), lanes>) {
+      value = lanes(to_float(*data));
+      return;
+    }
     typename Element::type raw[8];
     std::fill_n(raw, 8, *data);
     value = Element::load(raw);
@@ -92,6 +96,23 @@ template <class V, class Out, class F, class... In>
     (fetch_blocks<lanes_of<V>>(in, i), ...);
     store_blocks<Out>(out + i, f(load_blocks<V>(in, i)...));
   }
+}
+
+// A reader from some element on.
+template <class In> struct from_element {
+  const In& in;
+  size_t first;
+  auto load(size_t i) const { return in.load(first + i); }
+  auto load(size_t i, size_t n) const { return in.load(first + i, n); }
+};
+
+// Two blocks at a time, which may be one register: for functions of a step or two. f takes lanes, too.
+struct brief {};
+template <class Out, class F, class... In>
+void each_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+  size_t i = 0;
+  for (; n - i >= 16; i += 16) store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
+  each_block<Out>(out + i, n - i, f, from_element<In>{in, i}...);
 }
 
 template <class Out, class F, class... In>

@@ -41,6 +41,12 @@ class backward_pass {
   void run() const {
     const uint32_t all = (1u << norm_rank) - 1, covered = covered_dimensions(filter_),
                    beside_parameters = all & ~parameter_dimensions(filter_);
+    if (d_.in && (d_.beta || d_.gamma) && filter_.type == filter_type::instance_normalization) {
+      const groups_of_images channels = groups(beside_parameters);
+      const size_t plane = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
+      if (channels.has_fixed_statistics() && channels.run() == plane && plane <= float_tensor::block)
+        return plane_deltas(channels);
+    }
     if (!d_.in || covered != beside_parameters) parameter_deltas(groups(beside_parameters));
     if (d_.in) input_deltas(groups(covered), covered == beside_parameters);
   }
@@ -138,18 +144,44 @@ class backward_pass {
         for_blocks(run, n, [&](const offsets& at, size_t count, size_t done, const float* g, const float* x) {
           const bool is_fixed = groups.has_fixed_statistics();
           const size_t first = is_fixed ? group : done;
-          float_tensor::buffer gamma, old, fresh;
-          float* const to = d_.in.place(at[at_in_delta], fresh);
-          const normalization_operand addend =
-              d_.accumulate ? normalization_operand{d_.in.read(at[at_in_delta], count, old), false}
-                            : normalization_operand{};
-          kernels_.input_delta({to, g, x, gamma_at(groups, run, done, count, gamma), {found.g + first, is_fixed},
-                                {found.gx + first, is_fixed}, {factors + first, is_fixed}, addend},
-                               members, count);
-          d_.in.write(at[at_in_delta], count, to);
+          float_tensor::buffer gamma;
+          write_input_deltas(at, {nullptr, g, x, gamma_at(groups, run, done, count, gamma), {found.g + first, is_fixed},
+                                  {found.gx + first, is_fixed}, {factors + first, is_fixed}, {}},
+                             members, count);
         });
       });
     });
+  }
+
+  // Small planes that are normalized each on its own: their sums also make up those of their channels.
+  void plane_deltas(const groups_of_images& channels) const {
+    channels.for_each(threads(), [&](const neighbours& some) {
+      sums found;
+      std::fill_n(found.g, some.n, 0.0f);
+      std::fill_n(found.gx, some.n, 0.0f);
+      channels.for_each_run_of(some, [&](const offsets& plane, size_t n, size_t channel) {
+        for_blocks(plane, n, [&](const offsets& at, size_t, size_t, const float* g, const float* x) {
+          const auto [g_sum, gx_sum] = kernels_.sum(g, x, {}, n);
+          found.g[channel] += g_sum;
+          found.gx[channel] += gx_sum;
+          const float gamma = gamma_ ? gamma_.read(at[at_parameter]) : 1;
+          const float sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};      // no sum is -0
+          write_input_deltas(at, {nullptr, g, x, {&gamma}, {&sums[0]}, {&sums[1]},
+                                  {filter_.inverse_variance + at[at_statistic]}, {}},
+                             static_cast<float>(n), n);
+        });
+      });
+      write(channels, some, found);
+    });
+  }
+
+  // `block` has all but the place of the results, and what they are added to.
+  void write_input_deltas(const offsets& at, input_delta_run block, float members, size_t n) const {
+    float_tensor::buffer old, fresh;
+    block.out = d_.in.place(at[at_in_delta], fresh);
+    if (d_.accumulate) block.addend = {d_.in.read(at[at_in_delta], n, old), false};
+    kernels_.input_delta(block, members, n);
+    d_.in.write(at[at_in_delta], n, block.out);
   }
 
   const normalization_filter& filter_;

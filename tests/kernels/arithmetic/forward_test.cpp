@@ -66,7 +66,7 @@ bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
 // elements on), alignment, or whether the output is an input. All builds agree in every bit.
 void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
                 const std::vector<const arithmetic_kernel*>& kernels, unsigned always_still = 0) {
-  const size_t inputs = types.size(), size = element_size[out_type], longest = 100;
+  const size_t inputs = types.size(), size = element_size[out_type], longest = 140;
   bytes in[3], expected;
   const void* sources[3] = {};
   for (size_t j = 0; j < inputs; ++j) {
@@ -114,9 +114,15 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
       for (size_t k = 0; k < 3 && code != VELTArithmeticTanh; ++k)
         ASSERT_EQ(0, std::memcmp(&fill[k * size], &alone[i * size], size)) << i;
     }
-    const ptrdiff_t stride[] = {2, 1, 1, 1};
-    kernel->singles(strided.data(), sources, longest, stride);
-    for (size_t i = 0; i < longest; ++i) ASSERT_EQ(0, std::memcmp(&strided[2 * i * size], &alone[i * size], size)) << i;
+    for (const auto& step : {std::array<ptrdiff_t, 2>{2, 1}, {1, 2}}) {
+      const ptrdiff_t stride[] = {step[0], step[1], step[1], step[1]}, n = static_cast<ptrdiff_t>(longest) / step[1];
+      kernel->singles(strided.data(), sources, static_cast<size_t>(n), stride);
+      for (ptrdiff_t i = 0; i < n; ++i) {
+        const auto *found = strided.data() + i * step[0] * ptrdiff_t(size),
+                   *single = alone.data() + i * step[1] * ptrdiff_t(size);
+        ASSERT_EQ(0, std::memcmp(found, single, size)) << i << ' ' << step[0];
+      }
+    }
   }
 }
 

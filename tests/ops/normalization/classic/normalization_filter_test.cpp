@@ -268,7 +268,8 @@ TEST(NormalizationFilter, TrainedStatisticsServeAnotherFilter) {
 
 TEST(NormalizationFilter, ThreadsDoNotChangeResults) {
   for (layer l : layers) {
-    l.size = l.size.h == 1 ? image{1, 1, 700} : image{40, 30, 20};
+    // Small planes are computed together, but not all of so many.
+    l.size = l.size.h == 1 ? image{1, 1, 700} : l.type == VELTBatchNorm ? image{7, 7, 1100} : image{40, 30, 20};
     l.batch = l.size.h == 1 ? 400 : 12;
     const values x = random_values(l.size.count() * l.batch, 3);
     values gamma = random_values(l.parameters(), 1, 2), beta = random_values(l.parameters(), 0, 3), results[2];
