@@ -19,13 +19,13 @@ template <class Element> struct run {            // n elements in a row
 template <class Element> struct same {           // one element for every i, read once, before any store
   decltype(Element::load(nullptr)) value;
   explicit same(const typename Element::type* data) {
-    if constexpr (std::is_same_v<decltype(value), lanes>) {
-      value = lanes(to_float(*data));
-      return;
+    if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
+      value = lanes(to_float(*data));        // a register loaded from elements that were just written has to wait
+    } else {
+      typename Element::type raw[8];
+      std::fill_n(raw, 8, *data);
+      value = Element::load(raw);
     }
-    typename Element::type raw[8];
-    std::fill_n(raw, 8, *data);
-    value = Element::load(raw);
   }
   auto load(size_t) const { return value; }
   auto load(size_t, size_t) const { return value; }
