@@ -118,15 +118,10 @@ template <size_t count, size_t n> static loop normal_rows() {
 }
 
 // What language models have at the head of every block: x / (root of the mean of squares) * scale.
-static use rms_norm(std::string name, size_t count, size_t width) {
+static use rms_norm(std::string name, size_t count, size_t width, const std::string& steps) {
   const std::string n = std::to_string(width);
   return graph(std::move(name), "x: fp32[" + std::to_string(count) + ", " + n + "]",
-               "length = reduce_l2_norm(x: x, axes: [1], keep_dims: true)\n"
-               "bounded = maximum(x: length, y: 0.000001)\n"
-               "direction = real_div(x: x, y: bounded)\n"
-               "normal = mul(x: direction, y: " + std::to_string(std::sqrt(static_cast<float>(width))) + ")\n"
-               "y = mul(x: normal, y: fp32[" + n + "]{0.5})",
-               [=](float* y, inputs x) {
+               steps + "y = mul(x: normal, y: fp32[" + n + "]{0.5})", [=](float* y, inputs x) {
                  for (size_t i = 0; i < count; ++i) {
                    const float* const row = x[0] + i * width;
                    float squares = 0;
@@ -136,25 +131,20 @@ static use rms_norm(std::string name, size_t count, size_t width) {
                  }
                });
 }
-
-// The same as models write it out: x * rsqrt(mean(x * x) + epsilon) * scale.
+static use rms_norm(std::string name, size_t count, size_t width) {
+  return rms_norm(std::move(name), count, width,
+                  "length = reduce_l2_norm(x: x, axes: [1], keep_dims: true)\n"
+                  "bounded = maximum(x: length, y: 0.000001)\n"
+                  "direction = real_div(x: x, y: bounded)\n"
+                  "normal = mul(x: direction, y: " + std::to_string(std::sqrt(static_cast<float>(width))) + ")\n");
+}
+// As x * rsqrt(mean(x * x) + epsilon) * scale.
 static use written_rms_norm(std::string name, size_t count, size_t width) {
-  const std::string n = std::to_string(width);
-  return graph(std::move(name), "x: fp32[" + std::to_string(count) + ", " + n + "]",
-               "squares = mul(x: x, y: x)\n"
-               "mean = reduce_mean(x: squares, axes: [1], keep_dims: true)\n"
-               "inverse = rsqrt(x: mean, epsilon: 0.000001)\n"
-               "normal = mul(x: x, y: inverse)\n"
-               "y = mul(x: normal, y: fp32[" + n + "]{0.5})",
-               [=](float* y, inputs x) {
-                 for (size_t i = 0; i < count; ++i) {
-                   const float* const row = x[0] + i * width;
-                   float squares = 0;
-                   for (size_t k = 0; k < width; ++k) squares += row[k] * row[k];
-                   const float factor = 1 / std::sqrt(squares / static_cast<float>(width) + 1e-6f);
-                   for (size_t k = 0; k < width; ++k) y[i * width + k] = row[k] * factor * 0.5f;
-                 }
-               });
+  return rms_norm(std::move(name), count, width,
+                  "squares = mul(x: x, y: x)\n"
+                  "mean = reduce_mean(x: squares, axes: [1], keep_dims: true)\n"
+                  "inverse = rsqrt(x: mean, epsilon: 0.000001)\n"
+                  "normal = mul(x: x, y: inverse)\n");
 }
 
 static use batch_norm_of(std::string name, size_t batch, size_t channels, size_t width) {

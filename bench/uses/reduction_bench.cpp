@@ -76,6 +76,8 @@ static const uses reductions{
           folds<1, 4096, 64>(0, plus)),
     graph("sum over the middle dimension, 64 x 128 x 64", "x: fp32[64, 128, 64]", "reduce_sum(x: x, axes: [1])",
           folds<64, 128, 64>(0, plus)),
+    graph("sum over 16 neighbours, 10000 x 16 x 64", "x: fp32[10000, 16, 64]", "reduce_sum(x: x, axes: [1])",
+          folds<10000, 16, 64>(0, plus)),
     graph("sum of one column, 100000 x 1", "x: fp32[100000, 1]", "reduce_sum(x: x, axes: [0])",
           folds<1, 100000, 1>(0, plus)),
     graph("most of 16 neighbours, 100000 x 16 x 3", "x: fp32[100000, 16, 3]", "reduce_max(x: x, axes: [1])",

@@ -35,8 +35,8 @@ template <class E> using loaded = decltype(E::load(nullptr));
 template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), lanes()));
 
 // Calls fold(column, count, load) for blocks of eight columns and four lines, memory being read in its own order;
-// load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early, 8 of them or as
-// many as have 8 KB: they may lie too far apart for the processor to guess them, and short ones are soon read.
+// load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early, eight of them
+// or 8 KB if that is more: they may lie too far apart for the processor to guess them.
 template <class E, class F>
 void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_step, F fold) {
   constexpr size_t cached_together = 64 / sizeof(typename E::type);
