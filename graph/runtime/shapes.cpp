@@ -94,9 +94,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   if (!settings || !settings->advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   if (context.function_workspace_sizes[function.position] == IR::none) return false;
   if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
-  const auto [begin, end] = get_function_op_range(context, function);
-  return std::ranges::all_of(context.operations.subspan(begin, end - begin),
-                             [&](const IR::SerializedOperationV3& op) { return fits_last_plan(context, op); });
+  return fits_last_plan(context, function.top_subgraph);
 }
 
 uint32_t planning_mode(const GraphInternal& context) {
@@ -295,6 +293,13 @@ bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& 
     // A called function provides the memory for results whose sizes only it can tell.
     return (op.kernel_id == KERNEL_CALL && has_unknown_size(context, tensor)) || tensor_fits(context, tensor);
   });
+}
+
+bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
+  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.nested_end];
+  return std::ranges::all_of(
+      context.operations.subspan(first.first_operation, last.operations().end - first.first_operation),
+      [&](const IR::SerializedOperationV3& op) { return fits_last_plan(context, op); });
 }
 
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

@@ -58,6 +58,8 @@ bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOp
 // the caller's memory is checked when its data is asked for.
 bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& tensor);
 bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op);
+// Whether what a subgraph and those nested in it write may stay where the last planning put it.
+bool fits_last_plan(const GraphInternal& context, uint32_t subgraph);
 
 // The sizes that `destination` leaves open, from `source`.
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

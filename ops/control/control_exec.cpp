@@ -81,14 +81,16 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   }
   if (result > 0) context.shape_deduction_needed[function.position] = 1;
 
-  const uint64_t size = plan_subgraph_workspace(context, subgraph, own_settings(context).workspace_planning_mode);
-  if (size == IR::none) return fail("determine layout");
-  resolve_workspace_addresses(context, function);
-  if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
-  if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
-  rebase_subgraph_tree_workspace(context, subgraph,
-                                 reinterpret_cast<uintptr_t>(context.subgraph_workspaces[subgraph].address));
-  return 0;
+  // In most iterations of a loop everything fits where it was before.
+  if (!context.subgraph_workspaces[subgraph].address || !fits_last_plan(context, subgraph)) {
+    const uint64_t size = plan_subgraph_workspace(context, subgraph, own_settings(context).workspace_planning_mode);
+    if (size == IR::none) return fail("determine layout");
+    resolve_workspace_addresses(context, function);
+    if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
+    rebase_subgraph_tree_workspace(context, subgraph,
+                                   reinterpret_cast<uintptr_t>(context.subgraph_workspaces[subgraph].address));
+  }
+  return allocate_function_outputs(context, subgraph) == 0 ? 0 : fail("allocate outputs");
 }
 
 namespace {

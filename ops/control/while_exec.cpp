@@ -1,5 +1,6 @@
 // Loops. Their variables are the operation's first outputs, which both blocks read; after the body its results are
-// copied into them. Variables may change their shape from one iteration to the next: then the blocks are planned anew.
+// copied into them. Variables may change their shape from one iteration to the next: blocks that no longer fit into their
+// memory are planned anew.
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "foundation/work_split.h"
@@ -77,7 +78,9 @@ class Loop {
       const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
       if (changes_shape_ && take_shapes(body_result) != 0) return -1;
       if (const int result = set_variables(body_result)) return result;
-      if (changes_shape_ && plan_blocks() != 0) return -1;
+      if (!changes_shape_) continue;
+      if (deduce_blocks() != 0) return -1;
+      if (!fits_last_plan(context_, loop_.own_subgraph) && plan_blocks() != 0) return -1;
     }
   }
 
@@ -113,21 +116,21 @@ class Loop {
     const auto initial = [&](uint32_t i) { return call_.op.output_count + i; };
     for (uint32_t i = 0; i < loop_.variables; ++i)
       propagate_dynamic_sizes(context_, operand(initial(i)), operand(loop_.body_result(i)));
-    if (take_shapes(initial) != 0) return -1;
+    if (take_shapes(initial) != 0 || deduce_blocks() != 0) return -1;
     return plan_blocks();
   }
 
-  int plan_blocks() {
+  int deduce_blocks() {
     for (const uint32_t block : {loop_.cond_block, loop_.body_block}) {
       const int result = rededuce_subgraph_shapes(context_, block, false, context_.shape_bounding);
       if (result < 0) return -1;
       if (result > 0) context_.shape_deduction_needed[get_subgraph_function(context_, block).position] = 1;
     }
-    return replan_while_own_subgraph();
+    return 0;
   }
 
   // The blocks lie in the loop's workspace tensor, which lies in a subgraph with memory of its own.
-  int replan_while_own_subgraph() {
+  int plan_blocks() {
     if (plan_while_workspace(context_, call_.op, own_settings(context_).workspace_planning_mode) != 0) return -1;
     const uint64_t size = plan_subgraph_workspace(context_, loop_.own_subgraph, 0);
     if (size == IR::none) return -1;

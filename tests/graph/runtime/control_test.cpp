@@ -2,6 +2,7 @@
 #include "graph/ir/control_flow.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
+#include "tests/support/small_memory.h"
 
 #include <velt/velt.hpp>
 
@@ -210,15 +211,19 @@ TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   auto* z = graph.output("z", VELTDataTypeInt32, {-1});
   auto *length = graph.input("length", VELTDataTypeInt32, {1}), *plan = graph.intermediate(raw_bytes, {1});
   const uint32_t part = graph.begin_block(false);
+  auto* between = graph.intermediate(VELTDataTypeInt32, {-1});
   z->owner = graph.builder.current;
-  graph.call(VALUE_LENGTH, {z}, {length});
+  graph.call(VALUE_LENGTH, {between}, {length});
+  graph.call(VALUE_LENGTH, {z}, {between});
   graph.end_block();
   graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {length});
   graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, length});
 
+  SmallMemory memory;
   Context context(graph);
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   for (const int32_t value : {3, 5000, 1}) {
+    if (value == 1) memory.serve(context);             // what a longer part has left is gone
     int32_t number = value;
     VELTTensor result = {}, input = {};
     input.data_type = VELTDataTypeInt32;
