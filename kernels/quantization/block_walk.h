@@ -47,6 +47,7 @@ template <size_t N> struct block_walk {
 
   // Calls f(elements, entries, last) for every row of the last dimension, with the places where it begins.
   template <class F> void for_each_row(F&& f) const {
+    if (rank == 1) return f(first.element, first.entry, dimensions[0]);
     // The place along each outer dimension is an offset like any other.
     loop_nest<2 + max_rank> rows;
     for (size_t k = rank - 1; k-- > 0;) {

@@ -84,8 +84,7 @@ class decoder {
         type_(scalable_types::index(work.codes.data_type)) {}
 
   // n elements, at most a chunk.
-  void run(ptrdiff_t out, ptrdiff_t code, size_t n, const block_factors& by) const {
-    void* const to = element_at(work_.out, out);
+  void run(void* to, ptrdiff_t code, size_t n, const block_factors& by) const {
     if (type_ < scalable_types::size)
       return kernels_.scale[result_][type_](to, element_at(work_.codes, code), n, by);
     kernels_.scale_numbers[result_](to, work_.codes.data, static_cast<size_t>(code), n, by, table_);
@@ -102,12 +101,21 @@ class decoder {
 struct scaled_operands {
   const view &out, &in, &scale, &zero;
   const block_sizes& blocks;
-  range rows;                            // places of the first dimension; `out` begins with the first of them
 };
-using walk = block_walk<2>;
 
-std::optional<walk> plan(const scaled_operands& of) {
-  const auto& [out, in, scale, zero, blocks, rows] = of;
+// Some places of the first dimension, as many wherever they begin.
+struct walk : block_walk<2> {
+  dimension outermost;
+
+  void begin_at(size_t row) {
+    const auto along = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
+    first.element[1] = along(row, outermost.element[1]);
+    for (size_t i = 0; i < 2; ++i) first.entry[i] = along(row / outermost.block, outermost.entry[i]);
+  }
+};
+
+std::optional<walk> plan(const scaled_operands& of, size_t rows) {
+  const auto& [out, in, scale, zero, blocks] = of;
   const auto scales = strides_over_blocks(scale, out, blocks),
              zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
   if (!scales || !zeros) return {};
@@ -116,14 +124,10 @@ std::optional<walk> plan(const scaled_operands& of) {
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
     const size_t block = has_one || blocks[k] == 0 ? out.size[k] : blocks[k],
-                 size = k == 0 ? rows.end - rows.begin : out.size[k];
-    const walk::dimension along{size, std::min(block, size), {out.stride[k], in.stride[k]},
-                                {(*scales)[k], (*zeros)[k]}};
-    if (k == 0) {
-      result.first.element[1] = static_cast<ptrdiff_t>(rows.begin) * along.element[1];
-      for (size_t i = 0; i < 2; ++i)
-        result.first.entry[i] = static_cast<ptrdiff_t>(rows.begin / block) * along.entry[i];
-    }
+                 size = k == 0 ? rows : out.size[k];
+    walk::dimension along{size, block, {out.stride[k], in.stride[k]}, {(*scales)[k], (*zeros)[k]}};
+    if (k == 0) result.outermost = along;
+    along.block = std::min(block, size);
     result.add(along);
   }
   // Rows are neighbours on both sides, or else single elements.
@@ -164,14 +168,10 @@ template <class F> void for_each_group_of_rows(walk rows, factors& scales, facto
 }
 
 // Calls run(out, in, n, factors) for runs of at most a chunk of elements or of blocks, which begin at these elements.
-template <class F> int for_each_scaled_run(const scaled_operands& of, bool inverts, F&& run) {
-  const auto rows = plan(of);
-  if (!rows) return -1;
-  const walk::dimension& last = rows->dimensions[rows->rank - 1];
-  factors scales(of.scale, last.entry[0], inverts), zeros(of.zero, last.entry[1]);
-  if (have_common_factors(*rows)) return for_each_group_of_rows(*rows, scales, zeros, run), 0;
-  const bool is_long = last.block >= least_block;
-  rows->for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
+template <class F> void for_each_scaled_run(const walk& rows, factors& scales, factors& zeros, F&& run) {
+  if (have_common_factors(rows)) return for_each_group_of_rows(rows, scales, zeros, run);
+  const bool is_long = rows.dimensions[rows.rank - 1].block >= least_block;
+  rows.for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {
       const size_t within = i % row.block, left = row.block - within;
       n = std::min(is_long ? chunk * row.block : chunk, row.size - i);
@@ -184,6 +184,22 @@ template <class F> int for_each_scaled_run(const scaled_operands& of, bool inver
       run(element[0] + at, element[1] + at, n, by);
     }
   });
+}
+
+// The same for each part, which has so many rows: run(to, in, n, factors) learns where its results go.
+template <class F>
+int scale_rows(const scaled_operands& of, bool inverts, size_t rows, std::span<const placed_row> parts, F&& run) {
+  auto some = plan(of, rows);
+  if (!some) return -1;
+  const walk::dimension& last = some->dimensions[some->rank - 1];
+  factors scales(of.scale, last.entry[0], inverts), zeros(of.zero, last.entry[1]);
+  const auto size = static_cast<ptrdiff_t>(element_bytes(of.out.data_type));
+  for (const placed_row& part : parts) {
+    some->begin_at(part.row);
+    for_each_scaled_run(*some, scales, zeros, [&](ptrdiff_t out, auto... rest) {
+      run(static_cast<std::byte*>(part.to) + out * size, rest...);
+    });
+  }
   return 0;
 }
 
@@ -234,14 +250,20 @@ view as_nibbles(view bytes) {
   return bytes;
 }
 
+static int dequantize_parts(const dequantizer& work, size_t rows, std::span<const placed_row> parts) {
+  if (!work.codes.data || !work.scale.data || !has_fitting_types(work) || !covers(work.codes, work.out)) return -1;
+  const decoder decode(work);
+  return scale_rows({work.out, work.codes, work.scale, work.zero, work.blocks}, false, rows, parts,
+                    [&](void* to, ptrdiff_t code, size_t n, const block_factors& by) { decode.run(to, code, n, by); });
+}
+
 int dequantize_rows(const dequantizer& work, range rows, void* to) {
-  if (!to || !work.codes.data || !work.scale.data || !has_fitting_types(work) || !covers(work.codes, work.out))
-    return -1;
-  dequantizer part = work;
-  part.out.data = to;
-  const decoder decode(part);
-  return for_each_scaled_run({part.out, part.codes, part.scale, part.zero, part.blocks, rows}, false,
-                             [&](auto... run) { decode.run(run...); });
+  const placed_row all{rows.begin, to};
+  return to ? dequantize_parts(work, rows.end - rows.begin, {&all, 1}) : -1;
+}
+
+int dequantize_rows(const dequantizer& work, std::span<const placed_row> rows) {
+  return dequantize_parts(work, 1, rows);
 }
 
 int dequantize(const dequantizer& work, size_t threads) {
@@ -273,11 +295,12 @@ int quantize(const quantizer& work) {
       (work.zero.data && !is_number(work.zero.data_type)) || !same_sizes(work.codes, work.in))
     return -1;
   const auto kernel = for_this_processor(code_table).quantize[work.codes.data_type == VELTDataTypeUInt8][from];
-  const range rows{0, work.codes.rank == 0 ? 1 : work.codes.size[0]};
-  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks, rows}, true,
-                             [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_factors& by) {
-                               kernel(element_at(work.codes, out), element_at(work.in, in), n, by);
-                             });
+  const placed_row all{0, work.codes.data};
+  return scale_rows({work.codes, work.in, work.scale, work.zero, work.blocks}, true,
+                    work.codes.rank == 0 ? 1 : work.codes.size[0], {&all, 1},
+                    [&](void* to, ptrdiff_t in, size_t n, const block_factors& by) {
+                      kernel(to, element_at(work.in, in), n, by);
+                    });
 }
 
 }  // namespace velt

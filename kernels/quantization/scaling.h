@@ -3,6 +3,8 @@
 
 #include "kernels/quantization/block_walk.h"
 
+#include <span>
+
 namespace velt {
 
 // out = (codes - zero) * scale, computed in fp32 and rounded once. `codes` are floats or integers of 8 or 4 bits, and
@@ -25,6 +27,13 @@ int dequantize(const dequantizer& work, size_t threads = 1);
 // The same on one thread for some places of the first dimension, from a multiple of its block on. The first of them
 // goes to `to`, and the others follow with the strides of `out`.
 int dequantize_rows(const dequantizer& work, range rows, void* to);
+
+// The same for single places in any order, each with a result of its own: what they share is planned once.
+struct placed_row {
+  size_t row;
+  void* to;
+};
+int dequantize_rows(const dequantizer& work, std::span<const placed_row> rows);
 
 // codes = in * (1 / scale) + zero, rounded to the nearest even integer of 8 bits and kept in range; a NaN gives 0.
 struct quantizer {

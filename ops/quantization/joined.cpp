@@ -85,7 +85,7 @@ bool multiply_matrices(const dequantizer& work, const OpCall& product) {
   });
 }
 
-// Takes the place of a gather that looks up rows of a table: restore(row, to) writes each where it is wanted. False,
+// Takes the place of a gather that looks up rows of a table: restore(rows) writes some where they are wanted. False,
 // perhaps with some of them written, where that is not possible.
 template <class Restore> bool look_up_rows(const view& table, const OpCall& gather, const Restore& restore) {
   const gather_operands of = read_gather(gather);
@@ -103,10 +103,14 @@ template <class Restore> bool look_up_rows(const view& table, const OpCall& gath
     restorer(const Restore& restore, const view& to, ptrdiff_t distance)
         : restore(restore), to(to), distance(distance) {}
     void move(const named_places& places) const override {
+      placed_row rows[64];
+      size_t count = 0;
+      const auto finish = [&] { is_done = is_done && restore(std::span(rows, std::exchange(count, 0))); };
       places.for_each([&](const index_place& place) {
-        is_done = is_done && restore(static_cast<size_t>(place[indexed_side] / distance),
-                                     element_at(to, place[packed_side]));
+        rows[count++] = {static_cast<size_t>(place[indexed_side] / distance), element_at(to, place[packed_side])};
+        if (count == std::size(rows)) finish();
       });
+      finish();
     }
   };
   const restorer rows(restore, of.to, distance);
@@ -127,10 +131,13 @@ bool look_up_by_palette(const view& out, const view& codes, const view& table, c
       codes.size[0] != out.size[0] || table.rank != codes.rank + 2 || table.size[0] == 0 ||
       codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
     return false;
-  return look_up_rows(out, gather, [&](size_t row, void* to) {
+  return look_up_rows(out, gather, [&](std::span<const placed_row> rows) {
     view restored = row_of(out, 0);
-    restored.data = to;
-    return depalettize(restored, row_of(codes, row), row_of(table, row / (codes.size[0] / table.size[0]))) == 0;
+    return std::ranges::all_of(rows, [&](const placed_row& each) {
+      restored.data = each.to;
+      return depalettize(restored, row_of(codes, each.row),
+                         row_of(table, each.row / (codes.size[0] / table.size[0]))) == 0;
+    });
   });
 }
 
@@ -166,7 +173,7 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out) ||
       !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
     return 0;
-  const auto restore = [&](size_t row, void* to) { return dequantize_rows(work, {row, row + 1}, to) == 0; };
+  const auto restore = [&](std::span<const placed_row> rows) { return dequantize_rows(work, rows) == 0; };
   const bool is_done = is_table   ? look_up_rows(work.out, product, restore)
                        : is_layer ? multiply_layer(work, product)
                                   : multiply_matrices(work, product);
