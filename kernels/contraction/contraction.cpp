@@ -433,15 +433,14 @@ float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_t
   const size_t i = gemm_type(a_type), j = gemm_type(b_type);
   if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
   constexpr size_t longest = 1 << 20;
+  const dot_product_kernel multiply = for_this_processor(contraction_table).of[i][j].dot_product;
   float sum = 0;
-  do {
-    const size_t count = std::min(n, longest);
-    sum += for_this_processor(contraction_table).of[i][j].dot_product(a, b, count);
-    a = static_cast<const char*>(a) + count * element_bytes(a_type);
-    b = static_cast<const char*>(b) + count * element_bytes(b_type);
-    n -= count;
-  } while (n > 0);
-  return sum;
+  for (; n > longest; n -= longest) {
+    sum += multiply(a, b, longest);
+    a = static_cast<const char*>(a) + longest * element_bytes(a_type);
+    b = static_cast<const char*>(b) + longest * element_bytes(b_type);
+  }
+  return sum + multiply(a, b, n);
 }
 
 }  // namespace velt

@@ -274,7 +274,10 @@ static constexpr size_t at_mean = 5, at_deviation = 6;
 // Tables with a few columns, whose rows are computed as one long run.
 static void normalize_joined_runs(const result_writer& results, const run_plan<7>& plan,
                                   const std::array<const view*, 7>& tensors) {
+  constexpr size_t most = joined_input::most;
   const size_t run = plan.nest.run, size = element_bytes(tensors[at_x]->data_type);
+  // Whole runs and whole registers, where only time depends on it: all operands stay aligned.
+  const size_t together = results.stores_only(most) ? most / (16 * run) * (16 * run) : most;
   work_split split = refined(plan.split, run);
   split.run_per_piece = run;
   for_each_piece(split, run, 0, [&](range rows, size_t, size_t) {
@@ -282,7 +285,7 @@ static void normalize_joined_runs(const result_writer& results, const run_plan<7
     for (size_t i = 0; i < 7; ++i)
       if (tensors[i]->data) inputs[i].load(plan.nest, i, plan.fixed[i], tensors[i]->data, size);
     for (size_t at = rows.begin * run, n; at < rows.end * run; at += n) {
-      n = std::min(rows.end * run - at, joined_input::most);
+      n = std::min(rows.end * run - at, together);
       const auto operand = [&](size_t i) {
         return tensors[i]->data ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
       };

@@ -110,26 +110,26 @@ bool is_channel(const normalized_run& r) {
 template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
   if constexpr (std::is_same_v<E, Statistic>)
     if (is_channel(r)) return store_all_channels<E>({r}, n, [](auto x) { return x; });
-  const auto finish = [](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
-    const lanes value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
-    return (rounding == normalization_rounding::each_step ? E::round(value) : value) + addend;
+  const auto finish = []<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
+    const V value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
+    return (rounding == normalization_rounding::each_step ? rounded<E>(value) : value) + addend;
   };
   // -0 is what changes no sum.
-  each_block<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
-                operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
-                operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
+  each_two_blocks<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
+                     operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
+                     operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
 }
 
 template <class E, class Statistic> void store_bounded(const normalized_run& r, size_t n) {
   const auto bound = [least = r.least, most = r.most]<class V>(V x) { return min(max(x, V(least)), V(most)); };
   if constexpr (std::is_same_v<E, Statistic>)
     if (is_channel(r)) return store_all_channels<E>({r}, n, bound);
-  const auto finish = [=](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
+  const auto finish = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
     return bound(scaled<E, normalization_rounding::normalized>((x - mean) * inverse, gamma, beta) + addend);
   };
-  each_block<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
-                operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
-                operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
+  each_two_blocks<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
+                     operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
+                     operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
 }
 
 // --- By sums of squares ---------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernels/normalization/kernel_tables.h"
+#include "kernels/simd/rounded.h"
 #include "kernels/simd/row_sum.h"
 
 namespace velt::VELT_ISA {
@@ -28,6 +29,10 @@ template <class E> class operand {
         is_fixed_(from.is_fixed) {}
   lanes load(size_t i) const { return is_fixed_ ? value_ : E::load(data_ + i); }
   lanes load(size_t i, size_t n) const { return is_fixed_ ? value_ : E::load(partial(data_ + i, n).raw); }
+  auto load_pair(size_t i) const {
+    using pair = twice<lanes>;
+    return is_fixed_ ? pair(value_, value_) : load_blocks<pair>(run<E>{data_}, i);
+  }
 
  private:
   const typename E::type* data_;
@@ -43,17 +48,7 @@ struct one_value {
 
 // The normalized value, scaled and shifted.
 template <class E, normalization_rounding rounding, class V> V scaled(V normal, V gamma, V beta) {
-  if constexpr (!std::is_same_v<E, f32> && rounding != normalization_rounding::once) {
-    if constexpr (std::is_same_v<V, lanes>) {
-      normal = E::round(normal);
-    } else if constexpr (requires { E::store_pair(nullptr, normal); }) {
-      typename E::type rounded[lanes_of<V>];               // which stay in a register
-      E::store_pair(rounded, normal);
-      normal = E::load_pair(rounded);
-    } else {
-      normal = V(E::round(normal.lower()), E::round(normal.upper()));
-    }
-  }
+  if constexpr (rounding != normalization_rounding::once) normal = rounded<E>(normal);
   return normal * gamma + beta;
 }
 

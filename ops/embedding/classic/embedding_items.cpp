@@ -78,6 +78,8 @@ item_reader::item_reader(const embedding_filter& filter)
   view item = filter.dictionary;
   item.rank = filter.item_rank();
   elements_ = canonical_split_contiguous(item);
+  const float rounding = 0x1p-20f * static_cast<float>(elements_.run + 1), most = filter.max_item_norm;
+  if (filter.norm_power == 2 && elements_.rank == 0 && most > 0) short_squares_ = most * most / (1 + rounding);
 }
 
 int item_reader::clear(void* to) const {
@@ -89,10 +91,8 @@ int item_reader::clear(void* to) const {
 
 // Most items are clearly shorter than the greatest norm: sums in any order tell that, the fastest one included.
 bool item_reader::is_surely_short(const void* item) const {
-  if (filter_.norm_power != 2 || elements_.rank != 0 || !(filter_.max_item_norm > 0)) return false;
   const VELTDataType type = filter_.dictionary.data_type;
-  const float rounding = 0x1p-20f * static_cast<float>(elements_.run + 1), most = filter_.max_item_norm;
-  return dot_product(elements_.run, type, item, type, item) * (1 + rounding) < most * most;
+  return short_squares_ > 0 && dot_product(elements_.run, type, item, type, item) < short_squares_;
 }
 
 void item_reader::read_shortened(void* item, void* to) const {

@@ -125,6 +125,7 @@ class item_reader {
   const item_copy copy_;
   std::optional<item_copy> copy_back_;           // where items have a greatest norm
   loop_nest<1> elements_;                        // of an item
+  float short_squares_ = 0;                      // an item whose squares add up to less is surely short enough
 };
 
 // Calls f(index, output item) for each position of a batch until it answers anything but 0, and answers that.
