@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <random>
 
 namespace velt {
@@ -161,6 +162,39 @@ template <class T> void compare_builds(statistics_kernels normalization_kernels:
 TEST(Normalization, BuildsAgreeOnSums) {
   compare_builds<float>(&normalization_kernels::fp32);
   compare_builds<half>(&normalization_kernels::fp16);
+}
+
+// A run gives what its elements give one by one. Some operands vary along it; a few results don't fit into fp16.
+template <class T, class Statistic, class Find> void compare_results(const Find& find) {
+  constexpr size_t n = 75;
+  const operand<T> x({n}, everywhere, -200, 300), other({n}, everywhere, 1, 20);
+  const operand<Statistic> statistic({n}, everywhere, 1, 20);
+  for (const unsigned fixed : {0, 5, 26, 31}) {
+    const auto store = [&](const normalization_kernels& kernels, std::vector<T>& out, size_t first, size_t count) {
+      const auto by = [&](const auto& values, unsigned i) {
+        const bool is_fixed = fixed >> i & 1;
+        return normalization_operand{values.data.data() + (is_fixed ? i : first), is_fixed};
+      };
+      find(kernels)({out.data() + first, x.data.data() + first, by(statistic, 0), by(statistic, 1), by(other, 2),
+                     by(other, 3), by(other, 4), 0, 50}, count);
+    };
+    std::vector<T> expected(n);
+    for (size_t i = 0; i < n; ++i) store(normalizations.sse, expected, i, 1);
+    for (const normalization_kernels* kernels : test::each_build(normalizations)) {
+      std::vector<T> out(n);
+      store(*kernels, out, 0, n);
+      EXPECT_EQ(std::memcmp(out.data(), expected.data(), n * sizeof(T)), 0) << fixed;
+    }
+  }
+}
+
+TEST(Normalization, BuildsAgreeOnResults) {
+  compare_results<float, float>([](const normalization_kernels& k) { return k.store_fp32; });
+  compare_results<float, float>([](const normalization_kernels& k) { return k.bounded_fp32; });
+  compare_results<half, half>([](const normalization_kernels& k) { return k.store_fp16_from_fp16; });
+  compare_results<half, half>([](const normalization_kernels& k) { return k.bounded_fp16_from_fp16; });
+  for (const size_t rounding : {0, 1, 2})
+    compare_results<half, float>([=](const normalization_kernels& k) { return k.store_fp16[rounding]; });
 }
 
 // Short rows are taken together where nothing lies between them, with the same results.

@@ -80,6 +80,26 @@ TEST(QuantizedWeights, OfFourBitsGiveTheSameProduct) {
   }
 }
 
+// So are the rows that a gather looks up, and no others.
+TEST(QuantizedWeights, OfFewBitsGiveTheSameRows) {
+  for (const std::string& table : {"constexpr_blockwise_shift_scale(data: int8[300, 6]" + codes(1800, 251, 124) +
+                                       ", scale: fp32[100, 2]" + numbers(200, 9, 4, 0.3f) + ")",
+                                   "constexpr_lut_to_dense(indices: uint4[300, 6]" + codes(1800, 16, 0) +
+                                       ", lut: fp32[3, 1, 16, 1]" + numbers(48, 47, 9) + ")"}) {
+    const auto model = [&](const char* options) {
+      return "function main(x: fp32[70, 1]) opset tza18 " + std::string(options) +
+             "{\n  i: int32[70, 1] = cast(x: x)\n  w = " + table +
+             "\n  y = gather(x: w, indices: i, axis: 0)\n  return y\n}";
+    };
+    text_model dense(model("")), quantized(model(small));
+    ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
+    EXPECT_NE(quantized.kernels(), dense.kernels());
+    fp32_tensor places{{70, 1}, {}};
+    for (int i = 0; i < 70; ++i) places.values.push_back(float(i * 77 % 300));
+    EXPECT_EQ(dense.run({{"x", places}}).at("y"), quantized.run({{"x", places}}).at("y"));
+  }
+}
+
 // What devices read: the packed constant of the only product in a graph for one of them.
 struct device_product {
   device_product(const std::string& text) : model(text, settings()) {
