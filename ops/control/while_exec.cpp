@@ -1,6 +1,6 @@
 // Loops. Their variables are the operation's first outputs, which both blocks read; after the body its results are
-// copied into them. Variables may change their shape from one iteration to the next: blocks that no longer fit into their
-// memory are planned anew.
+// copied into them. Variables may change their shape from one iteration to the next: blocks that no longer fit into
+// their memory are planned anew.
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "foundation/work_split.h"
