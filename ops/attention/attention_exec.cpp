@@ -14,7 +14,6 @@
 namespace velt {
 namespace {
 
-
 struct attention_block {
   attention_params params;
   view out, scratch, input;
