@@ -158,12 +158,11 @@ void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
                   rows = (of.rows.out - set - 1) / apart + 1, done = rows * piece / pieces,
                   first = set + done * apart;
     convolution part = of;
-    const int64_t begin = first - of.rows.before, skipped = begin < 0 ? (begin - apart + 1) / apart : begin / apart,
-                  from = begin - skipped * apart;
+    const int64_t begin = first - of.rows.before, from = (begin % apart + apart) % apart;
     part.rows = {.in = from < of.rows.in ? (of.rows.in - from - 1) / apart + 1 : 0,
                  .out = rows * (piece + 1) / pieces - done,
                  .window = of.rows.window,
-                 .before = -skipped};
+                 .before = (from - begin) / apart};
     if (part.rows.out == 0) return;
     if (part.rows.in) part.input.data = of.input.at(0, 0, static_cast<size_t>(from), 0);
     part.output.data = of.output.at(0, 0, static_cast<size_t>(first), 0);
@@ -216,6 +215,18 @@ void finish_last_channels(convolution& of) {
   of.outputs = first;
 }
 
+// Input that lies in front of all windows: without it, what is left may be a simpler convolution.
+void skip_unseen(convolution& of) {
+  if (has_gaps(of)) return;
+  const auto skip = [](window_axis& axis) {
+    const int64_t unseen = std::clamp<int64_t>(-axis.before, 0, axis.in);
+    axis.in -= unseen, axis.before += unseen;
+    return static_cast<size_t>(unseen);
+  };
+  const size_t rows = skip(of.rows), columns = skip(of.columns);
+  of.input.data = of.input.at(0, 0, rows, columns);
+}
+
 // A volume whose windows are a single place wide and high is an image of its slices, each of them a row.
 void turn_slices(convolution& of) {
   const auto is_whole = [](const window_axis& axis) {
@@ -241,6 +252,7 @@ int convolve(const convolution& given) {
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
   if (given.slices.window > most || given.inputs > size_t{most}) return -1;
   convolution of = given;
+  skip_unseen(of);
   turn_slices(of);
   // A single position takes no step: one beyond the input stands for all longer ones.
   for (window_axis* axis : {&of.rows, &of.columns})

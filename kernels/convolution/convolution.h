@@ -14,7 +14,7 @@ namespace velt {
 class element_conversion;
 
 // Images [image][channel][row][column] of fp32, fp16 or bf16, or volumes [image][channel][slice][row][column]. Strides
-// count elements.
+// count elements. Input may also be integers, which are read as the numbers they are.
 struct image_planes {
   void* data = nullptr;
   VELTDataType type = VELTDataTypeFloat32;

@@ -15,7 +15,8 @@ namespace {
 constexpr size_t exact_products = 258;             // of two bytes: their sum fits into the 24 bits of a float
 constexpr size_t most_results = size_t{1} << 20;   // that are summed at the same time
 
-// Calls f(some of the terms as a convolution) for parts that are exact. Their weights live as long as the call.
+// Calls f(some of the terms as a convolution, is it the first, is it the last) for parts that are exact. Their weights
+// live as long as the call.
 template <class F> void for_each_part(const convolution& of, F&& f) {
   const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
   const size_t columns = std::min(width, exact_products), rows = std::min(height, exact_products / columns),
@@ -40,7 +41,7 @@ template <class F> void for_each_part(const convolution& of, F&& f) {
         part.rows.before -= static_cast<int64_t>(y) * of.rows.dilation;
         part.columns.before -= static_cast<int64_t>(x) * of.columns.dilation;
         part.weights = weights.data();
-        f(part);
+        f(part, c + y + x == 0, c + channels == of.inputs && y + down == height && x + across == width);
       }
 }
 
@@ -63,49 +64,54 @@ struct byte_of_sum {
   }
 };
 
+template <class T, class F>
+void write_bytes(const T* from, size_t rows, size_t width, F make_byte, const image_planes& planes, void* to) {
+  auto* bytes = static_cast<uint8_t*>(to);
+  for (size_t y = 0; y < rows; ++y, from += width, bytes += planes.row)
+    if (planes.column == 1) std::transform(from, from + width, bytes, make_byte);
+    else for (size_t x = 0; x < width; ++x) bytes[static_cast<ptrdiff_t>(x) * planes.column] = make_byte(from[x]);
+}
+
 }  // namespace
 
 void convolve_integers(const convolution_filter& filter, const filter_call& call, const float* weights) {
   conv_layer_parameters layer = filter.layer;
   turn_column(layer);
-  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
+  const VELTNDArrayDescriptor& out = layer.o_desc;
+  convolution of = convolution_of(filter, call.batch_size);
+  of.weights = weights;
   const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], row = outputs * width,
                rows = std::clamp<size_t>(most_results / row, 1, height),
                together = std::clamp<size_t>(most_results / (row * height), 1, call.batch_size);
   const byte_of_sum finish(layer.activation, out.data_type == VELTDataTypeInt8);
   const platform::call_floats results = platform::allocate_floats(together * row * rows);
   const auto sums = std::make_unique_for_overwrite<uint32_t[]>(together * row * rows);
-  convolution of = convolution_of(filter, together);
-  of.weights = weights;
   const window_axis all_rows = of.rows;
-  const image_planes from = planes_of(in, call.in, call.in_stride), to = planes_of(out, call.out, call.out_stride);
+  const image_planes from = planes_of(layer.i_desc, call.in, call.in_stride),
+                     to = planes_of(out, call.out, call.out_stride);
   for (size_t first = 0; first < call.batch_size; first += together) {
     of.images = std::min(together, call.batch_size - first);
-    const packed_data images = pack_images(in, from.at(first, 0, 0, 0), call.in_stride, of.images, of.threads);
-    of.input = packed_planes(images.data, in.size[2], of.rows.in, of.columns.in);
+    of.input = from;
+    of.input.data = from.at(first, 0, 0, 0);
     for (size_t top = 0; top < height; top += rows) {
       const size_t here = std::min(rows, height - top), plane = here * width;
       of.rows = all_rows;
       of.rows.out = static_cast<int64_t>(here), of.rows.before -= static_cast<int64_t>(top) * of.rows.step;
       of.output = packed_planes(results.get(), outputs, of.rows.out, of.columns.out);
-      bool is_first = true;
-      for_each_part(of, [&](const convolution& part) {
+      for_each_part(of, [&](const convolution& part, bool is_first, bool is_last) {
         if (convolve(part)) throw std::bad_alloc();
         parallel_apply(of.images * outputs, of.threads, [&](size_t i, size_t) {
-          const float* const results_here = results.get() + i * plane;
-          uint32_t* const sums_here = sums.get() + i * plane;
-          for (size_t k = 0; k < plane; ++k)
-            sums_here[k] = (is_first ? 0 : sums_here[k]) + static_cast<uint32_t>(static_cast<int32_t>(results_here[k]));
+          const float* const line = results.get() + i * plane;
+          uint32_t* const sum = sums.get() + i * plane;
+          const auto write = [&](const auto* from, auto make_byte) {
+            write_bytes(from, here, width, make_byte, to, to.at(first + i / outputs, i % outputs, top, 0));
+          };
+          const auto whole = [](float x) { return static_cast<uint32_t>(static_cast<int32_t>(x)); };
+          if (is_first && is_last) return write(line, [=](float x) { return finish(whole(x)); });
+          if (is_first) std::transform(line, line + plane, sum, whole);
+          else std::transform(line, line + plane, sum, sum, [=](float x, uint32_t all) { return all + whole(x); });
+          if (is_last) write(sum, finish);
         });
-        is_first = false;
-      });
-      parallel_apply(of.images * outputs, of.threads, [&](size_t i, size_t) {
-        for (size_t y = 0; y < here; ++y) {
-          auto* const bytes = static_cast<uint8_t*>(to.at(first + i / outputs, i % outputs, top + y, 0));
-          const uint32_t* const line = sums.get() + i * plane + y * width;
-          if (to.column == 1) std::transform(line, line + width, bytes, finish);
-          else for (size_t x = 0; x < width; ++x) bytes[static_cast<ptrdiff_t>(x) * to.column] = finish(line[x]);
-        }
       });
     }
   }
