@@ -153,35 +153,47 @@ TEST(ConvolutionFilter, TakesPackedWeights) {
     }
 }
 
-// Also where more products are added than a float has bits for: there the last byte of the sum is asked for.
+// Also where more products are added than a float has bits for: there the last byte of the sum is asked for. Large
+// images are summed in pieces, and large windows, too.
 TEST(ConvolutionFilter, SumsBytesExactly) {
-  struct row { size_t channels; VELTDataType out; std::array<int32_t, 3> integers; int (*result)(int sum); };
+  struct row {
+    int width, height, channels, window;
+    VELTDataType out;
+    std::array<int32_t, 3> integers;
+    int (*result)(int sum);
+  };
+  constexpr auto last_byte = [](int sum) { return int{static_cast<int8_t>(sum)}; };
   const row rows[] = {
-      {2, VELTDataTypeUInt8, {3, 5, 12}, [](int sum) { return std::min((sum * 3 + 5) >> 12, 255); }},
-      {61, VELTDataTypeInt8, {1 << 24, 0, 24}, [](int sum) { return int{static_cast<int8_t>(sum)}; }}};
-  for (const auto& [channels, out, integers, result] : rows) {
-    std::vector<uint8_t> x(6 * 5 * channels), w(3 * 3 * channels), y(6 * 5);
+      {6, 5, 2, 3, VELTDataTypeUInt8, {3, 5, 12}, [](int sum) { return std::min((sum * 3 + 5) >> 12, 255); }},
+      {6, 5, 61, 3, VELTDataTypeInt8, {1 << 24, 0, 24}, last_byte},
+      {9, 30, 1, 17, VELTDataTypeInt8, {1 << 24, 0, 24}, last_byte},
+      {1100, 1000, 1, 1, VELTDataTypeInt8, {1 << 24, 0, 24}, last_byte}};
+  for (const auto& [width, height, channels, window, out, integers, result] : rows) {
+    const auto u = [](int n) { return static_cast<size_t>(n); };
+    std::vector<uint8_t> x(u(width * height * channels)), w(u(window * window * channels)), y(u(width * height));
     for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<uint8_t>(255 - i % 5);
     for (size_t i = 0; i < w.size(); ++i) w[i] = static_cast<uint8_t>(255 - i % 7);
     conv_layer_parameters p{};
-    p.i_desc = shaped(VELTDataLayoutImageCHW, {6, 5, channels}), p.o_desc = shaped(VELTDataLayoutImageCHW, {6, 5, 1});
-    p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {3, 3, channels, 1}, w.data());
+    p.i_desc = shaped(VELTDataLayoutImageCHW, {u(width), u(height), u(channels)});
+    p.o_desc = shaped(VELTDataLayoutImageCHW, {u(width), u(height), 1});
+    p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {u(window), u(window), u(channels), 1}, w.data());
     p.i_desc.data_type = p.w_desc.data_type = VELTDataTypeUInt8, p.o_desc.data_type = out;
-    p.x_padding = p.y_padding = 1;
+    p.x_padding = p.y_padding = u(window / 2);
     p.activation.function = VELTActivationFunctionIntegerLinearSaturate;
     std::ranges::copy(integers, p.activation.integer_parameters);
     const Filter filter(VELTFilterCreateLayerConvolution(&p, nullptr));
     ASSERT_TRUE(filter);
     ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
-    for (int oy = 0; oy < 5; ++oy)
-      for (int ox = 0; ox < 6; ++ox) {
+    for (int oy = 0; oy < height; ++oy)
+      for (int ox = 0; ox < width; ++ox) {
         int sum = 0;
-        for (int c = 0; c < static_cast<int>(channels); ++c)
-          for (int ky = 0; ky < 3; ++ky)
-            for (int kx = 0; kx < 3; ++kx)
-              if (const int iy = oy + ky - 1, ix = ox + kx - 1; iy >= 0 && iy < 5 && ix >= 0 && ix < 6)
-                sum += x[static_cast<size_t>((c * 5 + iy) * 6 + ix)] * w[static_cast<size_t>((c * 3 + ky) * 3 + kx)];
-        EXPECT_EQ(y[static_cast<size_t>(oy * 6 + ox)], static_cast<uint8_t>(result(sum))) << oy << " " << ox;
+        for (int c = 0; c < channels; ++c)
+          for (int ky = 0; ky < window; ++ky)
+            for (int kx = 0; kx < window; ++kx)
+              if (const int iy = oy + ky - window / 2, ix = ox + kx - window / 2;
+                  iy >= 0 && iy < height && ix >= 0 && ix < width)
+                sum += x[u((c * height + iy) * width + ix)] * w[u((c * window + ky) * window + kx)];
+        ASSERT_EQ(y[u(oy * width + ox)], static_cast<uint8_t>(result(sum))) << oy << " " << ox;
       }
   }
 }
