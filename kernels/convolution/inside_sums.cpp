@@ -8,26 +8,35 @@
 namespace velt {
 namespace {
 
-// How many terms of an axis' windows lie inside of the input, and how many windows reach beyond it.
-struct inside_terms { int64_t count, windows_at_border; };
+// How many terms of an axis' windows lie inside of the input, and how many sets of neighbouring windows reach equally far
+// beyond it.
+struct inside_terms { int64_t count, sets_at_border = 0; };
 inside_terms count_inside(const window_axis& axis) {
-  const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
-  int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
-  for (; first < last && missing(first) > 0; ++first) inside -= missing(first);
-  for (; first < last && missing(last - 1) > 0; --last) inside -= missing(last - 1);
-  return {inside, axis.out - (last - first)};
+  inside_terms inside{axis.out * axis.window};
+  int64_t left = axis.out;
+  const auto walk = [&](int64_t at, int64_t step) {
+    for (int64_t before = 0, missing; left > 0; --left, at += step, before = missing) {
+      missing = axis.window - taps_inside(axis, at).count;
+      if (missing == 0) return;
+      inside.count -= missing, inside.sets_at_border += missing != before;
+    }
+  };
+  walk(0, 1);
+  walk(axis.out - 1, -1);
+  return inside;
 }
 
 // Whether so many terms lie outside that adding up row by row of the kernel pays. Each row costs about as much as 32
-// terms; and columns at the border, whose sums are formed apart from the others, as two more of the positions that are
-// summed at once.
+// terms; and each set of columns at the border, which needs the weights again, as two more of the positions that are
+// summed at once, or eight where these weights don't stay in the second cache.
 bool is_worth_leaving_out(const convolution& of, const band_plan& plan) {
   if (of.order == term_order::channel_row_column || of.start != sum_start::zero || has_gaps(of)) return false;
   const inside_terms rows = count_inside(of.rows), columns = count_inside(of.columns);
   const int64_t positions = of.rows.out * of.columns.out, taps = of.rows.window * of.columns.window,
                 outside = positions * taps - rows.count * columns.count, inputs = static_cast<int64_t>(of.inputs),
                 at_once = static_cast<int64_t>(std::min(plan.positions(), most_positions)),
-                apart = 2 * columns.windows_at_border * taps * inputs / at_once;
+                again = inputs * of.columns.window * static_cast<int64_t>(panel_width) > int64_t{most_strip} ? 8 : 2,
+                apart = again * columns.sets_at_border * taps * inputs / at_once;
   return outside * inputs > (32 * of.rows.window + apart) * positions;
 }
 
@@ -66,22 +75,19 @@ void inside_sums::list(term* lists) const {
   }
 }
 
-// A row of the kernel at a time, for columns that see the same part of it. An infinite weight shows in the sum of any
-// whole window.
+// A row of the kernel at a time, for columns that see the same part of it. An infinite weight shows in any sum that it
+// takes part in.
 bool inside_sums::add(const position_list& all, const float* weights, const term* list) const {
   for (size_t i = 0; i < all.count; ++i) std::fill_n(all.sums[i], panel_width, 0.0f);
-  const float* whole = nullptr;
+  const auto width = static_cast<size_t>(of_.columns.window);
+  std::vector<const float*> witnesses(static_cast<size_t>(of_.rows.window) * width);       // a sum for each weight
   for (const auto& [columns, part] : groups_) {
     const size_t shift = part.columns.place * static_cast<size_t>(of_.columns.dilation) * plan_.pitch,
                  next = static_cast<size_t>(of_.rows.dilation) * plan_.strip_columns * plan_.pitch;
     std::array<size_t, position_list::most> own;
     size_t count = 0;
-    for (size_t i = 0; i < all.count; ++i) {
-      if (all.columns[i] < columns.begin || all.columns[i] >= columns.end) continue;
-      own[count++] = i;
-      if (part.columns.axis.window == of_.columns.window && rows_seen_[all.rows[i]].count == of_.rows.window)
-        whole = all.sums[i];
-    }
+    for (size_t i = 0; i < all.count; ++i)
+      if (all.columns[i] >= columns.begin && all.columns[i] < columns.end) own[count++] = i;
     for (int64_t row = 0; part.terms > 0 && row < of_.rows.window; ++row) {
       std::array<const float*, position_list::most> one;
       std::array<float*, position_list::most> sums;
@@ -93,7 +99,9 @@ bool inside_sums::add(const position_list& all, const float* weights, const term
         n += row >= rows.first && row < rows.first + rows.count;
       }
       if (n == 0) continue;
-      kernels_.add_terms({.wide = weights + static_cast<size_t>(row * of_.columns.window) * panel_width,
+      const size_t first = static_cast<size_t>(row) * width;
+      std::fill_n(witnesses.data() + first + part.columns.place, part.columns.axis.window, sums[0]);
+      kernels_.add_terms({.wide = weights + first * panel_width,
                           .one = one.data(),
                           .columns = n,
                           .terms = list,
@@ -104,7 +112,10 @@ bool inside_sums::add(const position_list& all, const float* weights, const term
     }
     list += part.terms + terms_read_ahead;
   }
-  return whole && std::all_of(whole, whole + panel_width, [](float sum) { return std::isfinite(sum); });
+  witnesses.erase(std::unique(witnesses.begin(), witnesses.end()), witnesses.end());
+  return std::ranges::all_of(witnesses, [](const float* sums) {
+    return sums && std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); });
+  });
 }
 
 }  // namespace velt

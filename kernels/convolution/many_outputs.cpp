@@ -31,6 +31,14 @@ band_plan plan_band(const convolution& of, size_t images, size_t rows, size_t co
           .pitch = of.inputs % 256 ? of.inputs : of.inputs + 16};
 }
 
+// Floats of a strip that may come from the input. The others are zeros, which are hardly read where they are many: see
+// inside_sums.
+size_t input_in(const convolution& of, const band_plan& plan) {
+  const auto most = [](const window_axis& axis, int64_t gap) { return static_cast<size_t>(elements_of(axis, gap)); };
+  return plan.images * std::min(plan.strip_rows, most(of.rows, of.row_gap)) *
+         std::min(plan.strip_columns, most(of.columns, of.column_gap)) * plan.pitch;
+}
+
 size_t weights_of(const convolution& of) {             // for each result's channel
   return of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
 }
@@ -58,13 +66,13 @@ band_plan plan_bands(const convolution& of) {
                products = of.images * height * width * of.groups * of.outputs * terms_of(of),
                threads = products < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of.threads));
   size_t columns = width <= most_positions ? width : pieces_of(width, pieces_of(width, most_positions));
-  while (plan_band(of, 1, 1, columns).strip() > most && columns > 12) columns = (columns + 1) / 2;
+  while (input_in(of, plan_band(of, 1, 1, columns)) > most && columns > 12) columns = (columns + 1) / 2;
   const size_t together = pieces_of(most_positions / 2, height * width), across = pieces_of(width, columns);
   band_plan best;
   size_t least = SIZE_MAX;
   const auto consider = [&](size_t images, size_t rows) {
     band_plan plan = plan_band(of, images, rows, columns);
-    if (plan.strip() > most && (images > 1 || rows > 1)) return;
+    if (input_in(of, plan) > most && (images > 1 || rows > 1)) return;
     const size_t bands = pieces_of(of.images, images) * pieces_of(height, rows) * across * of.groups;
     for (size_t parts = 1; parts <= std::min(panels, threads); ++parts) {
       const size_t cost = pieces_of(bands * parts, threads) * cost_of(of, plan, pieces_of(panels, parts));

@@ -265,20 +265,23 @@ TEST(Convolution, LeavesOutWhatIsNotThere) {
 
 // Where terms outside of the input are left out for speed, weights that are infinite still meet the zeros there.
 TEST(Convolution, ZerosOutsideMeetInfiniteWeights) {
-  const window_axis axis{5, 5, 3, 1, 1, 1};
-  layer<float> each(1, 300, 40, axis, axis, 1);
-  ASSERT_EQ(convolve(each.of), 0);
-  ASSERT_NO_FATAL_FAILURE(each.check());
-  const size_t other = 33;
-  each.of.activation = {};                                 // a ReLU would hide it
-  each.w[other * 300 * 9] = INFINITY;                      // seen by all but the first row and column
-  each.use_panels(false);
-  ASSERT_EQ(convolve(each.of), 0);
-  const auto result = [&](size_t channel, size_t y, size_t x) {
-    return *static_cast<const float*>(each.of.output.at(0, channel, y, x));
-  };
-  EXPECT_TRUE(std::isfinite(result(other - 1, 0, 0)));
-  for (size_t i = 0; i < 5; ++i) EXPECT_FALSE(std::isfinite(result(other, 0, i)) || std::isfinite(result(other, i, 0)));
+  for (const int64_t dilation : {1, 4, 6}) {               // the first weight meets most elements, a single one, none
+    const window_axis axis{5, 5, 3, 1, dilation, dilation};
+    layer<float> each(1, 300, 40, axis, axis, 1);
+    ASSERT_EQ(convolve(each.of), 0);
+    ASSERT_NO_FATAL_FAILURE(each.check());
+    const size_t other = 33;
+    each.of.activation = {};                               // a ReLU would hide it
+    each.w[other * 300 * 9] = INFINITY;
+    each.use_panels(false);
+    ASSERT_EQ(convolve(each.of), 0);
+    const auto result = [&](size_t channel, size_t y, size_t x) {
+      return *static_cast<const float*>(each.of.output.at(0, channel, y, x));
+    };
+    EXPECT_TRUE(std::isfinite(result(other - 1, 0, 0)));
+    for (size_t i = 0; i < 5; ++i)
+      EXPECT_FALSE(std::isfinite(result(other, 0, i)) || std::isfinite(result(other, i, 0))) << dilation;
+  }
 }
 
 // Graphs may come from strangers.
