@@ -80,6 +80,15 @@ void finish_planes(const convolution& of) {
     });
 }
 
+// Whether sets of rows without dilation save time: the rows between those of a window would drive them from the nearer
+// caches.
+bool pays_by_sets(const convolution& of) {
+  constexpr float most_near = 1 << 16;                   // floats
+  return of.rows.dilation > 1 && of.rows.window > 1 && of.rows.step == 1 && of.rows.out > 1 && !has_gaps(of) &&
+         !of.behind && !has_volumes(of) &&
+         static_cast<float>(reach(of.rows) * of.columns.in) * static_cast<float>(of.inputs) > most_near;
+}
+
 }  // namespace
 
 void write_biases(const convolution& of) {
@@ -92,6 +101,30 @@ void write_biases(const convolution& of) {
     std::fill_n(line, width, first_value(of, channel));
     apply_bias_and_activation(VELTDataTypeFloat32, line, line, of.activation, width, last_value(of, channel));
     for (size_t y = 0; y < height; ++y) of.output.write_row(narrow, line, width, output_at(of, image, channel, y, 0));
+  });
+}
+
+void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
+  if (!pays_by_sets(of)) return compute(of);
+  const place_order places = places_of(of);
+  const int64_t apart = of.rows.dilation, sets = std::min(apart, of.rows.out);
+  const auto threads = static_cast<int64_t>(threads_at_hand(thread_count_for(of.threads)));
+  const int64_t pieces = threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / sets, 1, of.rows.out / sets);
+  parallel_apply(static_cast<size_t>(sets * pieces), of.threads, [&](size_t i, size_t) {
+    const int64_t set = static_cast<int64_t>(i) % sets, piece = static_cast<int64_t>(i) / sets,
+                  rows = (of.rows.out - set - 1) / apart + 1, done = rows * piece / pieces,
+                  first = set + done * apart;
+    const auto [axis, seen] = without_dilation(of.rows, first);
+    convolution part = of;
+    part.rows = axis;
+    part.rows.out = rows * (piece + 1) / pieces - done;
+    if (part.rows.out == 0) return;
+    if (axis.in) part.input.data = of.input.at(0, 0, static_cast<size_t>(seen), 0);
+    part.output.data = of.output.at(0, 0, static_cast<size_t>(first), 0);
+    part.input.row *= apart, part.output.row *= apart;
+    const place_order own = places.part(static_cast<size_t>(first), static_cast<size_t>(apart), 0, 1);
+    part.places = &own, part.threads = 1;
+    compute(part);
   });
 }
 
@@ -137,47 +170,11 @@ bool finishes_most_rows(convolution of) {
   return finishes_rows(of) && has_few_outputs(of);
 }
 
-// Whether rows of the output that are as far apart as those of the kernel share input that the rows between don't see,
-// and the rows from a window's first to its last would outgrow the nearer caches.
-bool has_interleaved_rows(const convolution& of) {
-  constexpr float most_near = 1 << 16;                   // floats
-  return of.rows.dilation > 1 && of.rows.window > 1 && of.rows.step == 1 && of.rows.out > 1 && !has_gaps(of) &&
-         !of.behind && !has_volumes(of) &&
-         static_cast<float>(reach(of.rows) * of.columns.in) * static_cast<float>(of.inputs) > most_near;
-}
-
-// Then each of these sets of rows is a convolution without dilation. Threads take sets, or pieces of them.
-void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
-  if (!has_interleaved_rows(of)) return compute(of);
-  const place_order places = places_of(of);
-  const int64_t apart = of.rows.dilation, sets = std::min(apart, of.rows.out);
-  const auto threads = static_cast<int64_t>(threads_at_hand(thread_count_for(of.threads)));
-  const int64_t pieces = threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / sets, 1, of.rows.out / sets);
-  parallel_apply(static_cast<size_t>(sets * pieces), of.threads, [&](size_t i, size_t) {
-    const int64_t set = static_cast<int64_t>(i) % sets, piece = static_cast<int64_t>(i) / sets,
-                  rows = (of.rows.out - set - 1) / apart + 1, done = rows * piece / pieces,
-                  first = set + done * apart;
-    convolution part = of;
-    const int64_t begin = first - of.rows.before, from = (begin % apart + apart) % apart;
-    part.rows = {.in = from < of.rows.in ? (of.rows.in - from - 1) / apart + 1 : 0,
-                 .out = rows * (piece + 1) / pieces - done,
-                 .window = of.rows.window,
-                 .before = (from - begin) / apart};
-    if (part.rows.out == 0) return;
-    if (part.rows.in) part.input.data = of.input.at(0, 0, static_cast<size_t>(from), 0);
-    part.output.data = of.output.at(0, 0, static_cast<size_t>(first), 0);
-    part.input.row *= apart, part.output.row *= apart;
-    const place_order own = places.part(static_cast<size_t>(first), static_cast<size_t>(apart), 0, 1);
-    part.places = &own, part.threads = 1;
-    compute(part);
-  });
-}
-
 // All results in the last order, and then some again in their own.
 void convolve_most_rows(const convolution& given) {
   convolution of = given;
   of.order = term_order::row_channel_column;
-  compute_rows(of, convolve_few_outputs);
+  convolve_few_outputs(of);
   of.order = term_order::channel_row_column;
   place_order(given).for_each_box([&](size_t outputs, size_t rows, size_t columns) {
     of.outputs = outputs, of.rows.out = static_cast<int64_t>(rows), of.columns.out = static_cast<int64_t>(columns);
@@ -211,7 +208,7 @@ void finish_last_channels(convolution& of) {
   last.weights += first * of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
   if (of.bias) last.bias += first;
   if (has_few_outputs(panels) || !has_few_outputs(last)) return;
-  compute_rows(last, convolve_few_outputs);
+  convolve_few_outputs(last);
   of.outputs = first;
 }
 
@@ -271,16 +268,14 @@ int convolve(const convolution& given) {
       finish_last_channels(of);
       way = way_of(of);
     }
-    // For many images panels are made once, and all threads read them.
+    // For many images, or sets of rows, panels are made once, and all threads read them.
     platform::call_floats panels;
-    const bool is_in_sets = way.compute == convolve_many_outputs || way.compute == convolve_few_outputs;
-    if (way.reads_panels && !of.are_panels && (of.images > 1 || (is_in_sets && has_interleaved_rows(of)))) {
+    if (way.reads_panels && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
       panels = platform::allocate_floats(count_panels(of));
       make_panels(of, panels.get());
       of.weights = panels.get(), of.are_panels = true;
     }
-    if (is_in_sets) compute_rows(of, way.compute);
-    else way.compute(of);
+    way.compute(of);
     if (!way.normalizes) finish_planes(of);
     return 0;
   } catch (const std::bad_alloc&) {

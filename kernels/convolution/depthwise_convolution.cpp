@@ -112,20 +112,14 @@ class depthwise_convolution {
                  {of_.output.at(image, channel + c, rows.begin, 0), of_.output.row, 1, n * height, out_width_});
   }
 
-  // Rows that lie as far apart as those of a window see each other only: a layer of their own.
+  // Each set of rows that lie as far apart as those of a window.
   void add(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
            size_t count) const {
     const int64_t apart = rows.dilation;
     for (int64_t first = 0; first < std::min(apart, rows.out); ++first) {
-      const int64_t seen = first - rows.before, line = (seen % apart + apart) % apart;
-      const auto count_from = [&](int64_t row, int64_t all) {
-        return std::max<int64_t>(0, (all - row + apart - 1) / apart);
-      };
-      add_dense({in.data + line * in.line, in.line * apart, in.channel},
-                {out.data + first * out.line, out.line * apart, out.channel},
-                {count_from(line, rows.in), count_from(first, rows.out), rows.window, rows.step, 1,
-                 (line - seen) / apart},
-                channel, count);
+      const auto [axis, seen] = without_dilation(rows, first);
+      add_dense({in.data + seen * in.line, in.line * apart, in.channel},
+                {out.data + first * out.line, out.line * apart, out.channel}, axis, channel, count);
     }
   }
 

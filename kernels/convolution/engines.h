@@ -89,6 +89,19 @@ constexpr bool joins_rows(const convolution& of) {
   return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
 }
 
+// Outputs that lie as far apart as the elements of their windows see only each other's input: from output `first` on,
+// they are an axis without dilation, over the elements from `seen` on that lie as far apart. Only where there is no
+// dilation may steps be longer than 1.
+struct dense_axis { window_axis axis; int64_t seen; };
+constexpr dense_axis without_dilation(const window_axis& axis, int64_t first) {
+  const int64_t apart = axis.dilation, begin = first - axis.before, seen = (begin % apart + apart) % apart;
+  const auto count = [&](int64_t from, int64_t end) { return std::max<int64_t>(0, (end - from + apart - 1) / apart); };
+  return {{count(seen, axis.in), count(first, axis.out), axis.window, axis.step, 1, (seen - begin) / apart}, seen};
+}
+
+// Calls `compute` for the whole convolution, or on several threads for pieces of such sets of rows, where that pays.
+void compute_rows(const convolution& of, void (*compute)(const convolution&));
+
 // Where an image's channel lies. That of the input is null outside of the volume.
 inline const void* input_at(const convolution& of, size_t image, size_t channel, size_t y, size_t x) {
   if (!has_volumes(of)) return of.input.at(image, channel, y, x);

@@ -355,6 +355,8 @@ class few_outputs {
 
 }  // namespace
 
-void convolve_few_outputs(const convolution& of) { few_outputs(of).run(); }
+void convolve_few_outputs(const convolution& of) {
+  compute_rows(of, [](const convolution& part) { few_outputs(part).run(); });
+}
 
 }  // namespace velt

@@ -8,8 +8,8 @@
 namespace velt {
 namespace {
 
-// How many terms of an axis' windows lie inside of the input, and how many sets of neighbouring windows reach equally far
-// beyond it.
+// How many terms of an axis' windows lie inside of the input, and how many sets of neighbouring windows reach equally
+// far beyond it.
 struct inside_terms { int64_t count, sets_at_border = 0; };
 inside_terms count_inside(const window_axis& axis) {
   inside_terms inside{axis.out * axis.window};

@@ -255,6 +255,8 @@ class many_outputs : bands {
 
 }  // namespace
 
-void convolve_many_outputs(const convolution& of) { many_outputs(of).run(); }
+void convolve_many_outputs(const convolution& of) {
+  compute_rows(of, [](const convolution& part) { many_outputs(part).run(); });
+}
 
 }  // namespace velt
