@@ -65,21 +65,8 @@ void bands::stage(const band& b, size_t image, size_t strip_rows, size_t strip_c
   }
 }
 
+// Of volumes, the first slice that windows see, of all channels, then the next one.
 void bands::stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const {
-  if (has_volumes(of_)) return stage_slices(image, channel, y, x, n, to);
-  if (of_.input.column == 1) {
-    for (size_t c = 0; c < of_.inputs; c += channels_at_once)
-      widen_.tile(n, std::min(channels_at_once, of_.inputs - c), of_.input.at(image, channel + c, y, x),
-                  static_cast<size_t>(of_.input.channel), to + c, plan_.pitch);
-    return;
-  }
-  for (size_t i = 0; i < n; ++i)
-    for (size_t c = 0; c < of_.inputs; ++c)
-      widen_.run(1, of_.input.at(image, channel + c, y, x + i), to + i * plan_.pitch + c);
-}
-
-// The first slice that windows see, of all channels, then the next one.
-void bands::stage_slices(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const {
   const auto slices = static_cast<size_t>(of_.slices.window), channels = of_.inputs / slices;
   for (size_t slice = 0; slice < slices; ++slice, to += channels) {
     const auto at = [&](size_t c, size_t i) { return input_at(of_, image, channel + c * slices + slice, y, x + i); };

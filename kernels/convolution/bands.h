@@ -72,7 +72,6 @@ class bands {
   void write_sums(const band& b, size_t panel, float* sums) const;
   void run(size_t products, void (*compute)(const void*, const band&), const void* context) const;
   void stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
-  void stage_slices(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
 };
 
 }  // namespace velt
