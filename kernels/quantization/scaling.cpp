@@ -34,12 +34,15 @@ class factors {
     piece& kept = pieces_[static_cast<size_t>(first) / chunk % std::size(pieces_)];
     if (kept.first == first && kept.count == n && kept.head == head) return kept.values;
     kept.first = first, kept.count = n, kept.head = head;
-    float *end = kept.values, *const last = end + chunk;
-    if (repeat == 1 && stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), end), end += n;
-    else
-      for (size_t i = 0; i < n; ++i, first += stride_, head = repeat)
-        end = std::fill_n(end, std::min(head, static_cast<size_t>(last - end)), number(first));
-    for (float* at = kept.values; inverts_ && at != end; ++at) *at = 1 / *at;
+    float once[chunk], *const entries = repeat == 1 ? kept.values : once;
+    if (stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), entries);
+    else for (size_t i = 0; i < n; ++i, first += stride_) entries[i] = number(first);
+    for (size_t i = 0; inverts_ && i < n; ++i) entries[i] = 1 / entries[i];
+    if (repeat == 1) return entries;
+    float* to = kept.values;
+    const float* const last = to + chunk;
+    for (size_t i = 0; i < n; to += head, head = repeat, ++i)        // the next one covers what is too much
+      for (size_t k = 0; k < head && to + k < last; k += 4) std::fill_n(to + k, 4, entries[i]);
     return kept.values;
   }
 
@@ -61,7 +64,7 @@ class factors {
   const bool inverts_;
   const element_conversion widen_;
   struct piece {
-    alignas(64) float values[chunk];
+    alignas(64) float values[chunk + 4];
     ptrdiff_t first = 0;
     size_t count = 0, head = 0;
   } pieces_[4];
@@ -80,32 +83,26 @@ number_table numbers_behind(const dequantizer& work) {
 class decoder {
  public:
   explicit decoder(const dequantizer& work)
-      : work_(work), table_(numbers_behind(work)), result_(scaled_types::index(work.out.data_type)),
+      : table_(numbers_behind(work)), result_(scaled_types::index(work.out.data_type)),
         type_(scalable_types::index(work.codes.data_type)) {}
 
   // n elements, at most a chunk.
-  void run(void* to, ptrdiff_t code, size_t n, const block_factors& by) const {
-    if (type_ < scalable_types::size)
-      return kernels_.scale[result_][type_](to, element_at(work_.codes, code), n, by);
-    kernels_.scale_numbers[result_](to, work_.codes.data, static_cast<size_t>(code), n, by, table_);
+  void run(void* to, const void* codes, size_t first, size_t n, const block_factors& by) const {
+    if (type_ < scalable_types::size) return kernels_.scale[result_][type_](to, codes, n, by);
+    kernels_.scale_numbers[result_](to, codes, first, n, by, table_);
   }
 
  private:
   const code_kernels& kernels_ = for_this_processor(code_table);
-  const dequantizer& work_;
   const number_table table_;
   const size_t result_, type_;
 };
 
-// A result, what it is made from, and the factors of both.
-struct scaled_operands {
-  const view &out, &in, &scale, &zero;
-  const block_sizes& blocks;
-};
-
 // Some places of the first dimension, as many wherever they begin.
 struct walk : block_walk<2> {
+  static constexpr std::array<ptrdiff_t, 2> neighbours{1, 1};
   dimension outermost;
+  std::array<ptrdiff_t, 2> steps = neighbours;       // between the elements of a run
 
   void begin_at(size_t row) {
     const auto along = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
@@ -115,7 +112,7 @@ struct walk : block_walk<2> {
 };
 
 std::optional<walk> plan(const scaled_operands& of, size_t rows) {
-  const auto& [out, in, scale, zero, blocks] = of;
+  const auto& [out, in, scale, zero, blocks, divides] = of;
   const auto scales = strides_over_blocks(scale, out, blocks),
              zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
   if (!scales || !zeros) return {};
@@ -130,9 +127,10 @@ std::optional<walk> plan(const scaled_operands& of, size_t rows) {
     along.block = std::min(block, size);
     result.add(along);
   }
-  // Rows are neighbours on both sides, or else single elements.
   const walk::dimension& last = result.dimensions[result.rank - 1];
-  if (last.size > 1 && last.element != std::array<ptrdiff_t, 2>{1, 1}) result.dimensions[result.rank++] = {};
+  if (last.size == 1 || last.element == walk::neighbours) return result;
+  if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};          // one by one
+  else result.steps = last.element;
   return result;
 }
 
@@ -141,13 +139,16 @@ bool have_common_factors(const walk& rows) {
   if (rows.rank < 2) return false;
   const walk::dimension &row = rows.dimensions[rows.rank - 1], &outer = rows.dimensions[rows.rank - 2];
   const auto length = static_cast<ptrdiff_t>(row.size);
-  return row.size <= chunk / 4 && row.element == std::array<ptrdiff_t, 2>{1, 1} && outer.blocks() == 1 &&
+  return row.size <= chunk / 4 && row.element == walk::neighbours && outer.blocks() == 1 &&
          outer.element == std::array{length, length};
 }
 
 template <class F> void for_each_group_of_rows(walk rows, factors& scales, factors& zeros, F&& run) {
   const walk::dimension row = rows.dimensions[--rows.rank];
-  const size_t most = std::min(chunk / row.size, rows.dimensions[rows.rank - 1].size);
+  constexpr size_t whole_lines = 64;                 // so many rows end with a cache line, whatever their elements are
+  size_t most = chunk / row.size;
+  if (most > whole_lines) most -= most % whole_lines;
+  most = std::min(most, rows.dimensions[rows.rank - 1].size);
   alignas(64) float repeated[2][chunk];
   std::optional<std::array<ptrdiff_t, 2>> known;
   rows.for_each_row([&](const auto& element, const auto& entry, const walk::dimension& outer) {
@@ -168,9 +169,9 @@ template <class F> void for_each_group_of_rows(walk rows, factors& scales, facto
 }
 
 // Calls run(out, in, n, factors) for runs of at most a chunk of elements or of blocks, which begin at these elements.
-template <class F> void for_each_scaled_run(const walk& rows, factors& scales, factors& zeros, F&& run) {
+template <class F> void visit_runs(const walk& rows, factors& scales, factors& zeros, F&& run) {
   if (have_common_factors(rows)) return for_each_group_of_rows(rows, scales, zeros, run);
-  const bool is_long = rows.dimensions[rows.rank - 1].block >= least_block;
+  const bool is_long = rows.dimensions[rows.rank - 1].block >= least_block && rows.steps == walk::neighbours;
   rows.for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {
       const size_t within = i % row.block, left = row.block - within;
@@ -181,23 +182,32 @@ template <class F> void for_each_scaled_run(const walk& rows, factors& scales, f
       const block_factors by{is_long ? row.block : 1,
                              scales.read(entry[0] + first * row.entry[0], blocks, head, repeat),
                              zeros.read(entry[1] + first * row.entry[1], blocks, head, repeat)};
-      run(element[0] + at, element[1] + at, n, by);
+      run(element[0] + at * rows.steps[0], element[1] + at * rows.steps[1], n, by);
     }
   });
 }
 
-// The same for each part, which has so many rows: run(to, in, n, factors) learns where its results go.
+// The same for each part, which has so many rows. Calls run(to, from, first, n, factors) for neighbours: those that lie
+// apart are gathered. `first` counts elements of less than a byte, where `from` is that of all; else it is 0.
 template <class F>
-int scale_rows(const scaled_operands& of, bool inverts, size_t rows, std::span<const placed_row> parts, F&& run) {
+int scale_rows(const scaled_operands& of, size_t rows, std::span<const placed_row> parts, F&& run) {
   auto some = plan(of, rows);
   if (!some) return -1;
   const walk::dimension& last = some->dimensions[some->rank - 1];
-  factors scales(of.scale, last.entry[0], inverts), zeros(of.zero, last.entry[1]);
-  const auto size = static_cast<ptrdiff_t>(element_bytes(of.out.data_type));
+  factors scales(of.scale, last.entry[0], of.divides), zeros(of.zero, last.entry[1]);
+  const size_t out_bytes = element_bytes(of.out.data_type), in_bytes = element_bytes(of.in.data_type);
   for (const placed_row& part : parts) {
     some->begin_at(part.row);
-    for_each_scaled_run(*some, scales, zeros, [&](ptrdiff_t out, auto... rest) {
-      run(static_cast<std::byte*>(part.to) + out * size, rest...);
+    visit_runs(*some, scales, zeros, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_factors& by) {
+      void* const to = element_at(part.to, of.out.data_type, out);
+      const void* const from = element_at(of.in, in);
+      if (in_bytes == 0) return run(to, from, static_cast<size_t>(in), n, by);
+      if (some->steps == walk::neighbours) return run(to, from, 0, n, by);
+      uint32_t gathered[chunk], results[chunk];
+      const auto step = [&](size_t side) { return static_cast<size_t>(some->steps[side]); };
+      transpose_2d(in_bytes, 1, n, from, step(1), gathered, n);
+      run(results, gathered, 0, n, by);
+      transpose_2d(out_bytes, n, 1, results, n, to, step(0));
     });
   }
   return 0;
@@ -253,8 +263,8 @@ view as_nibbles(view bytes) {
 static int dequantize_parts(const dequantizer& work, size_t rows, std::span<const placed_row> parts) {
   if (!work.codes.data || !work.scale.data || !has_fitting_types(work) || !covers(work.codes, work.out)) return -1;
   const decoder decode(work);
-  return scale_rows({work.out, work.codes, work.scale, work.zero, work.blocks}, false, rows, parts,
-                    [&](void* to, ptrdiff_t code, size_t n, const block_factors& by) { decode.run(to, code, n, by); });
+  return scale_rows({work.out, work.codes, work.scale, work.zero, work.blocks}, rows, parts,
+                    [&](auto... run) { decode.run(run...); });
 }
 
 int dequantize_rows(const dequantizer& work, range rows, void* to) {
@@ -295,12 +305,13 @@ int quantize(const quantizer& work) {
       (work.zero.data && !is_number(work.zero.data_type)) || !same_sizes(work.codes, work.in))
     return -1;
   const auto kernel = for_this_processor(code_table).quantize[work.codes.data_type == VELTDataTypeUInt8][from];
-  const placed_row all{0, work.codes.data};
-  return scale_rows({work.codes, work.in, work.scale, work.zero, work.blocks}, true,
-                    work.codes.rank == 0 ? 1 : work.codes.size[0], {&all, 1},
-                    [&](void* to, ptrdiff_t in, size_t n, const block_factors& by) {
-                      kernel(to, element_at(work.in, in), n, by);
-                    });
+  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks, true}, kernel);
+}
+
+int for_each_scaled_run(const scaled_operands& of, const scaled_run& run) {
+  const placed_row all{0, of.out.data};
+  return scale_rows(of, of.out.rank == 0 ? 1 : of.out.size[0], {&all, 1},
+                    [&](void* to, const void* from, size_t, size_t n, const block_factors& by) { run(to, from, n, by); });
 }
 
 }  // namespace velt

@@ -3,9 +3,12 @@
 
 #include "kernels/quantization/block_walk.h"
 
+#include <functional>
 #include <span>
 
 namespace velt {
+
+struct block_factors;
 
 // out = (codes - zero) * scale, computed in fp32 and rounded once. `codes` are floats or integers of 8 or 4 bits, and
 // each operand has its own type. Rows of 4-bit codes may be longer than those of `out`.
@@ -42,5 +45,16 @@ struct quantizer {
   block_sizes blocks{};
 };
 int quantize(const quantizer& work);
+
+// The walk behind both, for other arithmetic: calls run(out, in, n, factors) for all elements, n neighbours at a time.
+// Those that lie apart are gathered first; they have up to 4 bytes. Scales and zero points of any type become floats.
+// The slowest dimension comes first. -1, and no call, for sizes that don't fit each other.
+struct scaled_operands {
+  const view &out, &in, &scale, &zero;
+  const block_sizes& blocks;
+  bool divides = false;            // the factors are 1 / scale
+};
+using scaled_run = std::function<void(void* out, const void* in, size_t n, const block_factors&)>;
+int for_each_scaled_run(const scaled_operands& of, const scaled_run& run);
 
 }  // namespace velt

@@ -2,10 +2,10 @@
 
 #include "foundation/element.h"
 #include "foundation/layout.h"
-#include "foundation/loop_nest.h"
 #include "foundation/message.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/quantization_kernels.h"
+#include "kernels/quantization/scaling.h"
 
 #include <algorithm>
 #include <bit>
@@ -71,143 +71,94 @@ bool check_vector(const VELTNDArrayDescriptor& vector, const char* name, size_t 
 
 // --- Elements --------------------------------------------------------------------------------------------------------
 
-// A vector's values as floats, for elements in a row that share one or have one each.
-class factor {
+// All pairs of types but floats and bytes, which have kernels.
+class converter {
+  static constexpr bool is_long(VELTDataType type) { return type == VELTDataTypeInt32 || type == VELTDataTypeUInt32; }
+
  public:
-  factor(const VELTNDArrayDescriptor& vector, float absent)
-      : data_(static_cast<const std::byte*>(vector.data)), bytes_(element_bytes(vector.data_type)), absent_(absent),
-        widen_(vector.data ? element_conversion(vector.data_type, VELTDataTypeFloat32) : element_conversion()) {}
-
-  void read(size_t first, size_t n, bool one_each, float* values) const {
-    if (data_) widen_.run(one_each ? n : 1, data_ + first * bytes_, values);
-    else *values = absent_;
-    if (!data_ || !one_each) std::fill_n(values + 1, n - 1, *values);
-  }
-
- private:
-  const std::byte* const data_;
-  const size_t bytes_;
-  const float absent_;
-  const element_conversion widen_;
-};
-
-template <class To, class From> void saturate(To* out, const From* in, size_t n) {
-  constexpr auto least = int64_t{std::numeric_limits<To>::min()}, most = int64_t{std::numeric_limits<To>::max()};
-  for (size_t i = 0; i < n; ++i) out[i] = static_cast<To>(std::clamp(int64_t{in[i]}, least, most));
-}
-
-class quantizer {
- public:
-  explicit quantizer(const quantization_layer_parameters& layer)
+  explicit converter(const quantization_layer_parameters& layer)
       : encodes_(layer.function == VELTQuantize), in_(layer.i_desc.data_type), out_(layer.o_desc.data_type),
-        widen_(in_, VELTDataTypeFloat32), scale_(layer.scale, 1), bias_(layer.bias, 0) {
-    const size_t from = scaled_types::index(in_);
-    if (encodes_ && from < scaled_types::size && (out_ == VELTDataTypeInt8 || out_ == VELTDataTypeUInt8))
-      to_bytes_ = for_this_processor(code_table).quantize[out_ == VELTDataTypeUInt8][from];
-  }
+        has_long_integers_(is_long(in_) && is_long(out_)), widen_(in_, VELTDataTypeFloat32) {}
 
-  // n neighbours into neighbours; `place` is that of the first one along the axis of the factors.
-  void run(std::byte* out, const std::byte* in, size_t n, size_t place, bool one_each) const {
+  void operator()(void* out, const void* in, size_t n, const block_factors& by) const {
+    float scales[chunk], biases[chunk];
     for (size_t i = 0, count; i < n; i += count) {
       count = std::min(chunk, n - i);
-      convert(out + i * element_bytes(out_), in + i * element_bytes(in_), count, one_each ? place + i : place,
-              one_each);
-    }
-  }
-
-  // Short rows that follow each other: many at a time. They share their factors, or have one each.
-  void run_rows(std::byte* out, const std::byte* in, size_t rows, size_t n, size_t place, bool one_each,
-                bool row_has_own) const {
-    float scale[chunk], bias[chunk], own[chunk];
-    const size_t at_once = chunk / n;
-    const auto fill = [&](const factor& of, size_t first, size_t count, float* to) {
-      if (row_has_own) {
-        of.read(place + first, count, true, own);
-        for (size_t r = 0; r < count; ++r)
-          for (size_t i = 0; i < n; ++i) to[r * n + i] = own[r];
-      } else if (first == 0) {
-        of.read(place, n, one_each, to);
-        for (size_t i = n; i < count * n; ++i) to[i] = to[i - n];
+      const bool has_one_each = by.length == 1,
+                 has_same_block = i > 0 && (i - chunk) / by.length == (i + count - 1) / by.length;     // as before
+      for (size_t k = 0, same; k < count && !has_one_each && !has_same_block; k += same) {
+        const size_t block = (i + k) / by.length;
+        same = std::min(count - k, (block + 1) * by.length - i - k);
+        std::fill_n(scales + k, same, by.scale[block]), std::fill_n(biases + k, same, by.zero[block]);
       }
-    };
-    for (size_t r = 0, count; r < rows; r += count) {
-      count = std::min(at_once, rows - r);
-      fill(scale_, r, count, scale), fill(bias_, r, count, bias);
-      convert(out + r * n * element_bytes(out_), in + r * n * element_bytes(in_), count * n, scale, bias);
+      convert(element_at(out, out_, i), element_at(in, in_, i), count, has_one_each ? by.scale + i : scales,
+              has_one_each ? by.zero + i : biases);
     }
   }
 
  private:
-  void convert(std::byte* out, const std::byte* in, size_t n, size_t place, bool one_each) const {
-    float scale[chunk], bias[chunk];
-    scale_.read(place, n, one_each, scale), bias_.read(place, n, one_each, bias);
-    convert(out, in, n, scale, bias);
-  }
   void convert(std::byte* out, const std::byte* in, size_t n, const float* scale, const float* bias) const {
-    if (to_bytes_) return to_bytes_(out, in, n, {1, scale, bias});
     float values[chunk];
-    // Between integers nothing passes through floats without need.
-    const bool has_integers = (encodes_ ? in_ : out_) == VELTDataTypeInt32;
-    if (has_integers && std::all_of(scale, scale + n, [](float x) { return x == 1; }) &&
-        std::all_of(bias, bias + n, [](float x) { return x == 0; }))
-      return convert_exactly(out, in, n);
     widen_.run(n, in, values);
     if (encodes_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * scale[i] + bias[i];
     else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - bias[i]) / scale[i];
-    convert_values(n, VELTDataTypeFloat32, values, {}, out_, out, {});
+    if (!has_long_integers_) return void(convert_values(n, VELTDataTypeFloat32, values, {}, out_, out, {}));
+    int32_t rounded[chunk];
+    convert_values(n, VELTDataTypeFloat32, values, {}, out_, rounded, {});
+    keep_digits(reinterpret_cast<int32_t*>(out), reinterpret_cast<const int32_t*>(in), rounded, n, scale, bias);
   }
 
-  void convert_exactly(std::byte* out, const std::byte* in, size_t n) const {
-    const auto from = [&]<class From>(std::type_identity<From>) {
-      with_type(out_, [&]<class To>(std::type_identity<To>) {
-        if constexpr (std::is_integral_v<To> && std::is_integral_v<From> && sizeof(To) < 8 && sizeof(From) < 8)
-          saturate(reinterpret_cast<To*>(out), reinterpret_cast<const From*>(in), n);
-      });
-    };
-    with_type(in_, from);
+  // Integers of 32 bits have more digits than floats. Those with a scale of 1 and a bias of 0 stay as they are, unless
+  // the other type reads them as negative numbers: then they lie beyond its range.
+  void keep_digits(int32_t* out, const int32_t* in, const int32_t* rounded, size_t n, const float* scale,
+                   const float* bias) const {
+    const int32_t least = in_ == out_ ? std::numeric_limits<int32_t>::min() : 0,
+                  beyond = out_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
+    for (size_t i = 0; i < n; ++i) {
+      const int32_t kept = in[i] < least ? beyond : in[i], other = rounded[i],
+                    unscaled = scale[i] == 1 ? kept : other;
+      out[i] = bias[i] == 0 ? unscaled : other;
+    }
   }
 
   const bool encodes_;
   const VELTDataType in_, out_;
+  const bool has_long_integers_;
   const element_conversion widen_;
-  const factor scale_, bias_;
-  void (*to_bytes_)(void* out, const void* in, size_t n, const block_factors&) = nullptr;   // from floats
 };
+
+scaled_run arithmetic_of(const quantization_layer_parameters& layer) {
+  const VELTDataType out = layer.o_desc.data_type;
+  const size_t from = scaled_types::index(layer.i_desc.data_type);
+  if (from < scaled_types::size && (out == VELTDataTypeInt8 || out == VELTDataTypeUInt8))
+    return for_this_processor(code_table).quantize[out == VELTDataTypeUInt8][from];
+  return converter(layer);
+}
 
 // --- The walk --------------------------------------------------------------------------------------------------------
 
 constexpr size_t no_axis = max_rank + 1;
 
+view factors_of(const VELTNDArrayDescriptor& vector, const float& absent) {
+  return vector.data ? matrix_at(vector.data, vector.data_type, 1, vector.size[0], 1, 1)
+                     : matrix_at(&absent, VELTDataTypeFloat32, 1, 1, 1, 1);
+}
+
 void quantize_all(const quantization_layer_parameters& layer, const view& out, const view& in, size_t axis) {
-  // Offsets of the result, of the input, and of the factors.
-  loop_nest<3> nest;
+  static constexpr float one = 1, zero = 0;
   size_t order[max_rank + 1];
   uint64_t strides[max_rank + 1];
   std::copy_n(in.stride, in.rank, strides);
   argsort_ascending_small(in.rank, order, strides);
+  view to = out, from = in;
+  block_sizes blocks{};
   for (size_t i = 0; i < in.rank; ++i) {
-    const size_t k = order[i];
-    nest.add(in.size[k], {out.stride[k], in.stride[k], k == axis});
+    const size_t k = order[in.rank - 1 - i];
+    to.size[i] = from.size[i] = in.size[k];
+    to.stride[i] = out.stride[k], from.stride[i] = in.stride[k];
+    blocks[i] = k == axis;
   }
-  drop_units(nest);
-  merge(nest);
-  const auto stands_still = take_run(nest);
-  const quantizer convert(layer);
-  const auto row = static_cast<ptrdiff_t>(nest.run);
-  const bool are_neighbours = nest.rank > 0 && nest.stride[0][0] == row && nest.stride[1][0] == row;
-  if (!stands_still[1] && are_neighbours && nest.run <= chunk / 4)
-    return for_each_line(nest, all_rows(nest), [&](const auto& offset, size_t rows) {
-      convert.run_rows(element_at(out, offset[0]), element_at(in, offset[1]), rows, nest.run,
-                       static_cast<size_t>(offset[2]), !stands_still[2], nest.stride[2][0] != 0);
-    });
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t n) {
-    const auto place = static_cast<size_t>(offset[2]);
-    const bool one_each = !stands_still[2];
-    if (!stands_still[1]) return convert.run(element_at(out, offset[0]), element_at(in, offset[1]), n, place, one_each);
-    for (size_t i = 0; i < n; ++i)                     // an input without a stride, or single elements
-      convert.run(element_at(out, offset[0] + static_cast<ptrdiff_t>(i)), element_at(in, offset[1]), 1,
-                  one_each ? place + i : place, false);
-  });
+  for_each_scaled_run({to, from, factors_of(layer.scale, one), factors_of(layer.bias, zero), blocks}, arithmetic_of(layer));
 }
 
 }  // namespace

@@ -134,15 +134,23 @@ TEST(Quantize, RoundsToBytes) {
   for (int round = 0; round < 500; ++round) {
     const blocked_shape shape;
     const VELTDataType type = below(2) ? VELTDataTypeInt8 : VELTDataTypeUInt8;
-    const tensor in(floats[below(3)], shape.sizes), zero(type, shape.counts);
-    tensor scale(floats[below(3)], shape.counts), codes(type, shape.sizes);
+    const size_t steps[] = {1 + below(2), 1 + below(2)};          // elements may lie apart
+    const auto wide = [&](size_t step) {
+      std::vector<size_t> sizes = shape.sizes;
+      sizes.push_back(step);
+      return sizes;
+    };
+    tensor in(floats[below(3)], wide(steps[0])), codes(type, wide(steps[1]));
+    --in.shape.rank, --codes.shape.rank;
+    tensor scale(floats[below(3)], shape.counts);
+    const tensor zero(type, shape.counts);
     for (size_t i = 0; i < element_count(scale.shape); ++i) scale.set(i, 0.0625f * float(1 + below(4)));
     ASSERT_EQ(quantize({codes.shape, in.shape, scale.shape, zero.shape, shape.blocks}), 0);
     for (size_t i = 0; i < element_count(in.shape); ++i) {
       const size_t block = shape.block_of(i);
-      const float code = std::nearbyint(in[i] * (1 / scale[block]) + zero[block]);
+      const float code = std::nearbyint(in[i * steps[0]] * (1 / scale[block]) + zero[block]);
       const float least = type == VELTDataTypeInt8 ? -128 : 0;
-      ASSERT_EQ(codes[i], std::clamp(code, least, least + 255));
+      ASSERT_EQ(codes[i * steps[1]], std::clamp(code, least, least + 255));
     }
   }
 }

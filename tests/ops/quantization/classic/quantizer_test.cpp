@@ -83,6 +83,13 @@ TEST(Quantizer, SaturatesAndKeepsWholeNumbersExact) {
   EXPECT_EQ(convert<int32_t>(VELTQuantize, int32_t{16777217}), 16777217);
   EXPECT_EQ(convert<int32_t>(VELTQuantize, int32_t{16777217}, {1, 0.5f}), 16777216);
   EXPECT_EQ(convert<uint32_t>(VELTQuantize, int32_t{-3}), 0u);
+  const std::vector<int32_t> in = {16777217, 16777217};                  // beside another that has a scale
+  std::vector<int32_t> out(2);
+  const std::vector<float> scale = {1, 2};
+  const quantization_layer_parameters layer{1, VELTQuantize, tensor(VELTDataTypeInt32, {2}, in.data()),
+                                            tensor(VELTDataTypeInt32, {2}, out.data()), vector(scale), {}};
+  EXPECT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), 0);
+  EXPECT_EQ(out, (std::vector<int32_t>{16777217, 33554432}));
   EXPECT_EQ(convert<float>(VELTDeQuantize, int8_t{20}, {0.5f, 10}), 20);
   EXPECT_EQ(convert<int32_t>(VELTDeQuantize, uint32_t{4000000000}), 2147483647);
   EXPECT_EQ(convert<int32_t>(VELTDeQuantize, int8_t{1}, {0, 0}), 2147483647);
