@@ -39,8 +39,12 @@ template <unsigned bits> void unpack_eights(const uint8_t* codes, size_t n, uint
   size_t i = 0;
 #ifdef __AVX512BW__
   const __m512i words = _mm512_load_si512(places.word);
-  for (; (n - i) / 8 * bits >= 64; i += 64) {
-    const __m512i lying = _mm512_permutexvar_epi16(words, _mm512_loadu_si512(codes + i / 8 * bits));
+  for (; n - i >= 64; i += 64) {
+    const uint8_t* const at = codes + i / 8 * bits;
+    constexpr __mmask64 held = (uint64_t{1} << 8 * bits) - 1;          // the bytes of 64 codes
+    const bool has_more = (n - i) / 8 * bits >= 64;                    // which need no mask: that takes longer
+    const __m512i lying = _mm512_permutexvar_epi16(words, has_more ? _mm512_loadu_si512(at)
+                                                                   : _mm512_maskz_loadu_epi8(held, at));
     const auto spread = [&](__m128i from) {
       const __m512i each = _mm512_shuffle_epi8(lying, _mm512_broadcast_i32x4(from));
       return _mm512_srli_epi16(_mm512_mullo_epi16(each, _mm512_broadcast_i32x4(factor)), 16 - bits);
@@ -305,8 +309,8 @@ void scale_few(T* out, const uint8_t* codes, size_t n, const block_factors& by, 
 
 #ifdef __AVX512BW__
 
-// The results for all 16 codes, in a register. Codes are looked up where they lie: each place takes the word that has its
-// code, and shifts this to the lowest bits, which alone count.
+// The results for all 16 codes, in a register. Codes are looked up where they lie: each place takes the word that has
+// its code, and shifts this to the lowest bits, which alone count.
 template <class T, size_t = sizeof(T)> class results_of_codes {
  public:
   explicit results_of_codes(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}

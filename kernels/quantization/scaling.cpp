@@ -311,7 +311,7 @@ int quantize(const quantizer& work) {
 int for_each_scaled_run(const scaled_operands& of, const scaled_run& run) {
   const placed_row all{0, of.out.data};
   return scale_rows(of, of.out.rank == 0 ? 1 : of.out.size[0], {&all, 1},
-                    [&](void* to, const void* from, size_t, size_t n, const block_factors& by) { run(to, from, n, by); });
+                    [&](void* to, const void* from, size_t, auto... rest) { run(to, from, rest...); });
 }
 
 }  // namespace velt

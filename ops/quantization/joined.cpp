@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <numeric>
 
 namespace velt {
@@ -25,13 +26,22 @@ namespace {
 constexpr size_t most_rows = 32;                     // more are worth restoring everything first
 constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: some products arrange their rows for each
 
+// Weights that can be restored row by row: some neighbours from a multiple of `sharing` on, since so many share their
+// scales or a palette, or single ones in any order. Both functions answer 0 for success.
+struct stored_weights {
+  view all;                                          // where they are once all are restored
+  size_t sharing;
+  std::function<int(range rows, void* to)> restore;
+  std::function<int(std::span<const placed_row>)> restore_each;
+};
+
 // Calls multiply(columns, their weights) for all columns, which are rows of the weights. False, perhaps with some of
 // them computed, where that is not possible. A part has `most` bytes of weights, or fewer if threads would go without.
-template <class F> bool multiply_in_parts(const dequantizer& work, size_t most, size_t threads, F&& multiply) {
+template <class F> bool multiply_in_parts(const stored_weights& stored, size_t most, size_t threads, F&& multiply) {
   constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
-  const view& weights = work.out;
+  const view& weights = stored.all;
   const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
-               unit = std::lcm(group, std::max<size_t>(work.blocks[0], 1)),
+               unit = std::lcm(group, stored.sharing),
                share = columns / (2 * thread_count_for(threads)),
                together = std::max(std::clamp(share, small_part / row, most / row) / unit, size_t{1}) * unit;
   threads = std::min(thread_count_for(threads), columns / together);
@@ -40,7 +50,7 @@ template <class F> bool multiply_in_parts(const dequantizer& work, size_t most, 
   parallel_apply((columns - 1) / together + 1, threads, [&](size_t i, size_t thread) {
     const range some{i * together, std::min(columns, (i + 1) * together)};
     void* const place = static_cast<std::byte*>(weights.data) + thread * together * row;
-    if (dequantize_rows(work, some, place) != 0 || multiply(some, place) != 0) is_done = false;
+    if (stored.restore(some, place) != 0 || multiply(some, place) != 0) is_done = false;
   });
   return is_done;
 }
@@ -50,44 +60,45 @@ bool reads_rows(const view& weights, size_t columns, size_t inner, size_t stride
   return weights.size[0] == columns && weights.size[1] == inner && stride == inner;
 }
 
-bool multiply_layer(const dequantizer& work, const OpCall& product) {
+bool multiply_layer(const stored_weights& weights, const OpCall& product) {
   const auto found = find_layer(product);
   if (!found || found->layer.rows > most_rows || is_softmax(found->activation.function) ||
       found->layer.w.stride[1] != 1 ||
-      !reads_rows(work.out, found->layer.neurons, found->layer.k, static_cast<size_t>(found->layer.w.stride[0])))
+      !reads_rows(weights.all, found->layer.neurons, found->layer.k, static_cast<size_t>(found->layer.w.stride[0])))
     return false;
-  return multiply_in_parts(work, small_part, found->single_thread, [&](range columns, void* weights) {
+  return multiply_in_parts(weights, small_part, found->single_thread, [&](range columns, void* restored) {
     float_layer part = found->layer;
     part.neurons = columns.end - columns.begin;
-    part.w.data = weights;
+    part.w.data = restored;
     for (float_layer::operand* each : {&part.y, &part.bias})
       if (each->data) each->data = element_at(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
     return fully_connected(part, found->activation, 1);
   });
 }
 
-bool multiply_matrices(const dequantizer& work, const OpCall& product) {
+bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
   const auto found = find_product(product.context, product.op);
   view out, right, left, bias;
   if (!found || found->rows > most_rows || found->batch_rank != 0 || !found->transpose_y ||
-      !reads_rows(work.out, found->columns, found->inner, found->right_row_stride) ||
+      !reads_rows(weights.all, found->columns, found->inner, found->right_row_stride) ||
       !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
     return false;
-  return multiply_in_parts(work, large_part, found->single_thread, [&](range columns, void* weights) {
+  return multiply_in_parts(weights, large_part, found->single_thread, [&](range columns, void* restored) {
     velt_graph_matmul_params part = *found;
     part.columns = columns.end - columns.begin;
     part.single_thread = 1;
     view results = out, some = right, values = bias;
-    some.data = weights;
+    some.data = restored;
     advance(results, static_cast<ptrdiff_t>(columns.begin));
     if (bias.data) advance(values, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
     return run_product(part, results, some, left, values);
   });
 }
 
-// Takes the place of a gather that looks up rows of a table: restore(rows) writes some where they are wanted. False,
+// Takes the place of a gather that looks up rows of a table: only these are restored, where they are wanted. False,
 // perhaps with some of them written, where that is not possible.
-template <class Restore> bool look_up_rows(const view& table, const OpCall& gather, const Restore& restore) {
+bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
+  const view& table = stored.all;
   const gather_operands of = read_gather(gather);
   if (!of.access || !of.to.data || !of.indices.data || of.to.data_type != table.data_type ||
       element_count(of.indices) > table.size[0] / 4)
@@ -96,16 +107,16 @@ template <class Restore> bool look_up_rows(const view& table, const OpCall& gath
   const auto slice = of.access->slice_axes();
   if (of.access->component_count != 1 || size != table.size[0] || slice.size() != 1 || slice[0].to != 1) return false;
   struct restorer final : slice_mover {
-    const Restore& restore;
+    const stored_weights& stored;
     const view& to;
     const ptrdiff_t distance;
     mutable bool is_done = true;
-    restorer(const Restore& restore, const view& to, ptrdiff_t distance)
-        : restore(restore), to(to), distance(distance) {}
+    restorer(const stored_weights& stored, const view& to, ptrdiff_t distance)
+        : stored(stored), to(to), distance(distance) {}
     void move(const named_places& places) const override {
       placed_row rows[64];
       size_t count = 0;
-      const auto finish = [&] { is_done = is_done && restore(std::span(rows, std::exchange(count, 0))); };
+      const auto finish = [&] { is_done = is_done && stored.restore_each({rows, std::exchange(count, 0)}) == 0; };
       places.for_each([&](const index_place& place) {
         rows[count++] = {static_cast<size_t>(place[indexed_side] / distance), element_at(to, place[packed_side])};
         if (count == std::size(rows)) finish();
@@ -113,32 +124,37 @@ template <class Restore> bool look_up_rows(const view& table, const OpCall& gath
       finish();
     }
   };
-  const restorer rows(restore, of.to, distance);
+  const restorer rows(stored, of.to, distance);
   return for_each_index(*of.access, of.indices, of.rule, rows) == 0 && rows.is_done;
 }
 
-// One row of a tensor that has rows of whole bytes.
-view row_of(view tensor, size_t row) {
+// Some rows of a tensor whose rows have whole bytes.
+view rows_of(view tensor, range rows) {
   const size_t bits = element_bits(tensor.data_type);
-  tensor.data = static_cast<std::byte*>(tensor.data) + row * static_cast<size_t>(tensor.stride[0]) * bits / 8;
-  tensor.size[0] = 1;
+  tensor.data = static_cast<std::byte*>(tensor.data) + rows.begin * static_cast<size_t>(tensor.stride[0]) * bits / 8;
+  tensor.size[0] = rows.end - rows.begin;
   return tensor;
 }
 
-bool look_up_by_palette(const view& out, const view& codes, const view& table, const OpCall& gather) {
+// Each palette serves the same number of rows. The views have to outlive the result.
+std::optional<stored_weights> find_palettes(const view& out, const view& codes, const view& table) {
   const size_t row_bits = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type);
-  if (!codes.data || !table.data || !is_packed(out) || !is_packed(codes) || codes.rank != out.rank ||
-      codes.size[0] != out.size[0] || table.rank != codes.rank + 2 || table.size[0] == 0 ||
+  if (!out.data || element_count(out) == 0 || !codes.data || !table.data || !is_packed(out) || !is_packed(codes) ||
+      codes.rank != out.rank || codes.size[0] != out.size[0] || table.rank != codes.rank + 2 || table.size[0] == 0 ||
       codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
-    return false;
-  return look_up_rows(out, gather, [&](std::span<const placed_row> rows) {
-    view restored = row_of(out, 0);
-    return std::ranges::all_of(rows, [&](const placed_row& each) {
-      restored.data = each.to;
-      return depalettize(restored, row_of(codes, each.row),
-                         row_of(table, each.row / (codes.size[0] / table.size[0]))) == 0;
-    });
-  });
+    return {};
+  const size_t sharing = codes.size[0] / table.size[0];
+  const auto restore = [&, sharing](range rows, void* to) {
+    view some = rows_of(out, rows);
+    some.data = to;
+    const range tables{rows.begin / sharing, (rows.end - 1) / sharing + 1};
+    return depalettize(some, rows_of(codes, rows), rows_of(table, tables));
+  };
+  const auto restore_each = [=](std::span<const placed_row> rows) {
+    const auto fails = [&](const placed_row& each) { return restore({each.row, each.row + 1}, each.to) != 0; };
+    return std::ranges::any_of(rows, fails) ? -1 : 0;
+  };
+  return stored_weights{out, table.size[0] == 1 ? 1 : sharing, restore, restore_each};
 }
 
 // Results may lie where the codes are, since these are not wanted any more.
@@ -162,22 +178,26 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   const bool is_table = behind[0].kernel_id == KERNEL_GATHER;
   if (is_table && is_layer) return 0;                // the table names places
   const view results = make_tensor_view(call.context, product.output());
+  const auto run = [&](const stored_weights& stored) -> size_t {
+    const bool is_done = is_table   ? look_up_rows(stored, product)
+                         : is_layer ? multiply_layer(stored, product)
+                                    : multiply_matrices(stored, product);
+    return is_done ? 2 : 0;
+  };
   if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
       call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC) {
-    const view out = make_tensor_view(call.context, call.output()),
-               codes = make_tensor_view(call.context, call.input()),
+    const view out = make_tensor_view(call.context, weights), codes = make_tensor_view(call.context, call.input()),
                table = make_tensor_view(call.context, call.input(1));
-    return is_table && lie_apart(results, {codes, table}) && look_up_by_palette(out, codes, table, product) ? 2 : 0;
+    const auto palettes = find_palettes(out, codes, table);
+    return palettes && lie_apart(results, {codes, table}) ? run(*palettes) : 0;
   }
   const dequantizer work = read_dequantizer(call);
   if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out) ||
       !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
     return 0;
-  const auto restore = [&](std::span<const placed_row> rows) { return dequantize_rows(work, rows) == 0; };
-  const bool is_done = is_table   ? look_up_rows(work.out, product, restore)
-                       : is_layer ? multiply_layer(work, product)
-                                  : multiply_matrices(work, product);
-  return is_done ? 2 : 0;
+  return run({work.out, std::max<size_t>(work.blocks[0], 1),
+              [&](range rows, void* to) { return dequantize_rows(work, rows, to); },
+              [&](std::span<const placed_row> rows) { return dequantize_rows(work, rows); }});
 }
 
 }  // namespace velt

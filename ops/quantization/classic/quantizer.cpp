@@ -158,7 +158,8 @@ void quantize_all(const quantization_layer_parameters& layer, const view& out, c
     to.stride[i] = out.stride[k], from.stride[i] = in.stride[k];
     blocks[i] = k == axis;
   }
-  for_each_scaled_run({to, from, factors_of(layer.scale, one), factors_of(layer.bias, zero), blocks}, arithmetic_of(layer));
+  for_each_scaled_run({to, from, factors_of(layer.scale, one), factors_of(layer.bias, zero), blocks},
+                      arithmetic_of(layer));
 }
 
 }  // namespace

@@ -66,18 +66,28 @@ TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
 
 // Codes of 4 bits are restored for each run where the graph is small: every bit is that of weights restored once.
 TEST(QuantizedWeights, OfFourBitsGiveTheSameProduct) {
-  for (const char* m : {"1", "20", "?"}) {
-    const auto model = [&](const char* options) {
-      return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options +
-             "{\n  w = constexpr_blockwise_shift_scale(data: int4[10, 64]" + codes(640, 16, 8) +
-             ", scale: fp32[10, 2]" + numbers(20, 9, 4, 0.3f) + ")\n  y = linear(x: x, weight: w)\n  return y\n}";
-    };
-    text_model dense(model("")), quantized(model(small));
-    ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
-    EXPECT_NE(quantized.kernels().find("KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT"), std::string::npos);
-    const int64_t rows_given = *m == '1' ? 1 : 20;
-    EXPECT_EQ(dense.run({{"x", rows(rows_given, 64)}}).at("y"), quantized.run({{"x", rows(rows_given, 64)}}).at("y"));
-  }
+  const auto palettes = [](size_t neurons, size_t tables) {
+    return "constexpr_lut_to_dense(indices: uint4[" + std::to_string(neurons) + ", 64]" + codes(neurons * 64, 16, 0) +
+           ", lut: fp32[" + std::to_string(tables) + ", 1, 16, 1]" + numbers(tables * 16, 47, 9) + ")";
+  };
+  const struct { const char* kernel; std::string weights; } cases[] = {
+      {"KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", "constexpr_blockwise_shift_scale(data: int4[10, 64]" + codes(640, 16, 8) +
+                                                ", scale: fp32[10, 2]" + numbers(20, 9, 4, 0.3f) + ")"},
+      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", palettes(1109, 1)},
+      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", palettes(1200, 3)},            // a table for 400 neurons
+  };
+  for (const auto& [kernel, weights] : cases)
+    for (const char* m : {"1", "20", "?"}) {
+      const auto model = [&](const char* options) {
+        return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options + "{\n  w = " + weights +
+               "\n  y = linear(x: x, weight: w)\n  return y\n}";
+      };
+      text_model dense(model("")), quantized(model(small));
+      ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
+      EXPECT_NE(quantized.kernels().find(kernel), std::string::npos);
+      const int64_t rows_given = *m == '1' ? 1 : 20;
+      EXPECT_EQ(dense.run({{"x", rows(rows_given, 64)}}).at("y"), quantized.run({{"x", rows(rows_given, 64)}}).at("y"));
+    }
 }
 
 // So are the rows that a gather looks up, and no others.
