@@ -276,28 +276,32 @@ int dequantize_rows(const dequantizer& work, std::span<const placed_row> rows) {
   return dequantize_parts(work, 1, rows);
 }
 
-int dequantize(const dequantizer& work, size_t threads) {
-  const size_t count = element_count(work.out);
-  if (count == 0) return 0;
-  if (!work.out.data) return -1;
-  const auto restore = [&](range rows) {
-    const ptrdiff_t first = work.out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * work.out.stride[0];
-    return dequantize_rows(work, rows, element_at(work.out, first));
-  };
-  // Each part begins with a block.
+// Calls scale(rows, where they go) for all rows, in parts that begin with a block. 0, or -1 when one of them failed.
+template <class F> static int scale_in_parts(const view& out, const block_sizes& blocks, size_t threads, F&& scale) {
   constexpr size_t enough = size_t{1} << 16;
-  const size_t rows = work.out.rank == 0 ? 1 : work.out.size[0], block = std::clamp<size_t>(work.blocks[0], 1, rows),
-               blocks = blocks_along(rows, block), parts = threads == 1 ? 1 : std::min(count / enough, blocks);
-  if (parts < 2) return restore({0, rows});
+  const auto scale_some = [&](range rows) {
+    return scale(rows, element_at(out, out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0]));
+  };
+  const size_t rows = out.rank == 0 ? 1 : out.size[0], block = std::clamp<size_t>(blocks[0], 1, rows),
+               count = blocks_along(rows, block),
+               parts = threads == 1 ? 1 : std::min(element_count(out) / enough, count);
+  if (parts < 2) return scale_some({0, rows});
   std::atomic<int> result = 0;
   parallel_apply(parts, threads, [&](size_t i, size_t) {
-    const range share = even_share(blocks, i, parts);
-    if (restore({share.begin * block, std::min(rows, share.end * block)}) != 0) result = -1;
+    const range share = even_share(count, i, parts);
+    if (scale_some({share.begin * block, std::min(rows, share.end * block)}) != 0) result = -1;
   });
   return result;
 }
 
-int quantize(const quantizer& work) {
+int dequantize(const dequantizer& work, size_t threads) {
+  if (element_count(work.out) == 0) return 0;
+  if (!work.out.data) return -1;
+  return scale_in_parts(work.out, work.blocks, threads,
+                        [&](range rows, void* to) { return dequantize_rows(work, rows, to); });
+}
+
+int quantize(const quantizer& work, size_t threads) {
   if (element_count(work.codes) == 0) return 0;
   const size_t from = scaled_types::index(work.in.data_type);
   if (!work.codes.data || !work.in.data || !work.scale.data || from == scaled_types::size ||
@@ -305,13 +309,15 @@ int quantize(const quantizer& work) {
       (work.zero.data && !is_number(work.zero.data_type)) || !same_sizes(work.codes, work.in))
     return -1;
   const auto kernel = for_this_processor(code_table).quantize[work.codes.data_type == VELTDataTypeUInt8][from];
-  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks, true}, kernel);
+  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks, true}, kernel, threads);
 }
 
-int for_each_scaled_run(const scaled_operands& of, const scaled_run& run) {
-  const placed_row all{0, of.out.data};
-  return scale_rows(of, of.out.rank == 0 ? 1 : of.out.size[0], {&all, 1},
-                    [&](void* to, const void* from, size_t, auto... rest) { run(to, from, rest...); });
+int for_each_scaled_run(const scaled_operands& of, const scaled_run& run, size_t threads) {
+  return scale_in_parts(of.out, of.blocks, threads, [&](range rows, void* to) {
+    const placed_row part{rows.begin, to};
+    return scale_rows(of, rows.end - rows.begin, {&part, 1},
+                      [&](void* out, const void* in, size_t, auto... rest) { run(out, in, rest...); });
+  });
 }
 
 }  // namespace velt

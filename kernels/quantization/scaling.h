@@ -38,13 +38,14 @@ struct placed_row {
 };
 int dequantize_rows(const dequantizer& work, std::span<const placed_row> rows);
 
-// codes = in * (1 / scale) + zero, rounded to the nearest even integer of 8 bits and kept in range; a NaN gives 0.
+// codes = in * (1 / scale) + zero, rounded to the nearest even integer of 8 bits and kept in range; a NaN gives 0. The
+// answer and the threads are as above.
 struct quantizer {
   view codes, in, scale;
   view zero;                       // without data: 0
   block_sizes blocks{};
 };
-int quantize(const quantizer& work);
+int quantize(const quantizer& work, size_t threads = 1);
 
 // The walk behind both, for other arithmetic: calls run(out, in, n, factors) for all elements, n neighbours at a time.
 // Those that lie apart are gathered first; they have up to 4 bytes. Scales and zero points of any type become floats.
@@ -55,6 +56,6 @@ struct scaled_operands {
   bool divides = false;            // the factors are 1 / scale
 };
 using scaled_run = std::function<void(void* out, const void* in, size_t n, const block_factors&)>;
-int for_each_scaled_run(const scaled_operands& of, const scaled_run& run);
+int for_each_scaled_run(const scaled_operands& of, const scaled_run& run, size_t threads = 1);
 
 }  // namespace velt

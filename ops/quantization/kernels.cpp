@@ -104,7 +104,8 @@ int quantize_op(const OpCall& call) {
   if (lacks_data(call, 3)) return -1;
   return quantize({.codes = make_tensor_view(call.context, call.output()), .in = optional_view(call, 0),
                    .scale = optional_view(call, 1), .zero = optional_view(call, 2),
-                   .blocks = blocks_of(op_params<kbit_quantize_params>(call))});
+                   .blocks = blocks_of(op_params<kbit_quantize_params>(call))},
+                  keeps_to_one_thread<kbit_quantize_params>(call));
 }
 
 template <bool has_table> int quantize_blocks_op(const OpCall& call) {

@@ -155,6 +155,15 @@ TEST(Quantize, RoundsToBytes) {
   }
 }
 
+TEST(Quantize, IsTheSameForAnyNumberOfThreads) {
+  const std::vector<size_t> sizes = {601, 420};
+  const tensor in(VELTDataTypeFloat32, sizes), scale(VELTDataTypeFloat32, {19}), one(VELTDataTypeInt8, sizes),
+      all(VELTDataTypeInt8, sizes);
+  ASSERT_EQ(quantize({one.shape, in.shape, scale.shape, {}, {32, 0}}), 0);
+  ASSERT_EQ(quantize({all.shape, in.shape, scale.shape, {}, {32, 0}}, 0), 0);
+  EXPECT_EQ(std::memcmp(one.memory.get(), all.memory.get(), 601 * 420), 0);
+}
+
 // Every value comes back as the nearest of the 16 that its block has, also where codes share bytes with other rows.
 TEST(QuantizeBlocks, StaysWithinHalfAStep) {
   for (int round = 0; round < 1000; ++round) {
