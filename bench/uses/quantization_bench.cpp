@@ -26,12 +26,14 @@ loop codes_of_groups(size_t step) {
   };
 }
 
-// One row through a layer whose weights are places in a palette, in a graph that keeps them so.
+// One row through a layer of 2048 x 2048, in a graph that keeps its weights as they are: as places in a palette, or as
+// bytes.
+use stored(const char* name, const std::string& weights) {
+  return graph(name, "x: fp32[1, 2048]", "w = " + weights + "\n  y = linear(x: x, weight: w)", {}, true);
+}
 use palette(const char* name, const char* bits, const char* colours) {
-  return graph(name, "x: fp32[1, 2048]",
-               std::string("w = constexpr_lut_to_dense(indices: uint") + bits + "[2048, 2048]{1}, lut: fp32[1, 1, " +
-                   colours + ", 1]{0.5})\n  y = linear(x: x, weight: w)",
-               {}, true);
+  return stored(name, std::string("constexpr_lut_to_dense(indices: uint") + bits + "[2048, 2048]{1}, lut: fp32[1, 1, " +
+                          colours + ", 1]{0.5})");
 }
 
 // A classic layer from 1024 numbers to 4096, for one row.
@@ -145,6 +147,10 @@ static const uses quantizations{
     beside(palette("2048 x 2048 weights in 2 bits", "2", "4"), "4 bits", palette("", "4", "16")),
     beside(palette("2048 x 2048 weights in 3 bits", "3", "8"), "4 bits", palette("", "4", "16")),
     beside(palette("2048 x 2048 weights in 6 bits", "6", "64"), "4 bits", palette("", "4", "16")),
+    beside(stored("2048 x 2048 weights in bytes, a scale for each row",
+                  "constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[2048, 2048]{4}, "
+                  "scale: fp32[2048]{0.5}, zero_point: int8[2048]{1})"),
+           "4 bits", palette("", "4", "16")),
     packed("1024 x 4096 weights in int8", VELTDataTypeInt8),
     packed("1024 x 4096 weights in int4", VELTDataTypeInt4),
     packed("1024 x 4096 weights in a palette of 16", VELTDataTypeIndexed4),

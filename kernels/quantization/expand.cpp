@@ -40,19 +40,6 @@ class palette {
   const size_t entry_bytes_;
 };
 
-// A table for everything.
-int look_up_stream(const view& out, const view& indices, const view& table) {
-  const size_t entries = table.size[0], n = element_count(out);
-  const auto bits = static_cast<unsigned>(std::countr_zero(entries));
-  const auto held = packed_bytes(indices.data_type, element_count(indices));
-  if (!std::has_single_bit(entries) || bits < 1 || bits > 8 || !is_packed(out) || !is_packed(indices) ||
-      !is_packed(table) || !held || n / 8 * bits + (n % 8 * bits + 7) / 8 > *held)
-    return -1;
-  palette(bits, element_bytes(out.data_type))
-      .look_up(static_cast<std::byte*>(out.data), indices.data, 0, n, static_cast<const std::byte*>(table.data));
-  return 0;
-}
-
 using table_walk = block_walk<1>;
 
 // Blocks of indices, results counted in entries, and tables.
@@ -75,12 +62,31 @@ std::optional<table_walk> plan(const view& out, const view& indices, const view&
 
 }  // namespace
 
+std::optional<palettized> read_stream(const view& out, const view& stream, const view& table) {
+  const size_t entries = table.size[0], n = element_count(out), rank = out.rank;
+  const auto bits = static_cast<unsigned>(std::countr_zero(entries));
+  const auto held = packed_bytes(stream.data_type, element_count(stream));
+  if (!std::has_single_bit(entries) || bits < 1 || bits > 8 || rank + 2 > std::size(table.size) || !is_packed(out) ||
+      !is_packed(stream) || !is_packed(table) || !held || n / 8 * bits + (n % 8 * bits + 7) / 8 > *held)
+    return {};
+  palettized result{out, table};
+  result.indices.data = stream.data, result.indices.data_type = 0x40000 | bits;
+  result.table.rank = rank + 2;
+  std::fill_n(result.table.size, rank + 2, 1), std::fill_n(result.table.stride, rank + 2, 1);
+  result.table.size[rank] = entries;
+  return result;
+}
+
 int depalettize(const view& out, const view& indices, const view& table) {
   if (element_count(out) == 0) return 0;
   const size_t bytes = element_bytes(out.data_type), rank = indices.rank;
   if (!out.data || !indices.data || !table.data || bytes == 0 || bytes > 4 || table.data_type != out.data_type)
     return -1;
-  if (table.rank == 1) return look_up_stream(out, indices, table);
+  if (table.rank == 1) {
+    const view all = matrix_at(out.data, out.data_type, 1, element_count(out), 1, 1);
+    const auto read = read_stream(all, indices, table);
+    return read && is_packed(out) ? depalettize(all, read->indices, read->table) : -1;
+  }
   const unsigned bits = element_bits(indices.data_type);
   if (bits < 1 || bits > 8 || out.rank != rank || table.rank != rank + 2 || table.size[rank] != size_t{1} << bits)
     return -1;

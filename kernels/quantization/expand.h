@@ -11,6 +11,10 @@ namespace velt {
 // sizes that don't fit each other. Both functions work on the calling thread.
 int depalettize(const view& out, const view& indices, const view& table);
 
+// The operands of such a stream as those of a tensor whose indices have its sizes. Nothing where they don't fit.
+struct palettized { view indices, table; };
+std::optional<palettized> read_stream(const view& out, const view& stream, const view& table);
+
 // The values in their order wherever a bit of the mask is set, and elsewhere 0. Elements have 4 bits or whole bytes,
 // and all operands are packed. `mask_bytes` says how many bits there are. -1, as above, also for fewer values than
 // bits.

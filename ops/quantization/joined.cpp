@@ -186,8 +186,10 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   };
   if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
       call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC) {
-    const view out = make_tensor_view(call.context, weights), codes = make_tensor_view(call.context, call.input()),
-               table = make_tensor_view(call.context, call.input(1));
+    const view out = make_tensor_view(call.context, weights);
+    view codes = make_tensor_view(call.context, call.input()), table = make_tensor_view(call.context, call.input(1));
+    if (table.rank == 1)
+      if (const auto read = read_stream(out, codes, table)) codes = read->indices, table = read->table;
     const auto palettes = find_palettes(out, codes, table);
     return palettes && lie_apart(results, {codes, table}) ? run(*palettes) : 0;
   }

@@ -218,6 +218,8 @@ int deduce_dense_shape(const ShapeCall& call) {
 }  // namespace
 
 dequantizer read_dequantizer(const OpCall& call) {
+  if (call.op.kernel_id == KERNEL_AFFINE_DEQUANTIZE)
+    return affine_work(call, static_cast<uint64_t>(op_params<affine_dequantize_params>(call).axis));
   return call.op.kernel_id < KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT ? read_work<kbit_quantize_params>(call)
                                                                  : read_work<dequantize_nd_params>(call);
 }
@@ -243,12 +245,14 @@ template <class Record> constexpr kernel_row restores(kernel_name name, int (*ex
 
 using kbit = kbit_quantize_params;
 using nd = dequantize_nd_params;
+using affine = affine_dequantize_params;
+using repacked = affine_dequantize_repack_params;
 
 constexpr kernel_row rows[] = {
-    restores<affine_dequantize_params>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine_dequantize_params>),
-    restores<affine_dequantize_repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>,
-                                              affine_dequantize_op<affine_dequantize_repack_params>),
-    restores<affine_dequantize_repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, affine_dequantize_conv_op),
+    joined(run_joined_dequantization,
+           restores<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine>)),
+    restores<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>, affine_dequantize_op<repacked>),
+    restores<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, affine_dequantize_conv_op),
     finds_scales<false>(named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT>),
     finds_scales<true>(named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT>),
     {named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT>},

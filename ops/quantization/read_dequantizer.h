@@ -6,7 +6,7 @@
 
 namespace velt {
 
-// For `kbit_dequantize` and `dequantize`. Operands without data have none here either.
+// For all kernels but those of repacked weights. Operands without data have none here either.
 dequantizer read_dequantizer(const OpCall& call);
 
 }  // namespace velt

@@ -64,23 +64,34 @@ TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
       }
 }
 
-// Codes of 4 bits are restored for each run where the graph is small: every bit is that of weights restored once.
-TEST(QuantizedWeights, OfFourBitsGiveTheSameProduct) {
+// Codes of few bits are restored for each run where the graph is small: every bit is that of weights restored once.
+TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
   const auto palettes = [](size_t neurons, size_t tables) {
     return "constexpr_lut_to_dense(indices: uint4[" + std::to_string(neurons) + ", 64]" + codes(neurons * 64, 16, 0) +
            ", lut: fp32[" + std::to_string(tables) + ", 1, 16, 1]" + numbers(tables * 16, 47, 9) + ")";
   };
-  const struct { const char* kernel; std::string weights; } cases[] = {
+  const auto bytes = [](const char* axis, size_t scales) {
+    const std::string n = std::to_string(scales);
+    return "constexpr_affine_dequantize() with (axis: int32{" + std::string(axis) + "}, quantized_data: int8[1109, 64]" +
+           codes(1109 * 64, 251, 124) + ", scale: fp32[" + n + "]" + numbers(scales, 9, 4, 0.3f) +
+           ", zero_point: int8[" + n + "]" + codes(scales, 11, 5) + ")";
+  };
+  const struct { const char* kernel; std::string weights; const char* opset = "tza18"; } cases[] = {
       {"KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", "constexpr_blockwise_shift_scale(data: int4[10, 64]" + codes(640, 16, 8) +
                                                 ", scale: fp32[10, 2]" + numbers(20, 9, 4, 0.3f) + ")"},
       {"BLOCK_DEPALETTIZE_UINT4_GENERIC", palettes(1109, 1)},
       {"BLOCK_DEPALETTIZE_UINT4_GENERIC", palettes(1200, 3)},            // a table for 400 neurons
+      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", "constexpr_lut_to_dense() with (indices: uint8[35488]" + codes(35488, 256, 0) +
+                                              ", lut: fp32[16]" + numbers(16, 47, 9) +
+                                              ", shape: uint32[2]{1109, 64})", "tza17"},
+      {"AFFINE_DEQUANTIZE", bytes("0", 1109)},
+      {"AFFINE_DEQUANTIZE", bytes("1", 64)},
   };
-  for (const auto& [kernel, weights] : cases)
+  for (const auto& [kernel, weights, opset] : cases)
     for (const char* m : {"1", "20", "?"}) {
       const auto model = [&](const char* options) {
-        return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options + "{\n  w = " + weights +
-               "\n  y = linear(x: x, weight: w)\n  return y\n}";
+        return "function main(x: fp32[" + std::string(m) + ", 64]) opset " + opset + " " + options + "{\n  w = " +
+               weights + "\n  y = linear(x: x, weight: w)\n  return y\n}";
       };
       text_model dense(model("")), quantized(model(small));
       ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
