@@ -1,21 +1,16 @@
 #include "kernels/vector/vector.h"
 
-#include "kernels/vector/vector_table.h"
+#include "kernels/conversion/conversion_table.h"
 
 namespace velt {
-namespace {
 
-template <class T> const vector_kernels<T>& kernels() {
-  const vector_table& table = for_this_processor(vectors);
-  if constexpr (std::is_same_v<T, half>) return table.f16;
-  else if constexpr (std::is_same_v<T, bf16>) return table.b16;
-  else return table.f32;
+template <class T> static void update(const T* x, T* y, size_t n, T factor, bool accumulates) {
+  constexpr size_t type = whole_byte_types::index(code_of<T>);
+  for_this_processor(conversions).update[type](y, x, n, {to_float(factor)}, accumulates, false);
 }
 
-}  // namespace
-
-template <class T> void vector_scale(const T* x, T* y, size_t n, T a) { kernels<T>().scale(x, y, n, a); }
-template <class T> void vector_axpy(const T* x, T* y, size_t n, T a) { kernels<T>().axpy(x, y, n, a); }
+template <class T> void vector_scale(const T* x, T* y, size_t n, T a) { update(x, y, n, a, false); }
+template <class T> void vector_axpy(const T* x, T* y, size_t n, T a) { update(x, y, n, a, true); }
 
 template void vector_scale(const float*, float*, size_t, float);
 template void vector_scale(const half*, half*, size_t, half);

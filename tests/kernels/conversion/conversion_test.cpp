@@ -253,6 +253,13 @@ TEST(Conversion, BuildsAgree) {
     for (const conversion_table* table : test::each_build(conversions)) {
       table->convert[from][to](b.data(), in.data(), n, {});
       EXPECT_EQ(a, b);
+      for (const bool accumulates : {false, true}) {
+        bytes expected = a;
+        sse::conversions.update[to](expected.data(), a.data(), n, {1.37f, 3}, accumulates, false);
+        table->update[to](b.data(), b.data(), n, {1.37f, 3}, accumulates, false);
+        EXPECT_EQ(expected, b);
+        b = a;
+      }
     }
   });
 }

@@ -1,5 +1,4 @@
-#include "kernels/vector/vector_table.h"
-#include "tests/support/each_build.h"
+#include "kernels/vector/vector.h"
 
 #include <gtest/gtest.h>
 
@@ -18,7 +17,7 @@ template <class T> std::vector<float> values(const std::vector<T>& x) {
   return result;
 }
 
-template <class T> void check(const vector_kernels<T>& kernels) {
+template <class T> void check() {
   const T a = from_float<T>(1.37f);
   for (size_t n = 0; n < 40; ++n) {
     std::vector<T> x, y, scaled, sum;
@@ -30,19 +29,17 @@ template <class T> void check(const vector_kernels<T>& kernels) {
       sum.push_back(inside ? step(x[i], y[i], a) : y[i]);
     }
     std::vector<T> result = y;
-    kernels.scale(x.data() + 1, result.data() + 1, n, a);
+    vector_scale(x.data() + 1, result.data() + 1, n, a);
     EXPECT_EQ(values(result), values(scaled)) << n;
-    kernels.axpy(x.data() + 1, y.data() + 1, n, a);
+    vector_axpy(x.data() + 1, y.data() + 1, n, a);
     EXPECT_EQ(values(y), values(sum)) << n;
   }
 }
 
 TEST(Vector, ScaleAndSum) {
-  for (const vector_table* table : test::each_build(vectors)) {
-    check(table->f32);
-    check(table->f16);
-    check(table->b16);
-  }
+  check<float>();
+  check<half>();
+  check<bf16>();
 }
 
 }  // namespace
