@@ -246,20 +246,20 @@ template <> struct scalable<uint8_t> { using type = byte_numbers<uint8_t>; };
 struct numbers_of_codes {
   const uint8_t* codes;
   const few_entries<uint32_t>& table;
+  lanes load(size_t i) const { return load(i, 8); }
+  lanes load(size_t i, size_t n) const { return look_up(load_codes(codes + i, n)).lower(); }
+  twice<lanes> load_pair(size_t i) const { return look_up(load_codes(codes + i)); }
+
+ private:
+  twice<lanes> look_up(__m128i some) const {
 #ifdef __AVX512F__
-  lane_pair load_pair(size_t i) const { return _mm512_castsi512_ps(table.of(load_codes(codes + i))); }
-  lanes load(size_t i) const { return load(i, 8); }
-  lanes load(size_t i, size_t n) const {
-    return lane_pair(_mm512_castsi512_ps(table.of(load_codes(codes + i, n)))).lower();
-  }
+    return lane_pair(_mm512_castsi512_ps(table.of(some)));
 #else
-  lanes load(size_t i) const { return load(i, 8); }
-  lanes load(size_t i, size_t n) const {
     float numbers[16];
-    table.store(reinterpret_cast<uint32_t*>(numbers), load_codes(codes + i, n));
-    return lanes::load(numbers);
-  }
+    table.store(reinterpret_cast<uint32_t*>(numbers), some);
+    return twice<lanes>::load(numbers);
 #endif
+  }
 };
 
 template <class Element> run<Element> after(const run<Element>& in, size_t i) { return {in.data + i}; }
@@ -290,21 +290,20 @@ template <class T, class From> void scale(void* out, const void* in, size_t n, c
   scale_blocks<policy<T>>(static_cast<T*>(out), n, by, subtract{}, run<element>{static_cast<const From*>(in)});
 }
 
-// 16-bit results of a block are computed once for each code.
+// The results of a block are computed once for each code.
 template <class T, class F>
 void scale_few(T* out, const uint8_t* codes, size_t n, const block_factors& by, const float* numbers, F f) {
-  if constexpr (sizeof(T) == 2)
-    if (by.length > 1) {
-      for (size_t i = 0, k = 0; i < n; i += by.length, ++k) {
-        T results[16];
-        each_pair<policy<T>>(results, 16, f, run<f32>{numbers}, same<f32>(by.scale + k), same<f32>(by.zero + k));
-        look_up_few(reinterpret_cast<uint16_t*>(out + i), codes + i, std::min(by.length, n - i),
-                    few_entries<uint16_t>(reinterpret_cast<const uint16_t*>(results)));
-      }
-      return;
-    }
-  const few_entries<uint32_t> table(reinterpret_cast<const uint32_t*>(numbers));
-  scale_blocks<policy<T>>(out, n, by, f, numbers_of_codes{codes, table});
+  if (by.length == 1) {
+    const few_entries<uint32_t> table(reinterpret_cast<const uint32_t*>(numbers));
+    return each_pair<policy<T>>(out, n, f, numbers_of_codes{codes, table}, run<f32>{by.scale}, run<f32>{by.zero});
+  }
+  using bits = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;
+  for (size_t i = 0, k = 0; i < n; i += by.length, ++k) {
+    T results[16];
+    each_pair<policy<T>>(results, 16, f, run<f32>{numbers}, same<f32>(by.scale + k), same<f32>(by.zero + k));
+    look_up_few(reinterpret_cast<bits*>(out + i), codes + i, std::min(by.length, n - i),
+                few_entries<bits>(reinterpret_cast<const bits*>(results)));
+  }
 }
 
 #ifdef __AVX512BW__
