@@ -4,6 +4,7 @@
 #include "kernels/pooling/pooling.h"
 #include "kernels/pooling/window_shares.h"
 
+#include <optional>
 #include <vector>
 
 namespace velt {
@@ -17,9 +18,10 @@ template <class F> static void each_run(const VELTNDArrayDescriptor& image, size
     f(i, i / plane * image.stride[2] + i % plane / width * image.stride[1] + i % width * image.stride[0], together);
 }
 
-void image_batch::read(size_t item, size_t channel, float* to, size_t planes) const {
+void image_batch::read(size_t item, size_t channel, float* to, size_t planes, float factor) const {
+  const element_conversion conversion(type, VELTDataTypeFloat32, {{}, factor});
   each_run(shape, planes, [&, from = plane(item, channel)](size_t i, size_t place, size_t count) {
-    convert_elements(count, type, element_at(from, type, place), VELTDataTypeFloat32, to + i);
+    conversion.run(count, element_at(from, type, place), to + i);
   });
 }
 void image_batch::write(size_t item, size_t channel, const float* from) const {
@@ -46,16 +48,17 @@ class gradient_planes {
         own_(is_in_place() || memory ? 0 : g.in_delta.shape.size[0] * g.in_delta.shape.size[1]),
         memory_(memory ? memory : own_.data()) {}
 
-  // Calls prepare(item, channel, count, results) for some neighbouring planes, and then give(plane) for each of them.
-  // Unless that sets all sums, they begin with 0, or with what `in_delta` holds.
-  template <class Prepare, class Give> void each(bool sets_all, Prepare&& prepare, Give&& give) const {
+  // Calls prepare(item, channel, count, results) for some neighbouring planes, whose results are multiplied by the factor
+  // already, and then give(plane) for each of them. Unless that sets all sums, they begin with 0, or with what `in_delta`
+  // holds.
+  template <class Prepare, class Give> void each(bool sets_all, float factor, Prepare&& prepare, Give&& give) const {
     const VELTNDArrayDescriptor &in = g.in_delta.shape, &out = g.out_delta.shape;
-    const size_t windows = out.size[0] * out.size[1], together = std::max<size_t>(1, 4096 / windows);
+    const size_t windows = out.size[0] * out.size[1], together = std::max<size_t>(1, 1024 / windows);
     std::vector<float> results(windows * together + pool_block);
     for (size_t i = planes_.begin, count = 0; i < planes_.end; i += count) {
       const size_t item = i / in.size[2], first = i % in.size[2];
       count = std::min({together, planes_.end - i, in.size[2] - first});
-      g.out_delta.read(item, first, results.data(), count);
+      g.out_delta.read(item, first, results.data(), count, factor);
       prepare(item, first, count, results.data());
       for (size_t channel = first; channel < first + count; ++channel) {
         float* const sums = is_in_place() ? reinterpret_cast<float*>(g.in_delta.plane(item, channel)) : memory_;
@@ -68,7 +71,7 @@ class gradient_planes {
     }
   }
   template <class Give> void each(Give&& give) const {
-    each(false, [](size_t, size_t, size_t, float*) {}, give);
+    each(false, 1, [](size_t, size_t, size_t, float*) {}, give);
   }
   void add(float& sum, float more) const {
     sum += more;
@@ -147,22 +150,26 @@ void take_from_places(const gradient_planes& planes) {
   });
 }
 
-// Divides a number for each window of some planes by the elements that its average is taken of.
-void divide_by_elements(const pooling_filter& f, float* of_windows, size_t planes) {
-  const window_axis &rows = f.rows, &columns = f.columns;
-  const int64_t lines = static_cast<int64_t>(planes) * rows.out;
-  const bool excludes_padding = f.layer.pooling_function == VELTPoolingFunctionAvgE && f.has_padding();
+bool excludes_padding(const pooling_filter& f) {
+  return f.layer.pooling_function == VELTPoolingFunctionAvgE && f.has_padding();
+}
+
+// The part that each element has in an average, if it is the same for all windows.
+std::optional<float> share_of_elements(const pooling_filter& f) {
   const auto ends_inside = [](const window_axis& axis, uint64_t padded) {
     return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded);
   };
-  if (!excludes_padding && !(f.is_wide() && f.has_padding()) && ends_inside(columns, f.padded_width) &&
-      ends_inside(rows, f.padded_height)) {              // the same number for all windows
-    const float share = 1.0f / static_cast<float>(columns.window * rows.window);
-    for (int64_t i = 0; i < lines * columns.out; ++i) of_windows[i] *= share;
-    return;
-  }
-  for (int64_t i = 0; i < lines; ++i, of_windows += columns.out) {
-    if (!excludes_padding) {
+  if (excludes_padding(f) || (f.is_wide() && f.has_padding()) || !ends_inside(f.columns, f.padded_width) ||
+      !ends_inside(f.rows, f.padded_height))
+    return std::nullopt;
+  return 1.0f / static_cast<float>(f.columns.window * f.rows.window);
+}
+
+// Divides a number for each window of some planes by the elements that its average is taken of.
+void divide_by_elements(const pooling_filter& f, float* of_windows, size_t planes) {
+  const window_axis &rows = f.rows, &columns = f.columns;
+  for (int64_t i = 0; i < static_cast<int64_t>(planes) * rows.out; ++i, of_windows += columns.out) {
+    if (!excludes_padding(f)) {
       f.average_row(of_windows, i % rows.out);
       continue;
     }
@@ -176,10 +183,11 @@ void divide_by_elements(const pooling_filter& f, float* of_windows, size_t plane
 void give_averages(const gradient_planes& planes) {
   const pool_gradient& g = planes.g;
   const window_shares shares(g.filter.rows, g.filter.columns);
+  const std::optional<float> share = share_of_elements(g.filter);
   const auto divide = [&](size_t, size_t, size_t count, float* results) {
-    divide_by_elements(g.filter, results, count);
+    if (!share) divide_by_elements(g.filter, results, count);
   };
-  planes.each(!g.adds, divide, [&](const gradient_plane& p) {
+  planes.each(!g.adds, share.value_or(1), divide, [&](const gradient_plane& p) {
     shares.give(p.results, p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
   });
 }
@@ -208,7 +216,7 @@ void give_norms(const gradient_planes& planes) {
       results[i] = norms[i] == 0 ? 0 : share;
     }
   };
-  planes.each(false, divide, [&](const gradient_plane& p) {
+  planes.each(false, 1, divide, [&](const gradient_plane& p) {
     shares.give(p.results, factors.data(), columns.in, false, false);
     g.in.read(p.item, p.channel, elements.data());
     for (const size_t i : unseen) elements[i] = 0;
