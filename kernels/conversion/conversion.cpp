@@ -53,9 +53,10 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
   const size_t from = whole_byte_types::index(source_type), to = whole_byte_types::index(destination_type);
   if (from == whole_byte_types::size || to == whole_byte_types::size) return;
   convert_ = kernels().convert[from][to];
-  if (terms.factor == 1 && !terms.accumulate) return;
+  if (terms.factor == 1 && !terms.accumulate && !terms.from_zero) return;
   update_ = kernels().update[to];
   factor_ = factor_of(destination_type, terms.factor);
+  if (terms.from_zero) factor_.begin = 0;
 }
 
 void element_conversion::run(size_t n, const void* source, void* destination) const {

@@ -31,10 +31,11 @@ struct copy_terms {
   float factor = 1;
   bool accumulate = false;
   bool round_product = false; // fp16 with a factor and a sum: round twice, the product first; else only the sum
+  bool from_zero = false;     // the new element is added to 0, which leaves no -0
 };
 
-// The kernels behind a conversion.
-struct copy_factor { float real = 1; uint64_t whole = 1; };
+// The kernels behind a conversion. Products are added to `begin`, where nothing is accumulated: -0 leaves all as it is.
+struct copy_factor { float real = 1; uint64_t whole = 1; float begin = -0.0f; };
 using convert_kernel = void (*)(void* to, const void* from, size_t n, quantization);
 using update_kernel = void (*)(void* to, const void* values, size_t n, copy_factor, bool accumulate,
                                bool round_product);

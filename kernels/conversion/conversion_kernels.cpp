@@ -115,9 +115,9 @@ void update(void* to, const void* from, size_t n, copy_factor factor, bool accum
   const D* const in = static_cast<const D*>(from);
   if constexpr (is_floating<D>) {
     using element = policy<D>;
-    const lanes a(factor.real);
+    const lanes a(factor.real), begin(factor.begin);
     const run<element> values{in}, old{out};
-    if (!accumulate) each_block<element>(out, n, [=](lanes v) { return v * a; }, values);
+    if (!accumulate) each_block<element>(out, n, [=](lanes v) { return begin + v * a; }, values);
     else if (std::is_same_v<D, half> && !round_product)
       each_block<element>(out, n, [=](lanes v, lanes o) { return o + v * a; }, values, old);
     else each_block<element>(out, n, [=](lanes v, lanes o) { return o + element::round(v * a); }, values, old);

@@ -22,7 +22,7 @@ VELTDataType type_of_sum(VELTDataType to, VELTDataType from, bool has_summands, 
 // with the old output element, take every summand times the factor, and are the result.
 class line_summer {
  public:
-  static constexpr size_t capacity = 512;
+  static constexpr size_t capacity = 1024;
 
   line_summer(const loop_nest<1>& summands, VELTDataType sum_type, VELTDataType to, VELTDataType from,
               const copy_terms& terms, bool running_totals)
@@ -31,6 +31,7 @@ class line_summer {
     copy_terms add{to == VELTDataTypeFloat32 ? terms.source : quantization{}, running_totals ? terms.factor : 1, false,
                    true};
     convert_ = {from, sum_type, add};
+    single_ = {from, sum_type, {add.source, 1, false, true, true}};
     add.accumulate = true;
     add_ = {from, sum_type, add};
     if (!running_totals) scale_ = {sum_type, sum_type, {{}, terms.factor}};
@@ -46,27 +47,33 @@ class line_summer {
     alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], results[capacity * sizeof(uint64_t)];
     if (!in_place && (running_totals_ || store_.accumulates())) move_line(size, n, to, to_step, results, packed);
     std::byte* const out = in_place ? to : results;
-    std::byte* sums = buffer;
-    // Single elements are all read before the first is written, since they may move closer together in place.
-    alignas(64) std::byte elements[capacity * sizeof(uint64_t)];
-    const auto element = static_cast<ptrdiff_t>(add_.source_size());
-    if (summands_.rank == 0 && from_step != element) {
-      move_line(add_.source_size(), n, from, from_step, elements, element);
-      from = elements, from_step = element;
-      if (store_.moves_bytes() && !running_totals_) sums = out;
-    }
-
-    std::memset(sums, 0, n * add_.destination_size());
-    if (running_totals_) begin_.run(n, out, sums);
-    if (n < 8 && sum_type_ == VELTDataTypeFloat32 && summands_.rank != 0 && summands_.size[0] >= 16)
-      add_one_by_one(n, from, from_step, reinterpret_cast<float*>(sums));
-    else add_by_lines(n, from, from_step, sums);
+    const bool are_single = summands_.rank == 0 && !running_totals_;
+    std::byte* const sums = are_single && store_.moves_bytes() ? out : buffer;
+    if (are_single) take_elements(n, from, from_step, sums);
+    else add_elements(n, from, from_step, sums, out);
     if (!scale_.moves_bytes()) scale_.run(n, sums, sums);
     if (sums != out) store_.run(n, sums, out);
     if (!in_place) move_line(size, n, results, packed, to, to_step);
   }
 
  private:
+  // All are read before the first is written, since they may move closer together in place.
+  void take_elements(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums) const {
+    alignas(64) std::byte elements[capacity * sizeof(uint64_t)];
+    const size_t size = single_.source_size();
+    const auto packed = static_cast<ptrdiff_t>(size);
+    if (from_step != packed) move_line(size, n, from, from_step, elements, packed);
+    single_.run(n, from_step != packed ? elements : from, sums);
+  }
+
+  void add_elements(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums, const std::byte* old) const {
+    std::memset(sums, 0, n * add_.destination_size());
+    if (running_totals_) begin_.run(n, old, sums);
+    if (n < 8 && sum_type_ == VELTDataTypeFloat32 && summands_.rank != 0 && summands_.size[0] >= 16)
+      add_one_by_one(n, from, from_step, reinterpret_cast<float*>(sums));
+    else add_by_lines(n, from, from_step, sums);
+  }
+
   // A row of summands, one for each output, at a time. Rows that lie across the memory are turned in blocks first.
   void add_by_lines(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums) const {
     const size_t size = add_.source_size();
@@ -117,7 +124,7 @@ class line_summer {
   loop_nest<1> summands_;
   VELTDataType sum_type_;
   bool running_totals_;
-  element_conversion convert_, add_, scale_, store_, begin_;
+  element_conversion convert_, single_, add_, scale_, store_, begin_;
 };
 
 // The axis whose positions are computed side by side: one that is packed in the input, or the one of 64 positions at
