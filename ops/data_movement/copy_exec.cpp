@@ -181,22 +181,16 @@ int execute_sliding_windows_dynamic_op(const OpCall& call) {
 
 namespace {
 
-// The first `length` members along an axis from the last to the first, then the others as they are.
-int copy_turned_head(view to, view from, size_t axis, size_t length) {
-  for (const bool is_head : {true, false}) {
-    view part = to, source = from;
-    const size_t first = is_head ? 0 : length, count = is_head ? length : to.size[axis] - length;
-    advance(part, narrow(part, axis, first, count));
-    advance(source, narrow(source, axis, first, count));
-    if (is_head) advance(source, reverse(source, 1u << axis));
-    const auto nest = plan_copy(part, source);
-    if (!nest || run_copy(*nest, true, part.data, part.data_type, source.data, source.data_type) != 0) return -1;
+// The first `length` steps of a sequence from the last to the first, then the others as they are. Here steps are words,
+// which lie `to_step` and `from_step` bytes apart.
+template <class Word>
+void copy_turned_words(std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step, size_t length,
+                       size_t steps) {
+  if (to_step != sizeof(Word) || from_step != sizeof(Word)) {
+    for (size_t i = 0; i < steps; ++i, to += to_step)
+      std::memcpy(to, from + static_cast<ptrdiff_t>(i < length ? length - 1 - i : i) * from_step, sizeof(Word));
+    return;
   }
-  return 0;
-}
-
-// The same for single words that follow each other.
-template <class Word> void copy_turned_words(std::byte* to, const std::byte* from, size_t length, size_t steps) {
   using word [[gnu::may_alias]] = Word;
   word* const __restrict turned = reinterpret_cast<word*>(to);
   const word* const words = reinterpret_cast<const word*>(from);
@@ -204,17 +198,19 @@ template <class Word> void copy_turned_words(std::byte* to, const std::byte* fro
   for (size_t i = 0; i < length; ++i) turned[i] = words[length - 1 - i];
 }
 
-// The same for steps of so many bytes, whose starts are `stride` bytes apart.
-void copy_turned_steps(std::byte* to, const std::byte* from, size_t stride, size_t bytes, size_t length, size_t steps) {
-  switch (stride == bytes ? bytes : 0) {
-    case 1: return copy_turned_words<uint8_t>(to, from, length, steps);
-    case 2: return copy_turned_words<uint16_t>(to, from, length, steps);
-    case 4: return copy_turned_words<uint32_t>(to, from, length, steps);
-    case 8: return copy_turned_words<uint64_t>(to, from, length, steps);
+// The same for steps of so many bytes.
+void copy_turned_steps(size_t bytes, std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step,
+                       size_t length, size_t steps) {
+  switch (bytes) {
+    case 1: return copy_turned_words<uint8_t>(to, to_step, from, from_step, length, steps);
+    case 2: return copy_turned_words<uint16_t>(to, to_step, from, from_step, length, steps);
+    case 4: return copy_turned_words<uint32_t>(to, to_step, from, from_step, length, steps);
+    case 8: return copy_turned_words<uint64_t>(to, to_step, from, from_step, length, steps);
   }
-  const auto step = static_cast<ptrdiff_t>(stride);
-  if (length != 0) move_line(bytes, length, from + (length - 1) * stride, -step, to, step);
-  if (length != steps) move_line(bytes, steps - length, from + length * stride, step, to + length * stride, step);
+  const auto turned = static_cast<ptrdiff_t>(length);
+  if (length != 0) move_line(bytes, length, from + (turned - 1) * from_step, -from_step, to, to_step);
+  if (length != steps)
+    move_line(bytes, steps - length, from + turned * from_step, from_step, to + turned * to_step, to_step);
 }
 
 }  // namespace
@@ -229,31 +225,32 @@ int execute_reverse_sequence_op(const OpCall& call) {
   if (!to.data || !from.data || !lengths.data || lengths.size[0] != from.size[batch_axis] ||
       !std::equal(to.size, to.size + to.rank, from.size))
     return -1;
-  // Sequences that lie plainly need no plan of a copy, which would take longer than a short one.
-  const size_t steps = from.size[seq_axis], both = steps * from.size[batch_axis],
-               bytes_each = element_bytes(to.data_type);
-  size_t outer = 1;
-  for (size_t k = 0; k <= std::max(seq_axis, batch_axis); ++k) outer *= from.size[k];
-  const bool lie_plainly = outer == both && is_packed(to) && is_packed(from);
-  const size_t step_bytes = element_count(from) / both * bytes_each;
+  // All sequences, each beside its length. Neighbours that share one are turned together.
+  loop_nest<3> sequences;
+  for (size_t k = to.rank; k-- > 0;)
+    if (k != seq_axis)
+      sequences.add(to.size[k], {to.stride[k], from.stride[k], k == batch_axis ? lengths.stride[0] : 0});
+  drop_units(sequences);
+  sort_by_output(sequences);
+  merge(sequences);
+  if (sequences.rank != 0 && sequences.stride[0][0] == 1 && sequences.stride[1][0] == 1 &&
+      sequences.stride[2][0] == 0) {
+    sequences.run = sequences.size[0];
+    sequences.remove(0);
+  }
+  const auto element = static_cast<ptrdiff_t>(element_bytes(to.data_type));
+  const size_t steps = to.size[seq_axis], step_bytes = sequences.run * static_cast<size_t>(element);
   int result = 1;                                // no type of lengths yet
   const auto turn = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       result = 0;
-      for (size_t b = 0; b < from.size[batch_axis] && result == 0; ++b) {
-        const T given = static_cast<const T*>(lengths.data)[static_cast<ptrdiff_t>(b) * lengths.stride[0]];
-        const size_t length = std::min(static_cast<size_t>(std::max<T>(given, 0)), steps);
-        if (lie_plainly) {
-          const size_t first = b * static_cast<size_t>(from.stride[batch_axis]) * bytes_each;
-          copy_turned_steps(static_cast<std::byte*>(to.data) + first, static_cast<const std::byte*>(from.data) + first,
-                            static_cast<size_t>(from.stride[seq_axis]) * bytes_each, step_bytes, length, steps);
-          continue;
-        }
-        view part = to, source = from;
-        advance(part, take_member(part, batch_axis, b));
-        advance(source, take_member(source, batch_axis, b));
-        result = copy_turned_head(part, source, seq_axis - (seq_axis > batch_axis), length);
-      }
+      for_each_run(sequences, all_rows(sequences), [&](const auto& offset, size_t) {
+        const T length = static_cast<const T*>(lengths.data)[offset[2]];
+        copy_turned_steps(step_bytes, static_cast<std::byte*>(to.data) + offset[0] * element,
+                          to.stride[seq_axis] * element, static_cast<const std::byte*>(from.data) + offset[1] * element,
+                          from.stride[seq_axis] * element, std::min(static_cast<size_t>(std::max<T>(length, 0)), steps),
+                          steps);
+      });
     }
   };
   with_type(lengths.data_type, turn);

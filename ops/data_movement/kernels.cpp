@@ -58,7 +58,8 @@ bool verify(const velt_graph_reverse_sequence_params& record, const Operands& op
   const auto rank = static_cast<int32_t>(operands.input().rank);
   const auto is_axis = [&](int32_t axis) { return axis >= 0 && axis < rank; };
   return is_axis(record.seq_axis) && is_axis(record.batch_axis) && record.seq_axis != record.batch_axis &&
-         operands.output().rank == operands.input().rank && operands.input(1).rank == 1;
+         operands.output().rank == operands.input().rank && operands.input(1).rank == 1 &&
+         operands.type_of(operands.output()) == operands.type_of(operands.input());
 }
 
 bool verify(const velt_graph_concat_and_slice_params& record, const Operands& operands) {
