@@ -1,4 +1,5 @@
 // Softmax over rows and over neighbouring columns.
+#include "foundation/axis_plan.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/simd/bounded.h"
@@ -238,16 +239,21 @@ bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> 
 }
 
 template <class E, softmax_kind kind, class V>
-void columns_of(const column_block<E, V, typename E::type>& out, const column_block<E, V, const typename E::type>& in,
-                size_t length) {
-  V most(-infinity), sum(0.0f);
+[[gnu::flatten]] void columns_of(column_block<E, V, typename E::type> out,
+                                 column_block<E, V, const typename E::type> in, size_t length) {
+  V most(-infinity);
   for (size_t a = 0; a < length; ++a) most = max(in.load(a), most);
-  for (size_t a = 0; a < length; ++a) {
-    const V distance = rounded<E>(in.load(a) - most), e = exp_below(distance);
-    out.store(a, kind == softmax_kind::softmax ? e : distance);
-    sum = sum + e;
-  }
-  const V change = rounded<E>(kind == softmax_kind::softmax ? V(1.0f) / sum : log(sum));
+  alignas(64) float sums[lanes_of<V>];
+  add_members(sums, lanes_of<V>, length, [=, &sums](range lines) {
+    V sum = V::load(sums);
+    for (size_t a = lines.begin; a < lines.end; ++a) {
+      const V distance = rounded<E>(in.load(a) - most), e = exp_below(distance);
+      out.store(a, kind == softmax_kind::softmax ? e : distance);
+      sum = sum + e;
+    }
+    sum.store(sums);
+  });
+  const V sum = V::load(sums), change = rounded<E>(kind == softmax_kind::softmax ? V(1.0f) / sum : log(sum));
   for (size_t a = 0; a < length; ++a) {
     const V x = out.load(a);
     out.store(a, kind == softmax_kind::softmax ? x * change : x - change);
