@@ -46,12 +46,16 @@ void normalize_by_squares(const spatial_norm& how, const view& x, const view& ou
   if (plan.groups.rows() == 0 || count == 0) return;
   const float root = how.divides_by_count ? std::sqrt(static_cast<float>(count)) : 1;
   const auto store = how.is_packed ? results.scale_packed : results.scale_strided;
+  const auto factor_of = [&, share = 1 / static_cast<float>(count)](float squares) {
+    return how.rounds_each_step ? 1 / std::sqrt((squares * share + how.epsilon) + how.root_epsilon)
+                                : inverse_root(squares) * root;
+  };
   const auto normalize = [&](const auto& group, size_t) {
-    float sum = (how.epsilon * root) * root;
+    float sum = how.rounds_each_step ? 0 : (how.epsilon * root) * root;
     for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t n) {
       sum += sums.squares(at(x, group[0] + member[0]), n, 0);
     });
-    const float factor = inverse_root(sum) * root;
+    const float factor = factor_of(sum);
     for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t n) {
       const normalization_operand by{scale.data ? at(scale, group[2] + member[2]) : nullptr, fixed[2]};
       store(at(out, group[1] + member[1]), at(x, group[0] + member[0]), by, factor, n);

@@ -52,7 +52,14 @@ template <class E> class value_of_runs {
  public:
   value_of_runs(const normalization_operand& from, ptrdiff_t step, float absent)
       : next_(elements<E>(from.data)), step_(step), absent_(absent) {}
-  float next() { return next_ ? to_float(*std::exchange(next_, next_ + step_)) : absent_; }
+  float next() {
+    if (!next_) return absent_;
+    const typename E::type value = *std::exchange(next_, next_ + step_);
+#ifdef __F16C__
+    if constexpr (std::is_same_v<E, f16>) return _cvtsh_ss(value.bits);
+#endif
+    return to_float(value);
+  }
 
  private:
   const typename E::type* next_;
@@ -137,21 +144,21 @@ template <class E, class Statistic> void store_bounded(const normalized_run& r, 
 
 // --- By sums of squares ---------------------------------------------------------------------------------
 
-template <class E> lanes round_bf16(lanes x) {
-  if constexpr (std::is_same_v<E, b16>) return E::round(x);
+template <class E, class V> V round_bf16(V x) {
+  if constexpr (std::is_same_v<E, b16>) return rounded<E>(x);
   else return x;
 }
 
 template <class E>
 void scale_packed(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
-  const lanes f = round_bf16<E>(factor);
-  const auto finish = [=](lanes v, lanes s) { return round_bf16<E>(v * f) * s; };
-  each_block<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
+  const float f = std::is_same_v<E, b16> ? to_float(to_bf16(factor)) : factor;
+  const auto finish = [=]<class V>(V v, V s) { return round_bf16<E>(v * V(f)) * s; };
+  each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
 }
 
 template <class E>
 void scale_strided(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
-  const lanes f = round_bf16<E>(factor);
+  const lanes f = round_bf16<E>(lanes(factor));
   const run<E> in{elements<E>(x)};
   const operand<E> s(scale, 1.0f);
   auto* const to = static_cast<typename E::type*>(out);

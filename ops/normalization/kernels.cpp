@@ -58,10 +58,12 @@ static bool fits_by_squares(const Operands& operands, size_t inputs) {
 
 bool verify(const velt_graph_spatial_norm_params& record, const Operands& operands) {
   const size_t rank = operands.output().rank;
+  const bool is_rms =
+      record.mode == spatial_norm_mode::rms_norm || record.mode == spatial_norm_mode::written_rms_norm;
   if (!(record.epsilon == record.epsilon)) return false;
   if (record.mode == spatial_norm_mode::l2_norm)
     return fits_by_squares(operands, record.epsilon < 0 ? 2 : 1) && rank >= 3 && record.axis == rank - 3;
-  return record.mode == spatial_norm_mode::rms_norm && record.epsilon >= 0 && fits_by_squares(operands, 2) &&
+  return is_rms && record.epsilon >= 0 && fits_by_squares(operands, 2) &&
          rank >= 1 && record.axis == rank - 1 && operands.input(1).rank <= max_rank &&
          operands.type_of(operands.input(1)) == operands.type_of(operands.output());
 }

@@ -264,7 +264,8 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
 
 int execute_spatial_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_spatial_norm_params>(call);
-  const bool is_rms = record.mode == spatial_norm_mode::rms_norm;
+  const bool is_rms = record.mode != spatial_norm_mode::l2_norm,
+             is_written = record.mode == spatial_norm_mode::written_rms_norm;
   view out, x, scale;
   if (!load_alike(call, out, x)) return -1;
   if (is_rms) {
@@ -273,7 +274,8 @@ int execute_spatial_norm_op(const OpCall& call) {
     if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
       return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.");
   }
-  spatial_norm how{record.epsilon, is_rms, seems_packed(x) && seems_packed(out),
+  spatial_norm how{record.epsilon, is_rms, is_written, record.root_epsilon,
+                   is_written || (seems_packed(x) && seems_packed(out)),
                    keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
   if (how.epsilon < 0) {
     const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(1));

@@ -119,35 +119,49 @@ bool is_over_last(const Tensor& mean, PatternMatchResult&) {
          (op->keep_dims || std::ranges::all_of(mean.shape, is_one));
 }
 
-// Both epsilons: that of the root itself and the one that is added before.
-float epsilon_of(const PatternMatchResult& match) {
-  return producer_of<op::unary_arithmetic>(match["rsqrt_root"])->epsilon + read_epsilon(match).value_or(NAN);
+// What is added to the mean, and then by the root itself.
+struct rms_epsilons { float added, of_root; };
+rms_epsilons epsilons_of(const PatternMatchResult& match) {
+  return {match.find("epsilon") ? read_epsilon(match).value_or(NAN) : 0,
+          producer_of<op::unary_arithmetic>(match["rsqrt_root"])->epsilon};
 }
 
 bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
-  const Tensor &x = *match["input"], &scale = *match["scale"];
+  const Tensor &x = *match["input"], &scale = *match["scale"], *epsilon = match.find("epsilon");
   const auto* root = producer_of<op::unary_arithmetic>(match["rsqrt_root"]);
-  return scale.rank() == 1 && (scale.shape[0] == 1 || scale.shape[0] == x.shape.back()) &&
-         scale.data_type == x.data_type && result.data_type == x.data_type && result.shape == x.shape && root &&
-         !root->find_input("epsilon") && match["epsilon"]->is_inline_constant() && epsilon_of(match) >= 0;
+  if (scale.rank() != 1 || (scale.shape[0] != 1 && scale.shape[0] != x.shape.back()) ||
+      scale.data_type != x.data_type || result.data_type != x.data_type || result.shape != x.shape || !root ||
+      root->find_input("epsilon") || (epsilon && !epsilon->is_inline_constant()))
+    return false;
+  const auto [added, of_root] = epsilons_of(match);
+  return added + of_root >= 0;
 }
 
-// x * rsqrt(mean(x * x) + epsilon) * scale.
-PatternPointer make_kovr_rms_norm_pattern() {
+// Rows of fp32 whose squares one thread adds, as it does the elements of a mean.
+bool keeps_its_bits(const Tensor& result, PatternMatchResult& match) {
+  constexpr int64_t shared_row = 1 << 17;
+  return is_rms_norm(result, match) && result.data_type == VELTDataTypeFloat32 && result.shape.back() > 0 &&
+         result.shape.back() < shared_row;
+}
+
+// x * rsqrt(mean(x * x) [+ epsilon]) * scale.
+PatternPointer make_rms_norm_pattern(bool adds_epsilon, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
   const auto mean =
       produced_by("reduce_mean", {{"input", produced_by("square", {{"input", x}})}}, {.predicate = is_over_last});
-  const auto root = produced_by("rsqrt", {{"input", either_way("add", mean, make_constant_pattern("epsilon"))}},
-                                {.name = "rsqrt_root"});
-  return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), {.predicate = is_rms_norm});
+  const auto sum = adds_epsilon ? either_way("add", mean, make_constant_pattern("epsilon")) : mean;
+  const auto root = produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"});
+  return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), {.predicate = predicate});
 }
 
-bool rewrite_rms_norm(const PatternMatchResult& match) {
-  auto norm = std::make_unique<op::spatial_norm>("rms_norm");
+template <bool as_written> bool rewrite_rms_norm(const PatternMatchResult& match) {
+  auto norm = std::make_unique<op::spatial_norm>(as_written ? "written_rms_norm" : "rms_norm");
   norm->set_input("input", match["input"]);
   norm->set_input("scale", match["scale"]);
   norm->set_output("output", match.root);
-  norm->epsilon = epsilon_of(match);
+  const auto [added, of_root] = epsilons_of(match);
+  norm->epsilon = as_written ? added : added + of_root;
+  norm->root_epsilon = as_written ? of_root : 0;
   take_root_place(match, std::move(norm), "rms_norm");
   return true;
 }
@@ -160,8 +174,11 @@ Fusions normalization_fusions() {
     for (const bool affine : {false, true})
       fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt), rewrite_channel_norm});
   fusions.push_back({make_layer_norm_mixed_type_pattern(), rewrite_layer_norm_mixed_type});
-  fusions.push_back({make_kovr_rms_norm_pattern(), rewrite_rms_norm,
+  fusions.push_back({make_rms_norm_pattern(true, is_rms_norm), rewrite_rms_norm<false>,
                      only_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+  for (const bool adds_epsilon : {false, true})
+    fusions.push_back({make_rms_norm_pattern(adds_epsilon, keeps_its_bits), rewrite_rms_norm<true>,
+                       not_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
   return fusions;
 }
 

@@ -59,13 +59,15 @@ struct velt_graph_layernorm_v2_params {
 };
 static_assert(sizeof(velt_graph_layernorm_v2_params) == 20);
 
-enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm };
+// The last one is an `rms_norm` that gives the same bits as the operations whose place it takes.
+enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm, written_rms_norm };
 
 // For the dimensions from `axis` on, which the mode determines.
 struct velt_graph_spatial_norm_params {
   spatial_norm_mode mode;
   float epsilon;
-  uint64_t axis;
+  uint32_t axis;
+  float root_epsilon = 0;                // of a written_rms_norm, added after the other one
 };
 static_assert(sizeof(velt_graph_spatial_norm_params) == 16);
 

@@ -8,9 +8,10 @@ namespace velt::graph_compiler::op {
 namespace {
 
 spatial_norm_mode mode_of(std::string_view name) {
-  return name == "l2_norm"    ? spatial_norm_mode::l2_norm
-         : name == "rms_norm" ? spatial_norm_mode::rms_norm
-                              : spatial_norm_mode::unspecified;
+  return name == "l2_norm"            ? spatial_norm_mode::l2_norm
+         : name == "rms_norm"         ? spatial_norm_mode::rms_norm
+         : name == "written_rms_norm" ? spatial_norm_mode::written_rms_norm
+                                      : spatial_norm_mode::unspecified;
 }
 
 }  // namespace
@@ -35,12 +36,17 @@ int spatial_norm::validate() {
   return check_same_shape(*this);
 }
 
+// Rows whose elements lie apart are summed in another order.
+bool spatial_norm::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  return (mode != spatial_norm_mode::written_rms_norm || view.is_contiguous()) && Operation::can_use_view(tensor, view);
+}
+
 int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const auto fail = [&](const char* text) { return -invalid(*this, MessageLevel::error, text); };
   const size_t rank = input("input")->rank();
   if (mode == spatial_norm_mode::unspecified)
     return fail("spatial_norm::generate_ir: Cannot generate IR for unspecified spatial norm op.");
-  const bool is_rms = mode == spatial_norm_mode::rms_norm;
+  const bool is_rms = mode != spatial_norm_mode::l2_norm;
   if (!is_rms && rank <= 2) return fail("spatial_norm::generate_ir: Input rank must be 3 or higher for l2 norm.");
   if (is_rms && (rank == 0 || !find_input("scale"))) return fail("RMSNorm: Missing scale tensor.");
 
@@ -48,7 +54,8 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   for (const char* parameter : {"epsilon", "scale"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
   const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
-  set_record(call, *this, velt_graph_spatial_norm_params{mode, stored_epsilon, rank - (is_rms ? 1 : 3)});
+  const auto axis = static_cast<uint32_t>(rank - (is_rms ? 1 : 3));
+  set_record(call, *this, velt_graph_spatial_norm_params{mode, stored_epsilon, axis, root_epsilon});
   builder.add_operation(std::move(call));
   return 0;
 }

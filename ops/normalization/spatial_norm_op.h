@@ -7,16 +7,18 @@
 namespace velt::graph_compiler::op {
 
 // l2_norm: x / sqrt(sum of squares + epsilon) over the last three dimensions. rms_norm: x / sqrt(mean of squares +
-// epsilon) * "scale" over the last one. "epsilon" is bound where weights are kept apart from the graph.
+// epsilon) * "scale" over the last one; written_rms_norm: the same, rounded like the operations that models write.
+// "epsilon" is bound where weights are kept apart from the graph.
 class spatial_norm : public Operation {
  public:
   explicit spatial_norm(std::string_view name);
 
   const spatial_norm_mode mode;          // unspecified for any other name
-  float epsilon = 1e-6f;
+  float epsilon = 1e-6f, root_epsilon = 0;
 
   std::string to_string() const override;
   int validate() override;
+  bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -1,6 +1,8 @@
 // Normalizations that a model writes out, beside one operation for each. The near misses would give other numbers.
 #include "tests/support/fused_model.h"
 
+#include <regex>
+
 namespace velt::test {
 namespace {
 
@@ -68,7 +70,9 @@ TEST(RmsNormPattern, FitsWhatItsModelsWrite) {
                 {text("x", "axes: [2], keep_dims: false", full), ""},     // divides columns by the roots of rows
                 {text("x", last, "fp32[3, 1]{1.0, -2.0, 0.5}"), ""}},
                check);
-  expect_fused(arguments, {{text("x", last, full), ""}});
+  // Other models have the same bits as without the pattern.
+  const std::string added = text("x", last, full), unadded = std::regex_replace(added, std::regex("e = add.*x: e"), "r = rsqrt(x: m");
+  expect_fused(arguments, {{added, "SPATIAL_NORM"}, {unadded, "SPATIAL_NORM"}, {text("z", last, full), ""}}, {.tolerance = 0});
 }
 
 }  // namespace
