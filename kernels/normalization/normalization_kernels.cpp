@@ -153,7 +153,11 @@ template <class E>
 void scale_packed(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
   const float f = std::is_same_v<E, b16> ? to_float(to_bf16(factor)) : factor;
   const auto finish = [=]<class V>(V v, V s) { return round_bf16<E>(v * V(f)) * s; };
-  each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
+  const auto scale_by = [&](const auto& factors) {
+    each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, factors);
+  };
+  if (scale.is_fixed) scale_by(one_value{scale.data ? to_float(*elements<E>(scale.data)) : 1});
+  else scale_by(run<E>{elements<E>(scale.data)});
 }
 
 template <class E>
