@@ -58,14 +58,14 @@ class reducer {
 
   void reduce_line(group_states& states, const group_line& groups) const {
     if (reduce_short_rows(states, groups)) return;
-    fold_.fold(states, groups, step_);
-    const bool exponentials = step_ == reduction_step::exponentials;
-    switch (fold_.state(step_)) {
-      case reduction_state::fp32: exponentials ? finish_exponentials<float>(states, groups)
-                                               : finish(states.as<float>(), states, groups.count); break;
-      case reduction_state::fp64: exponentials ? finish_exponentials<double>(states, groups)
-                                               : finish(states.as<double>(), states, groups.count); break;
-      case reduction_state::int32: break;
+    const reduction_state state = fold_.state(step_);
+    if (step_ == reduction_step::exponentials) {
+      state == reduction_state::fp32 ? reduce_exponentials<float>(states, groups)
+                                     : reduce_exponentials<double>(states, groups);
+    } else {
+      fold_.fold(states, groups, step_);
+      if (state == reduction_state::fp32) finish(states.as<float>(), states, groups.count);
+      if (state == reduction_state::fp64) finish(states.as<double>(), states, groups.count);
     }
     store(states, groups);
   }
@@ -120,23 +120,44 @@ class reducer {
     }
   }
 
-  // Where sums of exponentials left the range of fp32, all groups are folded again, these less their largest element.
+  // Where sums of exponentials leave the range of fp32, all groups are folded again, these less their largest element.
   // Whole numbers always are: the result is cut to a whole number too, and may lie just above one.
-  template <class T> void finish_exponentials(group_states& states, const group_line& groups) const {
-    const auto is_in_range = [](T sum) { return std::is_same_v<T, float> && sum >= T(1e-30) && sum <= T(1e38); };
+  template <class T> void reduce_exponentials(group_states& states, const group_line& groups) const {
+    constexpr bool is_float = std::is_same_v<T, float>;
+    const auto is_in_range = [](T sum) { return is_float && sum >= T(1e-30) && sum <= T(1e38); };
     T* const values = states.as<T>();
-    if (std::all_of(values, values + groups.count, is_in_range)) return finish(values, states, groups.count);
     group_states most;
-    fold_.fold(most, groups, reduction_step::maximum);
-    float shifts[most_groups + 8];
-    for (size_t i = 0; i < groups.count; ++i) {
-      const float largest = std::is_same_v<T, float> ? most.as<float>()[i] : static_cast<float>(most.as<int32_t>()[i]);
-      shifts[i] = is_in_range(values[i]) || !std::isfinite(largest) ? 0 : largest;
+    const auto largest = [&](size_t i) {
+      return is_float ? most.as<float>()[i] : static_cast<float>(most.as<int32_t>()[i]);
+    };
+    const bool looks_far = !is_float || begins_far_from_zero(groups);
+    if (looks_far) fold_.fold(most, groups, reduction_step::maximum);
+    if (looks_far && (!is_float || leave_range(most.as<float>(), groups.count))) {
+      std::fill_n(values, groups.count, T(0));
+    } else {
+      fold_.fold(states, groups, reduction_step::exponentials);
+      if (std::all_of(values, values + groups.count, is_in_range)) return finish(values, states, groups.count);
+      if (!looks_far) fold_.fold(most, groups, reduction_step::maximum);
     }
+    float shifts[most_groups + 8];
+    for (size_t i = 0; i < groups.count; ++i)
+      shifts[i] = is_in_range(values[i]) || !std::isfinite(largest(i)) ? 0 : largest(i);
     std::fill_n(shifts + groups.count, 8, 0.0f);
     fold_.fold(states, groups, reduction_step::exponentials, shifts);
     finish(values, states, groups.count);
     for (size_t i = 0; i < groups.count; ++i) values[i] += shifts[i];
+  }
+  // Whether it is worth looking for the largest elements first.
+  bool begins_far_from_zero(const group_line& groups) const {
+    if (fold_.members() == 0) return false;
+    float first;
+    convert_elements(1, work_.input.data_type, element_at(work_.input, groups.first[0]), VELTDataTypeFloat32, &first);
+    return std::fabs(first) > 60;
+  }
+  // Whether sums of exponentials are too small or too large for certain, whose logarithms lie between -69 and 87.5.
+  bool leave_range(const float* largest, size_t count) const {
+    const float least = -70 - std::log(static_cast<float>(fold_.members()));
+    return std::all_of(largest, largest + count, [=](float x) { return std::isfinite(x) && (x > 88 || x < least); });
   }
 
   // --- Results ---
