@@ -316,8 +316,11 @@ void multiply_widened(const product& of, range columns) {
     return matrix(values, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column));
   };
   // Columns without gaps are one line.
+  const auto are_line = [](const matrix& columns, size_t rows) {
+    return columns.stride[0] == 1 && columns.stride[1] == static_cast<ptrdiff_t>(rows);
+  };
   const auto widen = [&](const matrix& from, size_t column, size_t rows, size_t n, float* to) {
-    const bool is_line = from.stride[0] == 1 && from.stride[1] == static_cast<ptrdiff_t>(rows);
+    const bool is_line = are_line(from, rows);
     kernels.of[from.type].pack({.in = from.at(0, column),
                                 .u_step = from.stride[1],
                                 .v_step = from.stride[0],
@@ -330,9 +333,10 @@ void multiply_widened(const product& of, range columns) {
   product wide = of;
   wide.a = widen(of.a, 0, of.m, of.k, a);
   if (of.bias.data) read_column(of.bias, 0, 0, of.m, bias), wide.bias = widened(bias, 0);
-  for (size_t j = columns.begin; j < columns.end; j += most) {
-    const size_t n = std::min(most, columns.end - j);
-    const bool is_line = of.c.stride[1] == static_cast<ptrdiff_t>(of.m);
+  const bool is_line = are_line(of.c, of.m);
+  const size_t at_once = is_line && are_line(of.b, of.k) ? most * room / std::max(of.m, of.k) / 8 * 8 : most;
+  for (size_t j = columns.begin, n; j < columns.end; j += n) {
+    n = std::min(at_once, columns.end - j);
     wide.n = n;
     wide.b = widen(of.b, j, of.k, n, b);
     wide.c = of.beta != 0 ? widen(of.c, j, of.m, n, c) : widened(c, is_line ? of.m : room);
@@ -341,13 +345,6 @@ void multiply_widened(const product& of, range columns) {
     for (size_t i = 0; i < n && !is_line; ++i)
       write_column(of.c, 0, j + i, of.m, reinterpret_cast<const float*>(wide.c.at(0, i)));
   }
-}
-
-// Moves the block of a product: `by` are the distances of C, A and B from where that begins.
-void move(gemm_block& block, const product& of, const std::array<ptrdiff_t, 3>& by) {
-  const auto at = [&](const matrix& m, size_t i) { return reinterpret_cast<float*>(m.data) + by[i]; };
-  block.to.c = at(of.c, 0), block.a = at(of.a, 1), block.b = at(of.b, 2);
-  if (block.to.old) block.to.old = block.to.c;
 }
 
 // Small matrices that follow each other, some of 16 bits: a few products at a time are widened, and rounded at the end.
@@ -379,17 +376,15 @@ bool multiply_widened(const product& of, const loop_nest<3>& batch, range items)
     wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
   gemm_block block = where_it_lies(wide);
+  block.next = steps;
   for (size_t item = items.begin, n; item < items.end; item += n) {
     n = std::min(room / largest, items.end - item);
     for (size_t i = of.beta != 0 ? 0 : 1; i < 3; ++i)
       kernels.of[from[i]->type].pack(
           {.in = from[i]->data + static_cast<ptrdiff_t>(item) * steps[i] * static_cast<ptrdiff_t>(from[i]->bytes),
            .v_step = 1, .u = 1, .v = steps[i] ? n * sizes[i] : sizes[i], .out = values[i]});
-    for (size_t i = 0; i < n; ++i) {
-      const auto q = static_cast<ptrdiff_t>(i);
-      move(block, wide, {q * steps[0], q * steps[1], q * steps[2]});
-      kernels.shallow(block);
-    }
+    block.count = n;
+    kernels.shallow(block);
     write_column(of.c, item * sizes[0], 0, n * sizes[0], values[0]);
   }
   return true;
@@ -477,9 +472,14 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
     if (multiply_in_place) {
       gemm_block block = where_it_lies(first);
       block.n = place.width();
-      const auto column = static_cast<ptrdiff_t>(place.columns.begin);
-      return for_each_run(batch, items, [&](const auto& offset, size_t) {
-        move(block, first, {offset[0] + column * c.stride[1], offset[1], offset[2] + column * b.stride[1]});
+      block.next = {batch.stride[0][0], batch.stride[1][0], batch.stride[2][0]};
+      return for_each_line(batch, items, [&](const auto& offset, size_t length) {
+        const product of = at(offset);
+        block.to.c = reinterpret_cast<float*>(of.c.at(0, place.columns.begin));
+        block.a = reinterpret_cast<const float*>(of.a.data);
+        block.b = reinterpret_cast<const float*>(of.b.at(0, place.columns.begin));
+        if (block.to.old) block.to.old = block.to.c;
+        block.count = length;
         multiply_in_place(block);
       });
     }

@@ -231,7 +231,7 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
   }
 }
 
-void multiply(const gemm_block& g) {
+void multiply_one(const gemm_block& g) {
   if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
   const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
   all_tiles(g, columns);
@@ -246,6 +246,17 @@ void multiply(const gemm_block& g) {
       update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * g.b_column, 1));
   }
 }
+
+// f(g) for one product after the other. g is a copy, which no result can overwrite: it stays in registers.
+template <class F> [[gnu::always_inline]] inline void each_product(gemm_block g, F f) {
+  for (size_t left = g.count; left > 0; --left) {
+    f(std::as_const(g));
+    g.to.c += g.next[0], g.a += g.next[1], g.b += g.next[2];
+    if (g.to.old) g.to.old += g.next[0];
+  }
+}
+
+void multiply(const gemm_block& g) { each_product(g, multiply_one); }
 
 void accumulate(const gemm_block& g) {
   if (g.depth == 0 && !g.to.old) return add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
@@ -272,9 +283,13 @@ template <size_t Depth> class shallow_rows {
       columns(0, whole, [&](const float* b) { return in_order(b); });
       return columns(whole, g.n, [&](const float* b) { return quarters(b); });
     }
-    // By a copy of the factors, which no result can overwrite: they stay in registers.
-    if (depth < 4) columns(0, whole, [own = *this](const float* b) { return own.in_order(b); });
-    else columns(0, whole, [&](const float* b) { return quarters(b); });
+    if (whole > 0 && depth < 4) {                      // points of two or three dimensions
+      // By a copy of the factors, which no result can overwrite: they stay in registers.
+      const auto sum = [own = *this](const float* b) { return own.in_order(b); };
+      columns(whole_registers(whole, sum), whole, sum);
+    } else if (whole > 0) {
+      columns(0, whole, [&](const float* b) { return quarters(b); });
+    }
     columns(whole, g.n, [&](const float* b) { return corner(b); });
   }
 
@@ -288,8 +303,9 @@ template <size_t Depth> class shallow_rows {
     for (size_t p = 0; p < depth; ++p) sum = sum + product(b, p);
     return sum;
   }
+  // Four sums take turns. Only one begins with 0: the compiler leaves out additions to -0, which change nothing.
   lanes quarters(const float* b) const {
-    lanes s[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+    lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = depth / 4 * 4;
 #pragma GCC unroll 2
     for (size_t p = 0; p < end; p += 4)
@@ -300,16 +316,29 @@ template <size_t Depth> class shallow_rows {
   }
   // As `sdot`.
   lanes corner(const float* b) const {
-    lanes s[8];
-    for (lanes& x : s) x = lanes(0.0f);
     if (depth < 8) {
+      lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
       for (size_t p = 0; p < depth; ++p) s[p % 4] = s[p % 4] + product(b, p);
       return (s[3] + s[1]) + (s[0] + s[2]);
     }
+    lanes s[8];
+    for (lanes& x : s) x = lanes(0.0f);
     for (size_t p = 0; p + 8 < depth; ++p) s[p] = product(b, p);
     for (size_t p = 0; p < 8; ++p) s[p] = s[p] + product(b, depth - 8 + p);
     return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+  }
+
+  // Columns that follow each other are written in whole registers: what is too much belongs to the next ones. Answers
+  // how many are done: not the last few of `end`, whose registers would reach beyond it.
+  template <class F> size_t whole_registers(size_t end, F sum) const {
+    if (g.to.old || g.to.bias || g.to.column != rows) return 0;
+    const size_t count = end - 7 / rows, next = rows;
+    const auto column = static_cast<ptrdiff_t>(g.b_column);
+    const float* b = g.b;
+    float* c = g.to.c;
+    for (size_t j = 0; j < count; ++j, b += column, c += next) sum(b).store(c);
+    return count;
   }
 
   template <class F> void columns(size_t begin, size_t end, F sum) const {
@@ -317,13 +346,7 @@ template <size_t Depth> class shallow_rows {
     const float* b = g.b + static_cast<ptrdiff_t>(begin) * column;
     const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
     const auto some = [&](const float* from) { return lanes::load(partial(from, rows).raw); };
-    size_t j = begin;
-    // Points of two or three dimensions. Their columns follow each other, and whole registers are written: what is too
-    // much belongs to the next ones.
-    if (depth < 4 && !to.old && !to.bias && to.column == rows)
-      for (float* c = to.c + first + j * to.column; (end - j) * rows >= 8; ++j, b += column, c += to.column)
-        sum(b).store(c);
-    for (; j < end; ++j, b += column) {
+    for (size_t j = begin; j < end; ++j, b += column) {
       lanes result = sum(b);
       if (to.old) result = some(to.old + first + j * to.old_column) * lanes(to.beta) + result;
       if (to.bias) result = result + some(to.bias + first);
@@ -346,7 +369,9 @@ template <size_t Depth> class shallow_rows {
 
 void shallow(const gemm_block& g) {
   const auto compute = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
-    for (size_t i = 0; i < g.m; i += 8) shallow_rows<Depth>(g, i).compute();
+    each_product(g, [](const gemm_block& one) {
+      for (size_t i = 0; i < one.m; i += 8) shallow_rows<Depth>(one, i).compute();
+    });
   };
   switch (g.depth) {
     case 2: return compute(std::integral_constant<size_t, 2>{});

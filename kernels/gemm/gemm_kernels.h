@@ -12,6 +12,7 @@
 
 #include "foundation/kernel_builds.h"
 
+#include <array>
 #include <cstddef>
 
 namespace velt {
@@ -56,6 +57,10 @@ struct gemm_block {
   float* packed = nullptr;
   const void *lying = nullptr, *ahead = nullptr;
   size_t lying_type = 0, lying_step = 0;
+  // For `multiply` and `shallow`: so many products of this kind, and how far the next one's C, A and B are. Where C is
+  // added to, `old` moves with it.
+  size_t count = 1;
+  std::array<ptrdiff_t, 3> next{};
 };
 
 // Fewer than 8 columns beside rows of neighbours: A is read once, where it lies. Takes many blocks of p at a time.

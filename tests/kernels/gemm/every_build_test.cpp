@@ -75,7 +75,7 @@ TEST_F(EveryBuild, Products) {
 }
 
 TEST_F(EveryBuild, ShallowProducts) {
-  const auto a = values(16 * 16), b = values(16 * 29), old = values(16 * 29), bias = values(16);
+  const auto a = values(16 * 16 + 3), b = values(2 * 16 * 29), old = values(2 * 16 * 29), bias = values(16);
   for (const size_t depth : {3, 4, 7, 16})
     for (const size_t m : {2, 8, 13})
       for (const ptrdiff_t step : {1, 16})
@@ -94,7 +94,9 @@ TEST_F(EveryBuild, ShallowProducts) {
                                  .old_column = 16,
                                  .beta = 0.7f,
                                  .bias = keep ? bias.data() : nullptr},
-                          .a_row = step});
+                          .a_row = step,
+                          .count = 2,
+                          .next = {16 * 29, 3, 16 * 29}});
           });
 }
 
