@@ -626,10 +626,11 @@ template <class Element> void narrow(void* out, const float* in, size_t n) {
 }
 
 template <class Element>
-constexpr gemm_element_kernels floats = {pack<Element>, thin<Element>, lines<Element>, column<Element>, narrow<Element>};
+constexpr gemm_element_kernels floats = {pack<Element>, thin<Element>, lines<Element>, column<Element>,
+                                         narrow<Element>};
 template <class T>
-constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, lines<integers_as_lanes<T>>, nullptr,
-                                                nullptr};
+constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, lines<integers_as_lanes<T>>,
+                                                nullptr, nullptr};
 
 }  // namespace
 

@@ -1,9 +1,12 @@
-// The matrix product beside OpenBLAS, on one thread and on all cores.
+// The matrix product beside OpenBLAS and Debian's kernel library for deep learning, on one thread and on all cores.
 //
 //   bench_kernels_gemm --benchmark_enable_random_interleaving --benchmark_repetitions=9
 //
-// compares both under the same conditions. OPENBLAS_CORETYPE=Sandybridge holds the other library to what this one
-// may use: AVX, with products and sums rounded apart.
+// compares them under the same conditions. On all cores, measure one after the other, with --benchmark_filter=/dnnl/:
+// threads go on spinning for a while. OPENBLAS_CORETYPE=Sandybridge holds OpenBLAS to what this library may use: AVX,
+// with products and sums rounded apart.
+#include "bench/support/arrays.h"
+#include "bench/support/dnnl.h"
 #include "kernels/gemm/gemm.h"
 
 #include <benchmark/benchmark.h>
@@ -14,7 +17,6 @@ extern "C" void openblas_set_num_threads(int);
 
 #include <string>
 #include <thread>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -41,23 +43,16 @@ constexpr shape shapes[] = {
     {"1000 times 32 cubed", 32, 32, 32, 1000},
 };
 
-view matrix_of(std::vector<float>& data, size_t rows, size_t columns, bool transposed = false) {
-  view v;
-  v.rank = 2;
-  v.size[0] = rows;
-  v.size[1] = columns;
-  v.stride[transposed] = 1;
-  v.stride[!transposed] = static_cast<ptrdiff_t>(transposed ? columns : rows);
-  v.data = data.data();
-  v.data_type = VELTDataTypeFloat32;
-  return v;
+view matrix_of(const bench::array<float>& data, size_t rows, size_t columns, bool transposed = false) {
+  const auto line = static_cast<ptrdiff_t>(transposed ? columns : rows);
+  return matrix_at(data.data.get(), VELTDataTypeFloat32, rows, columns, transposed ? line : 1, transposed ? 1 : line);
 }
 
 template <class F> void measure(benchmark::State& state, const shape& s, F&& multiply) {
-  std::vector<float> a(s.count * s.m * s.k, 0.5f), b(s.count * s.k * s.n, 0.25f), c(s.count * s.m * s.n);
+  const bench::array<float> a(s.count * s.m * s.k, -1, 1), b(s.count * s.k * s.n, -1, 1), c(s.count * s.m * s.n, 0, 0);
   for (auto _ : state) {
     multiply(a, b, c);
-    benchmark::DoNotOptimize(c.data());
+    benchmark::DoNotOptimize(c.data.get());
     benchmark::ClobberMemory();
   }
   const auto each = [&](double amount) {
@@ -83,8 +78,32 @@ void openblas(benchmark::State& state, const shape& s, size_t threads) {
   measure(state, s, [&](auto& a, auto& b, auto& c) {
     const int m = static_cast<int>(s.m), n = static_cast<int>(s.n), k = static_cast<int>(s.k);
     for (size_t i = 0; i < s.count; ++i)
-      cblas_sgemm(CblasColMajor, s.transposed ? CblasTrans : CblasNoTrans, CblasNoTrans, m, n, k, 1, &a[i * s.m * s.k],
-                  s.transposed ? k : m, &b[i * s.k * s.n], k, 0, &c[i * s.m * s.n], m);
+      cblas_sgemm(CblasColMajor, s.transposed ? CblasTrans : CblasNoTrans, CblasNoTrans, m, n, k, 1,
+                  &a.data[i * s.m * s.k], s.transposed ? k : m, &b.data[i * s.k * s.n], k, 0, &c.data[i * s.m * s.n],
+                  m);
+  });
+}
+#endif
+
+#ifdef VELT_BENCH_DNNL
+// Its weights, a, are brought into the order that it likes best beforehand, as constant ones may be.
+void dnnl_matmul(benchmark::State& state, const shape& s, size_t threads) {
+  using dnnl::memory;
+  using tag = memory::format_tag;
+  omp_set_num_threads(static_cast<int>(threads));
+  const auto matrix = [](size_t rows, size_t columns, tag order) {
+    return memory::desc({static_cast<memory::dim>(rows), static_cast<memory::dim>(columns)}, memory::data_type::f32,
+                        order);
+  };
+  const dnnl::matmul::primitive_desc plan(
+      {matrix(s.n, s.k, tag::ab), matrix(s.k, s.m, tag::any), matrix(s.n, s.m, tag::ab)}, bench::dnnl_engine());
+  const dnnl::matmul work(plan);
+  const memory weights(plan.weights_desc(), bench::dnnl_engine());
+  std::fill_n(static_cast<float*>(weights.get_data_handle()), plan.weights_desc().get_size() / sizeof(float), 0.5f);
+  measure(state, s, [&](auto&, auto& b, auto& c) {
+    bench::run_dnnl(work, {{DNNL_ARG_SRC, {plan.src_desc(), bench::dnnl_engine(), b.data.get()}},
+                           {DNNL_ARG_WEIGHTS, weights},
+                           {DNNL_ARG_DST, {plan.dst_desc(), bench::dnnl_engine(), c.data.get()}}});
   });
 }
 #endif
@@ -99,6 +118,9 @@ const bool registered = [] {
       add("velt", velt_gemm);
 #ifdef VELT_BENCH_OPENBLAS
       add("openblas", openblas);
+#endif
+#ifdef VELT_BENCH_DNNL
+      if (s.count == 1) add("dnnl", dnnl_matmul);
 #endif
     }
   return true;
