@@ -137,18 +137,12 @@ class piece {
     return has_rows() && place_.width() >= 8 && of_.n <= few_columns && of_.k > 0;
   }
 
-  // What the first caches hold serves as it is. Unless it is packed in passing, A is packed at once, since memory is
-  // read fastest in long lines.
+  // Unless it is packed in passing, A is packed at once, since memory is read fastest in long lines.
   void pack_a(range rows, range p, gemm_block& block) const {
     const matrix& a = of_.a;
     const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
-    constexpr size_t small = 1 << 12;
     block.a = panels_.a;
-    if (a.type == 0 && has_rows() && of_.m * of_.k <= small) {
-      block.a = reinterpret_cast<const float*>(a.at(rows.begin, p.begin));
-      block.a_group = gemm_sliver;
-      block.a_step = static_cast<size_t>(a.stride[1]);
-    } else if (packs_in_passing()) {
+    if (packs_in_passing()) {
       block.packed = panels_.a;
       block.lying_type = a.type;
       block.lying_step = static_cast<size_t>(a.stride[1]);
