@@ -54,12 +54,9 @@ class piece {
     close_target();
   }
 
-  // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. For eight columns only
-  // what has to be widened is better read so, in long lines.
+  // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are.
   static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.k > 1 && of.a.stride[1] == 1; }
-  static bool has_lines(const product& of) {
-    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 && of.k > 3 : of.n == 8 && of.m >= 128 && of.a.type != 0);
-  }
+  static bool has_lines(const product& of) { return of.n < 8 && of.m >= 8 && of.k > 3 && of.a.stride[0] == 1; }
 
  private:
   void pack(const matrix& from, const gemm_packing& packing) const { kernels_.of[from.type].pack(packing); }
@@ -236,9 +233,7 @@ class piece {
     constexpr size_t short_line = 128;
     if (n == 1 && m <= short_line) {
       kernels.column(lines(0, depth, 1, panels_.sums, false));
-    } else if (n == 8) {
-      kernels.lines(lines(0, depth, 1, panels_.sums, false));
-    } else {                                         // columns that fill no group of eight
+    } else {
       const size_t length = round_up(m, gemm_sliver) * n;
       for (size_t part = 0; part < 4; ++part)
         kernels.lines(lines(part, depth / 4, 4, panels_.sums + part * length, false));
