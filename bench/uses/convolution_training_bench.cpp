@@ -111,6 +111,8 @@ const uses training{
     trained("first 3x3, step 2, 3 to 32, 224 x 224, weights' gradient", {1, 224, 3, 32, 3, 1, 2}, part::weights),
     trained("5x5, 1 to 1, 48 x 48, weights' gradient", {1, 48, 1, 1, 5}, part::weights),
     trained("depthwise 3x3, 3, 50 x 50, weights' gradient", {1, 50, 3, 3, 3, 3}, part::weights),
+    trained("3x3, step 2, 1 to 1, 96 x 96, weights' gradient", {1, 96, 1, 1, 3, 1, 2}, part::weights),
+    trained("1x1, 3 to 3, 28 x 28, weights' gradient", {1, 28, 3, 3, 1}, part::weights),
     gradient_of_weights(240, 3, 3),
     gradient_of_weights(256, 3, 3),
     gradient_of_weights(640, 3, 3),

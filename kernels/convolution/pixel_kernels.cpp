@@ -3,6 +3,9 @@
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/register_tile.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace velt::VELT_ISA {
 namespace {
 
@@ -115,28 +118,66 @@ void add_windows(const window_sums& g) {
   });
 }
 
-constexpr size_t most_pairs = 6;                       // whose addresses stay in registers
-
-template <size_t N> [[gnu::noinline]] void add_pairs(const line_pair* pairs, const line_places* at, size_t count) {
-  const float *deltas[N], *images[N];
-  lanes sums[N];
-#pragma GCC unroll 6
-  for (size_t i = 0; i < N; ++i)
-    deltas[i] = pairs[i].deltas, images[i] = pairs[i].image, sums[i] = lanes::load(pairs[i].sums);
-  for (const line_places* const end = at + count; at != end; ++at)
-#pragma GCC unroll 6
-    for (size_t i = 0; i < N; ++i)
-      sums[i] = sums[i] + lanes::load(deltas[i] + at->deltas) * lanes::load(images[i] + at->image);
-#pragma GCC unroll 6
-  for (size_t i = 0; i < N; ++i) sums[i].store(pairs[i].sums);
+// Eight neighbouring columns, or four with zeros behind them, or one.
+template <size_t Count> auto load_columns(const float* from) {
+  if constexpr (Count == 1) return *from;
+  else if constexpr (Count == 8) return lanes::load(from);
+#ifdef __AVX__
+  else return lanes(_mm256_zextps128_ps256(_mm_loadu_ps(from)));
+#else
+  else return lanes(_mm_loadu_ps(from), _mm_setzero_ps());
+#endif
 }
 
-void add_lines(const line_pair* pairs, size_t count, const line_places* places, size_t places_of_each) {
-  by_tiles<most_pairs>(count, [&](auto some, size_t first) { add_pairs<some>(pairs + first, places, places_of_each); });
+constexpr size_t most_pairs = 6;                       // whose addresses stay in registers
+
+// `Each`: columns that are added together. `IsShared`: all pairs have the deltas of the first one.
+template <size_t Each, bool IsShared, size_t N>
+[[gnu::noinline]] void add_pairs(const plane_pair* pairs, const plane_sums& g) {
+  const plane_sums all = g;                            // what is written can't be a part of it
+  const float *deltas[N], *images[N];
+  decltype(load_columns<Each>(nullptr)) sums[N];
+#pragma GCC unroll 6
+  for (size_t i = 0; i < N; ++i)
+    deltas[i] = pairs[IsShared ? 0 : i].deltas, images[i] = pairs[i].image, sums[i] = load_columns<Each>(pairs[i].sums);
+  const auto add = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_places at, size_t times,
+                                     const plane_places& next) {
+    for (; times > 0; --times, at.deltas += next.deltas, at.image += next.image)
+#pragma GCC unroll 6
+      for (size_t i = 0; i < N; ++i)
+        sums[i] = sums[i] + load_columns<Count>(deltas[i] + at.deltas) * load_columns<Count>(images[i] + at.image);
+  };
+  constexpr std::integral_constant<size_t, Each> each;
+  const size_t whole = all.columns / Each;
+  for (size_t row = 0; row < all.rows; ++row) {
+    plane_places at{row * all.next_row.deltas, row * all.next_row.image};
+    if (all.images == 1) {
+      add(each, at, whole, {Each, Each});
+      at.deltas += whole * Each, at.image += whole * Each;
+    } else {
+      for (size_t i = 0; i < whole; ++i, at.deltas += Each, at.image += Each)
+        add(each, at, all.images, all.next_image);
+    }
+    if constexpr (Each == 8)
+      if (all.columns % 8) add(std::integral_constant<size_t, 4>{}, at, all.images, all.next_image);
+  }
+#pragma GCC unroll 6
+  for (size_t i = 0; i < N; ++i) std::memcpy(pairs[i].sums, &sums[i], sizeof sums[i]);
+}
+
+void add_planes(const plane_sums& g) {
+  by_tiles<most_pairs>(g.count, [&](auto count, size_t first) {
+    const plane_pair* const pairs = g.pairs + first;
+    const bool is_shared =
+        std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
+    if (!g.in_turn) add_pairs<1, false, count>(pairs, g);
+    else if (is_shared) add_pairs<8, true, count>(pairs, g);
+    else add_pairs<8, false, count>(pairs, g);
+  });
 }
 
 }  // namespace
 
-constinit const pixel_kernels pixel_table = {add<false>, add<true>, add_windows, add_lines};
+constinit const pixel_kernels pixel_table = {add<false>, add<true>, add_windows, add_planes};
 
 }  // namespace velt::VELT_ISA

@@ -47,17 +47,22 @@ struct window_sums {
   size_t line, next_delta, next_image;   // floats from one row of the window, and from one image, to the next
 };
 
-// Lines of planes, read where they lie, eight neighbouring columns at a time: sums[i] += deltas[i] * image[i].
-struct line_pair {
-  const float *deltas, *image;
-  float* sums;                           // eight of them
+// Rows of planes, read where they lie, for some weights at once: sum += delta * element, row by row, and for each
+// column image by image. Columns go to eight neighbouring sums in turn, and come in fours; or all go to one sum.
+struct plane_pair { const float *deltas, *image; float* sums; };
+struct plane_places { size_t deltas, image; };
+struct plane_sums {
+  const plane_pair* pairs;
+  size_t count;                          // of pairs
+  bool in_turn;
+  size_t rows, columns, images;
+  plane_places next_row, next_image;     // floats from one to the next
 };
-struct line_places { size_t deltas, image; };            // floats from the first eight columns to the next ones to add
 
 struct pixel_kernels {
   void (*add)(const pixel_sums&), (*add_by_lanes)(const pixel_sums&);
   void (*add_windows)(const window_sums&);
-  void (*add_lines)(const line_pair* pairs, size_t count, const line_places* places, size_t places_of_each);
+  void (*add_planes)(const plane_sums&);
 };
 
 namespace sse { extern const pixel_kernels pixel_table; }

@@ -241,11 +241,13 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   // Images that are cut into strips, with many channels, with small groups, and with one channel to each.
   for (const auto& [groups, inputs, outputs] : {std::array<size_t, 3>{1, 2, 9}, {9, 2, 2}, {35, 1, 1}})
     check({2, groups, inputs, outputs, axis(113, 3, 1, 1, 1), axis(131, 3, 1, 1, 0), 3});
-  // Few channels: images with their last columns and rows, and signals that are taken in pieces.
+  // Few channels: images that are taken some rows at a time, points, and signals that are taken in pieces.
   for (const size_t outputs : {1, 3, 4}) {
-    check({3, 1, 1, outputs, axis(21, 5, 2, 1, 2), axis(47, 5, 1, 1, 2), 2});
-    check({2, 1, 2, outputs, axis(59, 3, 1, 2, 2), axis(101, 3, 1, 1, 1), 2});
-    check({2, 1, 2, outputs, axis(1, 1, 1, 1, 0), axis(5003, 5, 1, 1, 2), 2});
+    for (const int64_t step : {1, 2, 3})
+      check({3, 1, 1, outputs, axis(301, 5, step, 1, 2), axis(static_cast<size_t>(47 * step), 5, step, 1, 2), 2});
+    check({2, 1, 2, outputs, axis(131, 3, 1, 2, 2), axis(203, 3, 1, 1, 1), 2});
+    check({3, 2, 1, outputs, axis(19, 1, 1, 1, 0), axis(45, 1, 1, 1, 0), 2});
+    check({2, 1, 2, outputs, axis(1, 1, 1, 1, 0), axis(20003, 5, 1, 1, 2), 2});
   }
   // Images that take more memory than a thread keeps.
   check({1, 1, 1, 1, axis(400, 1, 1, 1, 0), axis(400, 1, 1, 1, 0), 1});
