@@ -216,7 +216,7 @@ bool reads_planes(const convolution_shape& shape) {
   });
   // Measured: each weight takes some time of its own.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane();
-  return are_blocks && shape.rows.step % shape.columns.step == 0 && pairs <= std::min<size_t>(3 + pixels / 128, 24);
+  return are_blocks && shape.rows.step % shape.columns.step == 0 && pairs <= std::min(3 + pixels / 128, 16 + 8 * thread_count_for(shape.threads));
 }
 
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
