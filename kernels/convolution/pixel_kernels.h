@@ -31,6 +31,7 @@ struct pixel_sums {
   float* sums;
   size_t apart = 0;             // `add_by_lanes`: panel_width channels for each column, so many floats further
   size_t tile = 0;              // floats from one tile to the next, where there are more than its columns take
+  size_t lanes = panel_width;   // that anybody reads: the first ones of each panel
 };
 
 // The element under a column of a window, and the sum that it adds to: floats from the first ones of a row.

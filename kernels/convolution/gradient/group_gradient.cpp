@@ -90,7 +90,7 @@ class group_sums {
   void add_strip(pixel_sums chains, size_t input, float* sums, bool is_first) const {
     chains.wide = images_[input].set(0), chains.one = deltas_.front().set(0);
     chains.columns = columns_, chains.apart = deltas_.front().size();
-    chains.sums = are_joined_ ? of_strip_ : sums;
+    chains.sums = are_joined_ ? of_strip_ : sums, chains.lanes = length(piece_.groups);
     if (are_joined_ && !is_first) std::copy_n(sums, tile_, of_strip_);
     kernels_.add_by_lanes(chains);
     if (are_joined_) std::copy_n(of_strip_, tile_, sums);

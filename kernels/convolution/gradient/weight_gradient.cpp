@@ -98,7 +98,7 @@ class weight_sums {
     for_each_tile([&](size_t w, size_t n, size_t tap, float* sums) {
       pixel_sums next = chains.of_tap(tap);
       next.wide = wide_.set(w), next.one = narrow_.set(n), next.columns = length(narrow_.channels(n));
-      next.sums = are_joined_ ? of_strip_ : sums;
+      next.sums = are_joined_ ? of_strip_ : sums, next.lanes = length(wide_.channels(w));
       if (are_joined_ && !is_first) std::copy_n(sums, next.columns * panel_width, of_strip_);
       kernels_.add(next);
       if (are_joined_) std::copy_n(of_strip_, next.columns * panel_width, sums);
