@@ -30,7 +30,7 @@ template <class Rows, bool ByLanes> struct pixel_factors {
 // Columns are numbered at compile time throughout: so no sum leaves its register, however short the chain is.
 template <class Rows, bool ByLanes, size_t... N>
 void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequence<N...>) {
-  const auto tile = static_cast<ptrdiff_t>(g.tile ? g.tile : g.columns * panel_width);
+  const auto tile = static_cast<ptrdiff_t>(g.columns * panel_width);
   float* const all = g.sums + first * panel_width + lane;
   const auto load = [](const float* from, size_t n) { return Rows::load(from + n * panel_width); };
   for (const pixel_chain* chain = g.chains; chain != g.chains + g.count; ++chain) {

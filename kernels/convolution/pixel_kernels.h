@@ -30,7 +30,6 @@ struct pixel_sums {
   size_t count;                 // of chains
   float* sums;
   size_t apart = 0;             // `add_by_lanes`: panel_width channels for each column, so many floats further
-  size_t tile = 0;              // floats from one tile to the next, where there are more than its columns take
   size_t lanes = panel_width;   // that anybody reads: the first ones of each panel
 };
 

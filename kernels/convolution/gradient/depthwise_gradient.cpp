@@ -1,9 +1,9 @@
 // One channel in each group: a row of deltas adds to the sums of all rows of the window while it is in the first cache.
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
-#include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/convolution/gradient/group_gradient.h"
+#include "kernels/convolution/pixel_kernels.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -24,12 +24,11 @@ class depthwise_sums {
         down_(order_ == gradient_order::large ? parts : 1),
         images_(of.images, groups, panel_width, true, most_pixels(strips_, &pixel_strip::inputs, panel_width)),
         deltas_(of.deltas, groups, panel_width, true, most_pixels(strips_, &pixel_strip::outputs, panel_width)) {
-    const size_t waiting = most_waiting * tile_, sums = (length(columns) * parts + 1) * down_ * tile_,
-                 totals = length(columns) * tile_;
-    stack_ = memory_.take(waiting + sums + totals + images_.size() + deltas_.size());
-    totals_ = stack_ + waiting + sums;
+    const size_t sums = (length(columns) * parts + 1) * down_ * tile_, totals = length(columns) * tile_;
+    sums_ = memory_.take(sums + totals + images_.size() + deltas_.size());
+    totals_ = sums_ + sums;
     images_.use(totals_ + totals), deltas_.use(totals_ + totals + images_.size());
-    std::fill_n(stack_, waiting + sums + totals, 0.0f);
+    std::fill(sums_, totals_, 0.0f);
   }
 
   void add_up() {
@@ -37,11 +36,10 @@ class depthwise_sums {
       images_.take(strip.inputs), deltas_.take(strip.outputs);
       list_taps(strip);
       for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
-      if (!goes_by_image(order_) || !strip.ends_chains) continue;
+      if (goes_by_image(order_) ? !strip.ends_chains : &strip != &strips_.back()) continue;
       join(strip);
-      std::fill(stack_ + most_waiting * tile_, totals_, 0.0f);
+      std::fill(sums_, totals_, 0.0f);
     }
-    if (!goes_by_image(order_)) join();
   }
 
   void write(float* result) const {
@@ -58,7 +56,7 @@ class depthwise_sums {
 
   // The tile of sums, one for each row of the window.
   size_t tile_at(size_t column, size_t across, size_t down) const {
-    return most_waiting + (column * parts + across) * down_ + down;
+    return (column * parts + across) * down_ + down;
   }
   term factors_at(const pixel_strip& strip, size_t image, size_t x, size_t column) const {
     const size_t in = input_at(of_.shape.columns, x, column);
@@ -120,7 +118,7 @@ class depthwise_sums {
         kernels_.add_windows(
             {.deltas = deltas_at(strip, y) + outputs.begin * panel_width,
              .images = images_at(strip, y, place),
-             .sums = stack_ + part * tile_ + place * panel_width,
+             .sums = sums_ + part * tile_ + place * panel_width,
              .taps = taps_.data() + outputs.begin * length(columns_),
              .outputs = length(outputs),
              .rows = end - place,
@@ -143,56 +141,29 @@ class depthwise_sums {
     }
   }
 
-  // The sums of each weight. Parts without pixels are 0.
-  void join() {
-    std::vector<pixel_chain> chains = joined_chains(order_, false, false);
-    for (size_t column = 0; column < length(columns_); ++column) {
-      for (size_t i = 0; i < chains.size(); ++i) {
-        const size_t across = place_of(order_, i).column;
-        chains[i].start = across < parts ? static_cast<int16_t>(tile_at(column, across, 0)) : no_tile;
+  // Adds the sums of each weight to those of the images before.
+  void join(const pixel_strip& strip) {
+    for (size_t place = 0; place < window_; ++place) {
+      const range rows = outputs_meeting(of_.shape.rows, place);
+      for (size_t column = 0; column < length(columns_); ++column) {
+        const auto sums_of = [&](size_t chain) {
+          const block_place at = place_of(order_, chain);
+          const size_t down = at.row == rest ? down_ - 1 : (at.row + rows.begin) % 8;
+          return sums_ + tile_at(column, at.column, down) * tile_ + place * panel_width;
+        };
+        const auto add_corner = [&](float* sums) {
+          const range met = outputs_meeting(of_.shape.columns, columns_.begin + column);
+          for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
+            for (size_t x = met.begin + length(met) / 8 * 8; x < met.end; ++x) {
+              const auto [wide, one] = factors_at(strip, 0, x, columns_.begin + column);
+              const float *const deltas = deltas_at(strip, y) + wide, *const images = images_at(strip, y, place) + one;
+              for (size_t lane = 0; lane < panel_width; ++lane) sums[lane] += deltas[lane] * images[lane];
+            }
+        };
+        join_sums<panel_width>(order_, goes_by_image(order_) && !strip.is_first,
+                               totals_ + (column * window_ + place) * panel_width, sums_of, add_corner);
       }
-      kernels_.add_by_lanes({nullptr, nullptr, window_, nullptr, chains.data(), chains.size(), stack_, 0, tile_});
-      std::copy_n(stack_, tile_, totals_ + column * tile_);
     }
-  }
-
-  // The same for an image, behind the sums of those before.
-  void join(const pixel_strip& image) {
-    for (size_t column = 0; column < length(columns_); ++column)
-      for (size_t place = 0; place < window_; ++place) {
-        const range rows = outputs_meeting(of_.shape.rows, place),
-                    met = outputs_meeting(of_.shape.columns, columns_.begin + column);
-        std::vector<pixel_chain> chains = joined_chains(order_, false, !image.is_first);
-        std::vector<term> corner_terms;
-        const float *wide = nullptr, *one = nullptr;
-        for (size_t i = 0; i < chains.size(); ++i) {
-          if (i == corner) {
-            const pixel_grids grids = grids_of(order_, i, length(rows), length(met), 0);
-            if (grids.empty()) continue;
-            wide = deltas_at(image, rows.begin + grids[0].rows.first);
-            one = images_at(image, rows.begin + grids[0].rows.first, place);
-            for (size_t y = 0; y < grids[0].rows.count; ++y)
-              for (size_t x = 0; x < grids[0].columns.count; ++x) {
-                term next = factors_at(image, 0, met.begin + grids[0].columns.first + x, columns_.begin + column);
-                next.wide += static_cast<int32_t>(y * image.outputs.row_step() * panel_width);
-                next.one += static_cast<int32_t>(y * static_cast<size_t>(of_.shape.rows.step) *
-                                                 image.inputs.row_step() * panel_width);
-                corner_terms.push_back(next);
-              }
-            chains[i].count = static_cast<uint32_t>(corner_terms.size());
-            corner_terms.insert(corner_terms.end(), pixels_read_ahead, term(corner_terms.back()));
-            continue;
-          }
-          const block_place at = place_of(order_, i);
-          chains[i].start = static_cast<int16_t>(
-              tile_at(column, at.column, at.row == rest ? down_ - 1 : (at.row + rows.begin) % 8));
-        }
-        float* const total = totals_ + (column * window_ + place) * panel_width;
-        float* const stack = stack_ + place * panel_width;
-        std::copy_n(total, panel_width, stack);
-        kernels_.add_by_lanes({wide, one, 1, corner_terms.data(), chains.data(), chains.size(), stack, 0, tile_});
-        std::copy_n(stack, panel_width, total);
-      }
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
@@ -203,7 +174,7 @@ class depthwise_sums {
   const size_t window_, tile_, down_;                  // rows of the window, floats of their sums, and parts of rows
   arranged_pixels images_, deltas_;
   piece_memory memory_;
-  float *stack_ = nullptr, *totals_ = nullptr;         // tiles: those that are joined, then all sums; the results
+  float *sums_ = nullptr, *totals_ = nullptr;          // tiles of the parts, and of the results
   std::vector<window_tap> taps_;
   range alike_{};                                      // outputs whose columns are all inside, and in whole blocks
 };

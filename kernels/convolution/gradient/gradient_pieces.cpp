@@ -65,9 +65,6 @@ class cutting {
     gradient_pieces pieces{are_outputs_wide_, pieces_of(size.narrow, pieces_of(size.narrow, most_columns)), 0,
                            size.images < shape_.images, {}};
     pieces.pixels = strip_of(size.panels * panel_width, size.narrow);
-    const auto for_each_part = [](range all, size_t each, auto&& f) {
-      for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
-    };
     for_each_part({0, shape_.images}, size.images, [&](range images) {
       for_each_part({0, shape_.taps()}, size.taps, [&](range taps) {
         for (size_t group = 0; group < shape_.groups; ++group)

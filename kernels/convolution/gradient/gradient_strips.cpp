@@ -76,7 +76,7 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
   // Calls f(range) for equal parts of some rows or images.
   const auto cut = [&](range all, size_t pixels, auto&& f) {
     const size_t each = pieces_of(length(all), std::min(pieces_of(length(all) * pixels, most), length(all)));
-    for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
+    for_each_part(all, each, f);
   };
   if (is_whole) {
     add({images, rows, columns, false}, all_passes);

@@ -5,6 +5,7 @@
 #include "kernels/convolution/gradient/arranged_pixels.h"
 #include "kernels/convolution/gradient/pixel_chains.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace velt {
@@ -15,6 +16,11 @@ inline size_t input_at(const window_axis& axis, size_t output, size_t place) {
                              static_cast<int64_t>(place) * axis.dilation);
 }
 range outputs_meeting(const window_axis& axis, size_t place);
+
+// Calls f(range) for neighbouring parts of a range. The last one may be shorter.
+template <class F> void for_each_part(range all, size_t each, F&& f) {
+  for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
+}
 
 struct pixel_strip {
   pixel_area outputs, inputs;            // some outputs, and the elements under their windows

@@ -143,9 +143,6 @@ void gather_group_gradient(const layer_planes& of, float* result) {
   const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads);
   const group_cut cut = cut_groups(of.shape, sets, threads);
   std::vector<group_piece> pieces;
-  const auto for_each_part = [](range all, size_t each, auto&& f) {
-    for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
-  };
   for (const gradient_part& part : plan_gradient(of.shape))
     for (size_t set = 0; set < sets; ++set)
       for_each_part(part.outputs, cut.outputs, [&](range outputs) {

@@ -61,8 +61,7 @@ pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t col
             chain < 8 ? every(8, by_fours[chain], eights) : every(4, fours + chain - 8, columns)},
            {pass == 0 ? none : all, every(8, chain < 8 ? eights + by_fours[chain] : fours, fours)}});
     case gradient_order::blocks_of_single:
-      return grids_in(
-          {{all, chain < 8 ? every(8, by_fours[chain], fours) : every(1, chain == 8 ? fours : columns, columns)}});
+      return grids_in({{all, chain < 8 ? every(8, by_fours[chain], fours) : every(1, fours, columns)}});
     default: return interleaved_grids(order, chain, all, columns);
   }
 }
@@ -85,8 +84,8 @@ size_t joined_with(gradient_order order, size_t chain) {
   const auto in_pairs = [](size_t i) { return static_cast<size_t>(std::countr_one(i)); };
   switch (order) {
     case gradient_order::interleaved_4: return chain == 3 ? 3 : 0;
-    case gradient_order::blocks:
-    case gradient_order::blocks_of_single: return chain < 8 ? in_pairs(chain) : chain == 10 ? 3 : 0;
+    case gradient_order::blocks: return chain < 8 ? in_pairs(chain) : chain == 10 ? 3 : 0;
+    case gradient_order::blocks_of_single: return chain < 8 ? in_pairs(chain) : 1;
     case gradient_order::large:
       if (chain == corner) return 0;
       return chain < 64 ? in_pairs(chain) : in_pairs((chain - 64) % 9) + (chain == 71 || chain == 80);

@@ -7,6 +7,7 @@
 #include "foundation/short_list.h"
 #include "kernels/convolution/gradient/weight_gradient.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace velt {
@@ -30,6 +31,7 @@ constexpr size_t chains_of(gradient_order order) {
     case gradient_order::interleaved_8: return 8;
     case gradient_order::large: return 81;
     case gradient_order::one_by_one: return 1;
+    case gradient_order::blocks_of_single: return 9;
     default: return 11;
   }
 }
@@ -65,6 +67,29 @@ pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, b
 size_t joined_with(gradient_order order, size_t chain);
 inline constexpr size_t corner = 72;                   // of `large`: this chain begins with the sum of those before it
 inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with that of earlier images
+
+// Adds up all chains, for `Lanes` weights side by side: those of a chain stand where `sums_of(chain)` says. `is_more`:
+// `result` holds the sum of the images before. `add_corner(sums)` adds the pixels of the chain `corner`.
+template <size_t Lanes, class F, class G>
+void join_sums(gradient_order order, bool is_more, float* result, F&& sums_of, G&& add_corner) {
+  float waiting[most_waiting][Lanes];
+  size_t count = 0;
+  const auto add = [](float* to, const float* sums) {
+    for (size_t lane = 0; lane < Lanes; ++lane) to[lane] += sums[lane];
+  };
+  if (is_more) std::copy_n(result, Lanes, waiting[count++]);
+  for (size_t chain = 0, chains = chains_of(order); chain < chains; ++chain) {
+    if (order == gradient_order::large && chain == corner) {
+      add_corner(waiting[count - 1]);
+      continue;
+    }
+    size_t joined = joined_with(order, chain) + (is_more && chain + 1 == chains);
+    if (joined == 0) std::copy_n(sums_of(chain), Lanes, waiting[count++]);
+    else add(waiting[count - 1], sums_of(chain));
+    for (; joined > 1; --joined, --count) add(waiting[count - 2], waiting[count - 1]);
+  }
+  std::copy_n(waiting[0], Lanes, result);
+}
 
 // Where orders deal rows or columns out to eight chains in turn, this is the chain's turn. 8: it has those that are
 // left over, or all. `blocks` has a chain for each of the last columns, which are 8, 9 and 10.

@@ -174,23 +174,14 @@ class plane_gradient {
   }
 
   void join(plane_weight& w, bool is_more) const {
-    const gradient_order order = w.part->order;
-    const size_t chains = chains_of(order);
-    float waiting[most_waiting + 1] = {*w.result};
-    size_t top = is_more;
-    for (size_t chain = 0; chain < chains; ++chain) {
-      if (order == gradient_order::large && chain == corner) {
-        const size_t row = w.rows_in_turn(), column = length(w.columns) / 8 * 8;
-        add({pair_at(w, row, column, &waiting[top - 1])}, false, length(w.rows) - row, 1, length(w.columns) - column);
-        continue;
-      }
-      const block_place place = place_of(order, chain);
-      float sum = w.sums[place.row][place.column];
-      for (size_t i = joined_with(order, chain) + (is_more && chain + 1 == chains); i > 0; --i)
-        sum = waiting[--top] + sum;
-      waiting[top++] = sum;
-    }
-    *w.result = waiting[0];
+    const auto sum_of = [&](size_t chain) {
+      const block_place place = place_of(w.part->order, chain);
+      return &w.sums[place.row][place.column];
+    };
+    join_sums<1>(w.part->order, is_more, w.result, sum_of, [&](float* sum) {
+      const size_t row = w.rows_in_turn(), column = length(w.columns) / 8 * 8;
+      add({pair_at(w, row, column, sum)}, false, length(w.rows) - row, 1, length(w.columns) - column);
+    });
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
@@ -214,9 +205,10 @@ bool reads_planes(const convolution_shape& shape) {
   const bool are_blocks = std::ranges::all_of(parts, [&](const gradient_part& part) {
     return part.order == gradient_order::large || walks_rows(part.order);
   });
-  // Measured: each weight takes some time of its own.
-  const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane();
-  return are_blocks && shape.rows.step % shape.columns.step == 0 && pairs <= std::min(3 + pixels / 128, 16 + 8 * thread_count_for(shape.threads));
+  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels.
+  const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
+               most = std::min(3 + pixels / 128, 16 + 8 * thread_count_for(shape.threads));
+  return are_blocks && shape.rows.step % shape.columns.step == 0 && pairs <= most;
 }
 
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
