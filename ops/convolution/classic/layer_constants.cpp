@@ -25,16 +25,20 @@ element_conversion widening(const VELTNDArrayDescriptor& from) {
   return {from.data_type, VELTDataTypeFloat32, {.source = {from.data_scale, from.data_bias}}};
 }
 
-// Elements that follow each other in memory.
-packed_data as_floats(const VELTNDArrayDescriptor& from, size_t count, size_t threads) {
-  if (from.data_type == VELTDataTypeFloat32) return {static_cast<const float*>(from.data)};
-  platform::call_floats copy = platform::allocate_floats(count);
-  const element_conversion widen = widening(from);
+// Elements that follow each other on both sides.
+void convert(const element_conversion& conversion, size_t count, const void* from, void* to, size_t threads) {
   const size_t parts = pieces_of(count, least_shared_elements);
   parallel_apply(parts, threads, [&](size_t i, size_t) {
     const auto [begin, end] = even_share(count, i, parts);
-    widen.run(end - begin, element_at(from, begin), copy.get() + begin);
+    conversion.run(end - begin, static_cast<const std::byte*>(from) + begin * conversion.source_size(),
+                   static_cast<std::byte*>(to) + begin * conversion.destination_size());
   });
+}
+
+packed_data as_floats(const VELTNDArrayDescriptor& from, size_t count, size_t threads) {
+  if (from.data_type == VELTDataTypeFloat32) return {static_cast<const float*>(from.data)};
+  platform::call_floats copy = platform::allocate_floats(count);
+  convert(widening(from), count, from.data, copy.get(), threads);
   return {copy.get(), std::move(copy)};
 }
 
@@ -110,14 +114,9 @@ packed_data pack_weights(const convolution_filter& filter) {
 
 void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to) {
   const element_conversion narrow(VELTDataTypeFloat32, to.data_type);
+  if (are_weights_in_order(filter, to))
+    return convert(narrow, weight_count(filter), weights, to.data, thread_count_of(filter.parameters));
   const size_t width = to.size[0];
-  if (are_weights_in_order(filter, to)) {
-    const size_t count = weight_count(filter), parts = pieces_of(count, least_shared_elements);
-    return parallel_apply(parts, thread_count_of(filter.parameters), [&](size_t i, size_t) {
-      const auto [begin, end] = even_share(count, i, parts);
-      narrow.run(end - begin, weights + begin, element_at(to, begin));
-    });
-  }
   std::vector<float> row(width);
   for_each_kernel_row(filter, to, [&](size_t at, size_t next) {
     std::copy_n(weights + next, width, row.begin());
