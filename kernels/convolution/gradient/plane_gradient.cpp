@@ -54,16 +54,7 @@ class plane_gradient {
       next_row_ = next_image_;
     }
     together_ = goes_by_image(parts_[0].order) ? 1 : shape_.images;
-    std::vector<size_t> cuts;
-    for (size_t place = 0; place < static_cast<size_t>(shape_.rows.window); ++place) {
-      const range met = outputs_meeting(shape_.rows, place);
-      for (const size_t row : {met.begin, met.begin + length(met) / 8 * 8, met.end}) cuts.push_back(row);
-    }
-    const size_t most = std::max<size_t>(near_places / (out_width() * together_), 1);
-    for (size_t row = 0; row < static_cast<size_t>(shape_.rows.out); row += most) cuts.push_back(row);
-    std::ranges::sort(cuts);
-    for (size_t i = 1; i < cuts.size(); ++i)
-      if (cuts[i - 1] < cuts[i]) bands_.push_back({cuts[i - 1], cuts[i]});
+    cut_rows();
   }
 
   // Weights are numbered so that neighbours meet the same columns.
@@ -94,6 +85,19 @@ class plane_gradient {
   }
 
  private:
+  void cut_rows() {
+    std::vector<size_t> cuts;
+    for (size_t place = 0; place < static_cast<size_t>(shape_.rows.window); ++place) {
+      const range met = outputs_meeting(shape_.rows, place);
+      for (const size_t row : {met.begin, met.begin + length(met) / 8 * 8, met.end}) cuts.push_back(row);
+    }
+    const size_t most = std::max<size_t>(near_places / (out_width() * together_), 1);
+    for (size_t row = 0; row < static_cast<size_t>(shape_.rows.out); row += most) cuts.push_back(row);
+    std::ranges::sort(cuts);
+    for (size_t i = 1; i < cuts.size(); ++i)
+      if (cuts[i - 1] < cuts[i]) bands_.push_back({cuts[i - 1], cuts[i]});
+  }
+
   // Every `step_`th element of a plane becomes the neighbour of the one before, which windows meet side by side.
   void part_columns() {
     const size_t planes = shape_.images * shape_.groups * shape_.inputs, size = shape_.in_plane(), whole = size / step_;
@@ -128,6 +132,7 @@ class plane_gradient {
 
   size_t out_width() const { return static_cast<size_t>(shape_.columns.out); }
 
+  // Only a row that is alone may be too long to be added at once.
   void add_rows(const std::vector<column_run>& runs, range rows) const {
     const size_t turns = goes_by_image(parts_[0].order) ? 8 : 1,
                  most = std::max<size_t>(near_places / together_ / 8, 1) * 8;
@@ -194,7 +199,7 @@ class plane_gradient {
   const plane_places next_plane_, next_image_;         // floats from one to the next
   plane_places next_row_;
   size_t together_ = 1;                                // images whose pixels follow each other in a chain
-  std::vector<range> bands_;                           // rows that all meet the same weights
+  std::vector<range> bands_;                           // rows that all meet the same weights, and stay near
   platform::call_floats copy_;
 };
 

@@ -1,5 +1,5 @@
 // The gradient of weights between few channels. These would leave most lanes idle, so eight neighbouring columns of a
-// plane fill them, which is read where it lies.
+// plane fill them. It is read where it lies, unless windows step over columns.
 #pragma once
 
 #include "kernels/convolution/gradient/weight_gradient.h"
