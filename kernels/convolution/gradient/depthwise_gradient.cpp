@@ -36,9 +36,10 @@ class depthwise_sums {
       images_.take(strip.inputs), deltas_.take(strip.outputs);
       list_taps(strip);
       for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
-      if (goes_by_image(order_) ? !strip.ends_chains : &strip != &strips_.back()) continue;
+      const bool is_last = &strip == &strips_.back();
+      if (goes_by_image(order_) ? !strip.ends_chains : !is_last) continue;
       join(strip);
-      std::fill(sums_, totals_, 0.0f);
+      if (!is_last) std::fill(sums_, totals_, 0.0f);
     }
   }
 
