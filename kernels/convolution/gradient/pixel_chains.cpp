@@ -1,14 +1,11 @@
 #include "kernels/convolution/gradient/pixel_chains.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace velt {
 namespace {
 
-// Which of eight neighbouring columns a chain takes: those are added by fours, then by twos.
-constexpr size_t by_fours[] = {0, 4, 2, 6, 1, 5, 3, 7};
-// The same by fours, twos and ones.
+// As `by_fours`, for columns that are added by fours, twos and ones.
 constexpr size_t side_by_side[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
 pixel_line every(size_t step, size_t first, size_t end) {
@@ -78,26 +75,6 @@ pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, b
   return grids_in({{row, every(8, turn, first)},
                    {row, every(order == gradient_order::interleaved_2 ? 2 : 4, first + turn, turn < 4 ? fours : 0)},
                    {row, every(1, fours, chain == 0 ? points : 0)}});
-}
-
-size_t joined_with(gradient_order order, size_t chain) {
-  const auto in_pairs = [](size_t i) { return static_cast<size_t>(std::countr_one(i)); };
-  switch (order) {
-    case gradient_order::interleaved_4: return chain == 3 ? 3 : 0;
-    case gradient_order::blocks: return chain < 8 ? in_pairs(chain) : chain == 10 ? 3 : 0;
-    case gradient_order::blocks_of_single: return chain < 8 ? in_pairs(chain) : 1;
-    case gradient_order::large:
-      if (chain == corner) return 0;
-      return chain < 64 ? in_pairs(chain) : in_pairs((chain - 64) % 9) + (chain == 71 || chain == 80);
-    default: return in_pairs(chain);
-  }
-}
-
-block_place place_of(gradient_order order, size_t chain) {
-  if (order == gradient_order::one_by_one) return {8, 8};
-  if (order != gradient_order::large) return {8, chain < 8 ? by_fours[chain] : chain};
-  if (chain <= corner) return chain < 64 ? block_place{chain % 8, by_fours[chain / 8]} : block_place{chain - 64, 8};
-  return {8, by_fours[chain - corner - 1]};
 }
 
 // --- Which order -----------------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "kernels/convolution/gradient/weight_gradient.h"
 
 #include <algorithm>
+#include <bit>
 #include <vector>
 
 namespace velt {
@@ -62,11 +63,23 @@ using pixel_grids = short_list<pixel_grid, 4>;
 pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t columns, size_t pass);
 pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, bool in_fours);
 
-// Sums are added in the order of their chains' numbers: to that of a chain, so many are added that were left before it,
-// the nearest first.
-size_t joined_with(gradient_order order, size_t chain);
 inline constexpr size_t corner = 72;                   // of `large`: this chain begins with the sum of those before it
 inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with that of earlier images
+
+// Sums are added in the order of their chains' numbers: to that of a chain, so many are added that were left before it,
+// the nearest first.
+constexpr size_t joined_with(gradient_order order, size_t chain) {
+  const auto in_pairs = [](size_t i) { return static_cast<size_t>(std::countr_one(i)); };
+  switch (order) {
+    case gradient_order::interleaved_4: return chain == 3 ? 3 : 0;
+    case gradient_order::blocks: return chain < 8 ? in_pairs(chain) : chain == 10 ? 3 : 0;
+    case gradient_order::blocks_of_single: return chain < 8 ? in_pairs(chain) : 1;
+    case gradient_order::large:
+      if (chain == corner) return 0;
+      return chain < 64 ? in_pairs(chain) : in_pairs((chain - 64) % 9) + (chain == 71 || chain == 80);
+    default: return in_pairs(chain);
+  }
+}
 
 // Adds up all chains, for `Lanes` weights side by side: those of a chain stand where `sums_of(chain)` says. `is_more`:
 // `result` holds the sum of the images before. `add_corner(sums)` adds the pixels of the chain `corner`.
@@ -94,7 +107,14 @@ void join_sums(gradient_order order, bool is_more, float* result, F&& sums_of, G
 // Where orders deal rows or columns out to eight chains in turn, this is the chain's turn. 8: it has those that are
 // left over, or all. `blocks` has a chain for each of the last columns, which are 8, 9 and 10.
 struct block_place { size_t row, column; };
-block_place place_of(gradient_order order, size_t chain);
+// Which of eight neighbouring columns each chain takes: these are added by fours, then by twos.
+inline constexpr size_t by_fours[] = {0, 4, 2, 6, 1, 5, 3, 7};
+constexpr block_place place_of(gradient_order order, size_t chain) {
+  if (order == gradient_order::one_by_one) return {8, 8};
+  if (order != gradient_order::large) return {8, chain < 8 ? by_fours[chain] : chain};
+  if (chain <= corner) return chain < 64 ? block_place{chain % 8, by_fours[chain / 8]} : block_place{chain - 64, 8};
+  return {8, by_fours[chain - corner - 1]};
+}
 
 // Which order the weights between some output and some input channels have.
 struct gradient_part {
