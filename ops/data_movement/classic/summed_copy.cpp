@@ -4,7 +4,9 @@
 #include "kernels/data_movement/lines.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -130,17 +132,15 @@ class line_summer {
 // The axis whose positions are computed side by side: one that is packed in the input, or the one of 64 positions at
 // least whose outputs lie closest together, or the longest.
 size_t choose_line(const loop_nest<2>& outputs) {
+  const auto worth = [&](size_t k) {
+    const auto size = static_cast<ptrdiff_t>(outputs.size[k]);
+    return size >= 64 ? std::pair(true, -std::abs(outputs.stride[0][k])) : std::pair(false, size);
+  };
   size_t best = outputs.rank;
   for (size_t k = 0; k < outputs.rank; ++k) {
     if (outputs.stride[0][k] == 0) continue;
     if (outputs.stride[1][k] == 1 && outputs.size[k] >= 16) return k;
-    const auto is_better = [&](size_t other) {
-      const bool is_long = outputs.size[k] >= 64;
-      if (is_long != (outputs.size[other] >= 64)) return is_long;
-      return is_long ? std::abs(outputs.stride[0][k]) < std::abs(outputs.stride[0][other])
-                     : outputs.size[k] > outputs.size[other];
-    };
-    if (best == outputs.rank || is_better(best)) best = k;
+    if (best == outputs.rank || worth(k) > worth(best)) best = k;
   }
   return best;
 }
