@@ -23,6 +23,14 @@ const char* debug_text(const GraphInternal& context, std::span<const std::byte> 
   return reinterpret_cast<const char*>(context.debug_strings.data() + offset);
 }
 
+// -1 when the number does not fit.
+int64_t bytes_of_elements(int64_t count, VELTDataType type) {
+  int64_t bits;
+  const bool overflows = __builtin_mul_overflow(count, static_cast<int64_t>(storage_bits(type)), &bits) ||
+                         __builtin_add_overflow(bits, 7, &bits);
+  return overflows ? -1 : bits / 8;
+}
+
 // Whether sizes that a caller gave fit the current ones; an entry that `given` answers with -1 is not compared.
 template <class F> bool sizes_match(const TensorShape& shape, F&& given) {
   for (uint32_t i = 0; i < shape.rank; ++i)
@@ -124,27 +132,29 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
   return context.shape_workspace.data() + tensor.data_offset;
 }
 
-// Of data with gaps, which has known sizes and elements. Sums and products that do not fit end in nothing.
+// Of data with gaps, which has known sizes and elements. -1 when a stride is unknown or the number does not fit.
 [[gnu::noinline]] int64_t spread_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
-  std::optional<int64_t> elements = 1;
   if (shape.stripe_width) {
     const uint32_t rank = shape.rank;
     const auto block = striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
     if (!block || *block > INT64_MAX) return -1;
-    elements = static_cast<int64_t>(*block);
-    for (uint32_t i = 0; i + 2 < rank; ++i) elements = checked_mul(elements, sizes[i]);
-    return elements.value_or(-1);
+    std::optional<int64_t> bytes = static_cast<int64_t>(*block);
+    for (uint32_t i = 0; i + 2 < rank; ++i) bytes = checked_mul(bytes, sizes[i]);
+    return bytes.value_or(-1);
   }
+  int64_t elements = 1, distance;
+  bool overflows = false;
   if (shape.factors)
-    for (uint32_t i = 0; i < shape.rank; ++i) elements = checked_mul(elements, shape.factors[i]);
+    for (uint32_t i = 0; i < shape.rank; ++i)
+      overflows |= __builtin_mul_overflow(elements, int64_t{shape.factors[i]}, &elements);
   for (uint32_t i = 0; i < shape.rank; ++i) {
     if (shape.strides[i] < 0) return -1;
-    const int64_t steps = (sizes[i] - 1) / (shape.factors ? shape.factors[i] : 1);
-    elements = checked_add(elements, checked_mul(steps, shape.strides[i]));
+    const int64_t steps = shape.factors ? (sizes[i] - 1) / shape.factors[i] : sizes[i] - 1;
+    overflows |= __builtin_mul_overflow(steps, shape.strides[i], &distance) ||
+                 __builtin_add_overflow(elements, distance, &elements);
   }
-  const auto total = checked_add(checked_mul(elements, static_cast<int64_t>(storage_bits(shape.data_type))), 7);
-  return total ? *total / 8 : -1;
+  return overflows ? -1 : bytes_of_elements(elements, shape.data_type);
 }
 
 }  // namespace
@@ -214,9 +224,7 @@ int64_t shape_byte_size(const TensorShape& shape) {
   }
   if (is_empty) return 0;
   if (shape.strides || shape.stripe_width) return spread_byte_size(shape);
-  overflows |= __builtin_mul_overflow(count, static_cast<int64_t>(storage_bits(shape.data_type)), &count) ||
-               __builtin_add_overflow(count, 7, &count);
-  return overflows ? -1 : count / 8;
+  return overflows ? -1 : bytes_of_elements(count, shape.data_type);
 }
 
 bool holds_its_elements(const TensorShape& shape) {
@@ -263,9 +271,9 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
       stride.reset();
       continue;
     }
-    const auto size = static_cast<uint64_t>(current.sizes[i]),
-               factor = uint64_t{current.factors ? current.factors[i] : uint16_t{1}};
-    stride = checked_mul(static_cast<uint64_t>(strides[i]), (size + factor - 1) / factor);
+    uint64_t steps = static_cast<uint64_t>(current.sizes[i]);
+    if (current.factors) steps = (steps + current.factors[i] - 1) / current.factors[i];
+    stride = checked_mul(static_cast<uint64_t>(strides[i]), steps);
     if (!rounds) continue;
     stride = checked_add(stride, quantum - 1);
     if (stride) *stride = *stride / quantum * quantum;
