@@ -10,6 +10,7 @@ namespace velt {
 
 // What an operation has planned, for which sizes. See `SizedPlan`.
 struct KeptPlan {
+  static constexpr uint64_t for_any_sizes = ~uint64_t{0};     // of others: those of the operation never change
   std::unique_ptr<std::byte[]> plan;
   uint64_t sizes = 0;
 };
@@ -22,6 +23,7 @@ struct NumberedBlock {
 
 struct ContextMemory {
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
+  bool values_told_sizes = false;              // set by deductions that have read what operations computed
   std::vector<KeptPlan> plans;                 // by operation
   std::vector<uint64_t> tensor_capacities;
   // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs that

@@ -25,6 +25,16 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
+bool has_fixed_shapes(const OpCall& call) {
+  const auto is_known = [](int64_t size) { return size >= 0; };
+  const auto is_fixed = [&](IR::TensorId id) {
+    const IR::SerializedTensor& tensor = resolve_version(call.context, get_tensor(call.context, id));
+    const int64_t* sizes = get_tensor_declared_sizes(call.context, tensor);
+    return tensor.layout == IR::Layout::plain && std::all_of(sizes, sizes + tensor.rank, is_known);
+  };
+  return std::ranges::all_of(get_op_operands(call.context, call.op), is_fixed);
+}
+
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
                        const IR::SerializedOperationV3& first, size_t count) {
   const auto is_of_tensor = [&](IR::TensorId id) {
@@ -76,7 +86,9 @@ bool ShapeCall::has_values(size_t i) const {
     case IR::Storage::user_in_out: return !plans_whole_function(context);
     default: {
       const uint32_t subgraph = get_tensor_subgraph(context, tensor);
-      return subgraph < context.unplanned_from && subgraph < get_op_subgraph(context, op);
+      const bool is_computed = subgraph < context.unplanned_from && subgraph < get_op_subgraph(context, op);
+      if (is_computed && context.memory) context.memory->values_told_sizes = true;
+      return is_computed;
     }
   }
 }

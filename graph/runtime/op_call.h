@@ -43,6 +43,9 @@ template <class Record> const Record& op_params(const OpCall& call) { return op_
 bool load_shapes(const OpCall& call, std::span<view> views);
 bool load_views(const OpCall& call, std::span<view> views);
 
+// Whether no run can change the sizes and strides of the operands.
+bool has_fixed_shapes(const OpCall& call);
+
 // What an operation with unknown sizes plans for those that it has now: plain data without places in memory. A context
 // keeps it until some size changes, so that unknown sizes cost as little as known ones from the second run on.
 template <class Plan> class SizedPlan {
@@ -58,10 +61,10 @@ template <class Plan> class SizedPlan {
       plan_ = make(own_.emplace()) ? &*own_ : nullptr;
       return;
     }
-    if (kept->sizes != memory->sizes) {
+    if (kept->sizes != memory->sizes && kept->sizes != KeptPlan::for_any_sizes) {
       if (!kept->plan) kept->plan = std::make_unique<std::byte[]>(sizeof(Plan));
       if (!make(*new (kept->plan.get()) Plan{})) return;
-      kept->sizes = memory->sizes;
+      kept->sizes = has_fixed_shapes(call) ? KeptPlan::for_any_sizes : memory->sizes;
     }
     plan_ = reinterpret_cast<const Plan*>(kept->plan.get());
   }

@@ -1,17 +1,17 @@
 // Loops. Their variables are the operation's first outputs, which both blocks read; after the body its results are
 // copied into them. Variables may change their shape from one iteration to the next: blocks that no longer fit into
 // their memory are planned anew.
-#include "foundation/element.h"
 #include "foundation/message.h"
-#include "foundation/work_split.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/plan.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/context.h"
+#include "graph/runtime/context_memory.h"
 #include "graph/runtime/execute.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
 #include "ops/control/control_exec.h"
+#include "ops/data_movement/arrange.h"
 
 #include <algorithm>
 #include <cstring>
@@ -21,31 +21,23 @@
 namespace velt {
 namespace {
 
-// Not `run_copy`: loops move few elements many times, and what that prepares makes an iteration a third slower.
 int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& destination,
                      const IR::SerializedTensor& source, bool single_thread) {
   if (&destination == &source) return 0;                 // the body has computed it in place
-  const view to = make_tensor_view(context, destination), from = make_tensor_view(context, source);
-  const bool same_shape = to.rank == from.rank && std::equal(to.size, to.size + to.rank, from.size);
-  if (!to.data || !from.data || !same_shape || to.data_type != from.data_type) return -1;
-  if (to.data == from.data) return 0;                    // the same, where sizes are unknown
-  const size_t bytes = element_bytes(to.data_type);
-  if (bytes == 0) {          // elements below 8 bits lie packed
-    std::memcpy(to.data, from.data, static_cast<size_t>(get_tensor_byte_size(context, source)));
-    return 0;
-  }
-  run_plan<2> plan;
-  for (size_t k = to.rank; k-- > 0;) plan.nest.add(to.size[k], {to.stride[k], from.stride[k]});
-  drop_units(plan.nest);
-  merge(plan.nest);
-  take_run(plan.nest);
-  plan.split = split_runs(plan.nest.rows(), plan.nest.run, single_thread);
-  run_pieces(plan, [&](const auto& offset, size_t count) {
-    const auto size = static_cast<ptrdiff_t>(bytes);
-    std::memcpy(static_cast<std::byte*>(to.data) + offset[0] * size,
-                static_cast<const std::byte*>(from.data) + offset[1] * size, count * bytes);
-  });
-  return 0;
+  const IR::SerializedTensor &to = resolve_version(context, destination), &from = resolve_version(context, source);
+  const TensorShape to_shape = get_tensor_shape(context, to), from_shape = get_tensor_shape(context, from);
+  void* const to_data = get_tensor_data(context, to);
+  const void* const from_data = get_tensor_data(context, from);
+  if (!to_data || !from_data || to_shape.data_type != from_shape.data_type ||
+      !std::ranges::equal(std::span(to_shape.sizes, to.rank), std::span(from_shape.sizes, from.rank)))
+    return -1;
+  if (to_data == from_data) return 0;                    // the same, where sizes are unknown
+  // Most variables are a few numbers, and planning a copy takes far longer than they do.
+  const int64_t bytes = shape_byte_size(from_shape);
+  if (bytes >= 0 && bytes <= 4096 && to.layout == IR::Layout::plain && from.layout == IR::Layout::plain)
+    return std::memcpy(to_data, from_data, static_cast<size_t>(bytes)), 0;
+  const auto plan = plan_copy(make_tensor_shape_view(context, to), make_tensor_shape_view(context, from));
+  return plan ? run_copy(*plan, single_thread, to_data, to_shape.data_type, from_data, from_shape.data_type) : -1;
 }
 
 // What comes behind "while_loop:" in the name of the condition's flag.
@@ -78,7 +70,7 @@ class Loop {
       const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
       if (changes_shape_ && take_shapes(body_result) != 0) return -1;
       if (const int result = set_variables(body_result)) return result;
-      if (!changes_shape_) continue;
+      if (!changes_shape_ || deduced_for_ == context_.memory->sizes) continue;
       if (deduce_blocks() != 0) return -1;
       if (!fits_last_plan(context_, loop_.own_subgraph) && plan_blocks() != 0) return -1;
     }
@@ -121,11 +113,13 @@ class Loop {
   }
 
   int deduce_blocks() {
+    context_.memory->values_told_sizes = false;
     for (const uint32_t block : {loop_.cond_block, loop_.body_block}) {
       const int result = rededuce_subgraph_shapes(context_, block, false, context_.shape_bounding);
       if (result < 0) return -1;
       if (result > 0) context_.shape_deduction_needed[get_subgraph_function(context_, block).position] = 1;
     }
+    deduced_for_ = context_.memory->values_told_sizes ? 0 : context_.memory->sizes;
     return 0;
   }
 
@@ -146,6 +140,7 @@ class Loop {
   GraphInternal& context_;
   const while_params& loop_;
   const bool changes_shape_;
+  uint64_t deduced_for_ = 0;          // the sizes that told those of the blocks; 0: an iteration may change them alone
   std::optional<std::string> name_;   // for what the debug loop prints
 };
 
