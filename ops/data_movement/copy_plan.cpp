@@ -330,6 +330,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
               const element_conversion& conversion) {
   const size_t rows = nest.rows();
   if (rows == 0) return;
+  if (nest.rank == 0 && nest.run <= 256) return conversion.run(nest.run, from, to);      // shorter than any search
   loop_nest<2> joined = nest;
   if (const auto words = join_elements(joined, conversion)) return run_copy(joined, threads, to, from, *words);
   if (const auto matrices = find_matrix(nest, conversion))

@@ -13,6 +13,8 @@
 #include "qef/shape_rules.h"
 
 #include <algorithm>
+#include <array>
+#include <memory_resource>
 #include <vector>
 
 namespace velt {
@@ -127,7 +129,8 @@ int write_rows(const OpCall& call, const view& to, const view& from, const view&
 int execute_scatter_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
   // A list that a loop changes where it lies may have become longer.
-  if (record.list_form == 1 && !outputs_fit(call.context, call.op) && make_room(writable_context(call), call.op) != 0)
+  if (record.list_form == 1 && op_has_dynamic_outputs(call.context, call.op) &&
+      make_room(writable_context(call), call.op) != 0)
     return -1;
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
@@ -138,10 +141,10 @@ int execute_scatter_op(const OpCall& call) {
   if (record.list_form == 1) return write_rows(call, to, from, indices, updates);
 
   const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
-  const auto whole = plan_copy(to, from);
-  if (!whole || (to.data != from.data &&
-                 run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) != 0))
-    return -1;
+  if (to.data != from.data) {
+    const auto whole = plan_copy(to, from);
+    if (!whole || run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) != 0) return -1;
+  }
   const indexed_tensors tensors{to, indices, updates};
   const auto found = access(record.form(), tensors, record.axis, 0);
   const int result = found && is_index_type(indices.data_type)
@@ -158,7 +161,9 @@ int deduce_scatter_shape(const ShapeCall& call) {
   const shape count = index_sizes(call, record);
   if (result.rank == 0 || count.rank > 1) return -1;
   if (!record.has_inline_indices() && (!call.has_values(1) || !count.known())) return leave_unknown(call);
-  std::vector<int64_t> indices(count.rank == 0 ? 1 : static_cast<size_t>(count[0]));
+  std::array<std::byte, 64> room;
+  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
+  std::pmr::vector<int64_t> indices(count.rank == 0 ? 1 : static_cast<size_t>(count[0]), &memory);
   if (record.has_inline_indices()) std::copy_n(record.inline_indices(), indices.size(), indices.begin());
   else if (!indices.empty() && !call.ints(1, indices)) return -1;
   if (result[0] >= 0)
