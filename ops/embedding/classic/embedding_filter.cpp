@@ -132,15 +132,15 @@ class backward_pass {
   bool sums_apart() const {
     return weights_.data_type == VELTDataTypeFloat16 || weights_.data_type == VELTDataTypeBFloat16;
   }
-  size_t& counter(size_t place) const { return static_cast<size_t*>(counters_.data)[place]; }
+  // Signed, as those become floats in one step.
+  ptrdiff_t& counter(size_t place) const { return static_cast<ptrdiff_t*>(counters_.data)[place]; }
   size_t& number(size_t place) const { return static_cast<size_t*>(numbers_.data)[place]; }         // from 1 on
   size_t& place(size_t n) const { return static_cast<size_t*>(numbers_.data)[items_ + n]; }        // of sum n
 
   // f(index, place, where its gradient is), but for padding.
   template <class F> void for_each_index(const F& f) const {
     for (size_t b = 0; b < call_.batch_size; ++b)
-      for_each_position(filter_.indices,
-                        offset(call_.in, static_cast<ptrdiff_t>(b * call_.in_stride), filter_.indices.data_type),
+      for_each_position(filter_.indices, element_at(call_.in, filter_.indices.data_type, b * call_.in_stride),
                         positions_, [&, items = items_, padding = filter_.padding_index,
                                      first = static_cast<ptrdiff_t>(b * delta_stride_)](int64_t index, ptrdiff_t at) {
                           const int64_t place = item_of(items, index);

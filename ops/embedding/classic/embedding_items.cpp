@@ -2,7 +2,7 @@
 
 #include "foundation/layout.h"
 #include "foundation/message.h"
-#include "kernels/contraction/contraction.h"
+#include "kernels/gemm/matrix.h"
 
 #include <algorithm>
 #include <cmath>
@@ -78,8 +78,12 @@ item_reader::item_reader(const embedding_filter& filter)
   view item = filter.dictionary;
   item.rank = filter.item_rank();
   elements_ = canonical_split_contiguous(item);
-  const float rounding = 0x1p-20f * static_cast<float>(elements_.run + 1), most = filter.max_item_norm;
-  if (filter.norm_power == 2 && elements_.rank == 0 && most > 0) short_squares_ = most * most / (1 + rounding);
+  const size_t type = gemm_type(filter.dictionary.data_type);
+  const float most = filter.max_item_norm;
+  if (filter.norm_power != 2 || elements_.rank != 0 || !is_gemm_float(type) || !(most > 0)) return;
+  const float rounding = 0x1p-20f * static_cast<float>(elements_.run + 1);
+  multiply_ = for_this_processor(contraction_table).of[type][type].dot_product;
+  short_squares_ = most * most / (1 + rounding);
 }
 
 int item_reader::clear(void* to) const {
@@ -89,14 +93,8 @@ int item_reader::clear(void* to) const {
   return 0;
 }
 
-// Most items are clearly shorter than the greatest norm: sums in any order tell that, the fastest one included.
-bool item_reader::is_surely_short(const void* item) const {
-  const VELTDataType type = filter_.dictionary.data_type;
-  return short_squares_ > 0 && dot_product(elements_.run, type, item, type, item) < short_squares_;
-}
-
 void item_reader::read_shortened(void* item, void* to) const {
-  if (is_surely_short(item)) return copy_(to, item);
+  if (multiply_ && multiply_(item, item, elements_.run) < short_squares_) return copy_(to, item);
   const float norm = norm_of(item);
   if (!(norm > filter_.max_item_norm)) return copy_(to, item);
   copy_(to, item, filter_.max_item_norm / norm);

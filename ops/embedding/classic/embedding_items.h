@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
+#include "kernels/contraction/contraction_kernels.h"
 #include "ops/data_movement/copy_plan.h"
 #include "ops/embedding/classic/embedding_filter.h"
 
@@ -10,11 +11,6 @@
 #include <optional>
 
 namespace velt {
-
-template <class T> T* offset(T* data, ptrdiff_t elements, VELTDataType type) {
-  using byte = std::conditional_t<std::is_const_v<T>, const std::byte, std::byte>;
-  return static_cast<byte*>(data) + elements * static_cast<ptrdiff_t>(element_bytes(type));
-}
 
 bool is_index_type(VELTDataType type);
 
@@ -116,7 +112,6 @@ class item_reader {
   }
 
  private:
-  bool is_surely_short(const void* item) const;
   float norm_of(const void* item) const;
   void read_shortened(void* item, void* to) const;
 
@@ -125,6 +120,8 @@ class item_reader {
   const item_copy copy_;
   std::optional<item_copy> copy_back_;           // where items have a greatest norm
   loop_nest<1> elements_;                        // of an item
+  // Most items are clearly shorter than the greatest norm: sums in any order tell that, the fastest one included.
+  dot_product_kernel multiply_ = nullptr;        // null: not here
   float short_squares_ = 0;                      // an item whose squares add up to less is surely short enough
 };
 
@@ -134,9 +131,9 @@ int for_each_output_item(const embedding_filter& filter, const filter_call& call
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));
   int status = 0;
   for (size_t b = 0; b < call.batch_size && status == 0; ++b) {
-    auto* const out = static_cast<std::byte*>(call.out) + static_cast<ptrdiff_t>(b * call.out_stride) * bytes;
+    std::byte* const out = element_at(call.out, filter.output.data_type, b * call.out_stride);
     for_each_position(
-        filter.indices, offset(call.in, static_cast<ptrdiff_t>(b * call.in_stride), filter.indices.data_type),
+        filter.indices, element_at(call.in, filter.indices.data_type, b * call.in_stride),
         filter.output.stride + filter.item_rank(),
         [&](int64_t index, ptrdiff_t at) {
           if (status == 0) status = f(index, out + at * bytes);

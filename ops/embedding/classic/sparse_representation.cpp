@@ -137,7 +137,7 @@ bool load_rows(const sparse_embedding_filter& filter, std::span<const sparse_ten
     const item_copy copy(filter.dictionary, from, filter, terms_of(from));
     for (size_t j = 0; j < values[0].count; ++j)
       copy(store.values(store.place_of(row_of(values[0], j))) + i * filter.item_floats(),
-           offset(from.data, static_cast<ptrdiff_t>(j * values[i].values_stride), from.data_type));
+           element_at(from, j * values[i].values_stride));
   }
   return true;
 }

@@ -67,9 +67,7 @@ struct gradient_call {
   bool in_place;                                 // the values are those of out_delta
 
   size_t count() const { return call.batch_size * positions; }
-  void* entry(size_t n) const {
-    return offset(values.data, static_cast<ptrdiff_t>(n * gradient.values_stride), values.data_type);
-  }
+  void* entry(size_t n) const { return element_at(values, n * gradient.values_stride); }
 };
 
 bool complain_of(const char* what) { return complain("VELT Embedding Backwards Sparse: %s", what); }
@@ -124,11 +122,9 @@ template <class F> void for_each_gradient(const gradient_call& g, const F& f) {
   const size_t packed = spanned_elements(g.out_delta).value_or(0);
   const size_t stride = g.out_delta_stride ? g.out_delta_stride : packed;
   for (size_t b = 0; b < g.call.batch_size; ++b)
-    for_each_position(g.filter.indices,
-                      offset(g.call.in, static_cast<ptrdiff_t>(b * g.call.in_stride), g.filter.indices.data_type),
+    for_each_position(g.filter.indices, element_at(g.call.in, g.filter.indices.data_type, b * g.call.in_stride),
                       g.out_delta.stride + rank, [&](int64_t index, ptrdiff_t at) {
-                        f(index, offset(g.out_delta.data, at + static_cast<ptrdiff_t>(b * stride),
-                                        g.out_delta.data_type));
+                        f(index, element_at(g.out_delta, at + static_cast<ptrdiff_t>(b * stride)));
                       });
 }
 
