@@ -12,7 +12,8 @@ namespace velt {
 struct spatial_norm {
   float epsilon = 0;
   bool divides_by_count = false;               // the mean, not the sum
-  bool rounds_each_step = false;               // x * (1 / sqrt((mean + epsilon) + root_epsilon)), as models write it out
+  // As models write it out: x * (1 / sqrt((mean + epsilon) + root_epsilon)) * scale, each step rounded.
+  bool rounds_each_step = false;
   float root_epsilon = 0;
   bool is_packed = true;                       // tells the order of the factors, and so the last bit
   size_t threads = 0;

@@ -20,7 +20,7 @@ struct normalized_run {
   const void* x = nullptr;
   normalization_operand mean, inverse;         // of the deviation
   normalization_operand gamma, beta, addend;
-  float least = 0, most = 0;                   // of a result, where kernels say so; a NaN becomes `least`
+  float least = 0, most = 0;                   // of a result, unless `most` is 0; a NaN becomes `least`
 };
 
 // How results of fp16 are rounded; fp32 takes no notice.
@@ -34,7 +34,7 @@ enum class normalization_rounding : uint8_t {
 using store_normalized = void (*)(const normalized_run& run, size_t n);
 
 // Runs that follow `first` and have values of their own, as the channels of images do: how many elements further each
-// finds its operands. An operand that isn't there has no distance. Results are bounded where `most` isn't 0.
+// finds its operands. An operand that isn't there has no distance.
 struct normalized_channels {
   normalized_run first;
   ptrdiff_t out = 0, x = 0, mean = 0, inverse = 0, gamma = 0, beta = 0, addend = 0;
@@ -67,7 +67,7 @@ struct normalized_rows {
   normalization_operand gamma, beta;
   group_statistics statistics;
   bool streams = false;                        // past the caches, where lines of memory allow it
-  float most = 0;                              // of a result, where kernels bound it by 0 and this
+  float most = 0;                              // of a result, which 0 bounds as well; 0: there are no bounds
 };
 
 struct statistics_kernels {
@@ -108,14 +108,13 @@ struct normalization_kernels {
   squares_kernels squares_fp32, squares_fp16, squares_bf16;
   store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
   store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
-  store_normalized bounded_fp32, bounded_fp16_from_fp16;     // the same between `least` and `most`
   store_channels channels_fp32, channels_fp16;
   gradient_kernels gradients;
 };
 
 struct row_kernels {
   using function = void (*)(const normalized_rows& rows);
-  function fp32, fp16, bounded_fp32, bounded_fp16;
+  function fp32, fp16;
 };
 
 namespace sse {

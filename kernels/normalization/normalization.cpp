@@ -39,11 +39,12 @@ using neighbours = groups_of_tensors::neighbours;
 // Writes runs of results.
 class result_writer {
  public:
-  // The usual activations are done on the way by `bounded`, or null: images may have thousands of small planes.
-  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store,
-                store_normalized bounded, const normalization_layer& layer = no_layer)
+  // The usual activations are done on the way where results have one type with all else (`bounds`): images may have
+  // thousands of small planes.
+  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store, bool bounds,
+                const normalization_layer& layer = no_layer)
       : activation_(how.activation), type_(how.type), size_(element_bytes(how.type)),
-        most_(bounded && !t.addend.data ? bound_of(how.activation) : 0), store_(most_ > 0 ? bounded : store),
+        most_(bounds && !t.addend.data ? bound_of(how.activation) : 0), store_(store),
         data_{t.x.data, t.out.data, t.gamma.data, t.beta.data, t.addend.data},
         streams_(how.threads != 1 && t.out.data != t.x.data && t.out.data != t.addend.data &&
                  leaves_caches(element_count(t.out) * size_, 0)),
@@ -176,16 +177,14 @@ class result_writer {
 void normalize_whole_rows(const normalization& how, const normalization_tensors& t, const groups_of_tensors& groups,
                           const group_statistics& statistics) {
   const row_kernels& kernels = for_this_processor(normalized_rows_of);
-  const float most = bound_of(how.activation);
-  const auto normalize_rows = how.type == VELTDataTypeFloat32 ? (most > 0 ? kernels.bounded_fp32 : kernels.fp32)
-                                                              : (most > 0 ? kernels.bounded_fp16 : kernels.fp16);
+  const auto normalize_rows = how.type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16;
   const size_t size = element_bytes(how.type);
   const bool streams = how.threads != 1 && t.out.data != t.x.data && leaves_caches(element_count(t.out) * size, 0);
   const auto normalize_some = [&](const neighbours& some) {
     const auto at = [&](const view& tensor, size_t i) { return moved(tensor.data, some.first[i], size); };
     normalize_rows({at(t.out, at_out), at(t.x, at_x), groups.stride(at_out), groups.stride(at_x), some.n,
                     groups.members(), {at(t.gamma, at_gamma), groups.is_fixed(at_gamma)},
-                    {at(t.beta, at_beta), groups.is_fixed(at_beta)}, statistics, streams, most});
+                    {at(t.beta, at_beta), groups.is_fixed(at_beta)}, statistics, streams, bound_of(how.activation)});
   };
   groups.for_each(how.threads, normalize_some, true);
 }
@@ -244,7 +243,7 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   const auto rounding = how.rounds_before_addend ? normalization_rounding::each_step
                                                  : normalization_rounding::normalized;
   const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16[size_t(rounding)],
-                              is_fp32 ? kernels.bounded_fp32 : nullptr, layer);
+                              is_fp32, layer);
   const float_tensor& own = layer.values[at_x];
   const float_tensor in = own ? own : float_tensor(elements_of_type(how.type), t.x.data);
   const input_elements x(in);
@@ -300,8 +299,7 @@ static void normalize_joined_runs(const result_writer& results, const run_plan<7
 void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean, const view& inverse) {
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = how.type == VELTDataTypeFloat32;
-  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16,
-                              is_fp32 ? kernels.bounded_fp32 : kernels.bounded_fp16_from_fp16);
+  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16, true);
   loop_nest<7> nest = plan_axes<7>({t.x, t.out, t.gamma, t.beta, t.addend, mean, inverse}, 0, fastest::last).groups;
   const std::array<bool, 7> fixed = take_run(nest);
   if (nest.rows() == 0) return;
@@ -334,16 +332,13 @@ void normalize_by(const normalization& how, const normalization_tensors& t, cons
 
 void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t first) const {
   const normalization_kernels& kernels = for_this_processor(normalizations);
-  const bool is_fp32 = type == VELTDataTypeFloat32;
-  const store_normalized store = is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16,
-                         bounded = is_fp32 ? kernels.bounded_fp32 : kernels.bounded_fp16_from_fp16;
+  const auto store = type == VELTDataTypeFloat32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
   const float most = bound_of(activation);
   const size_t size = element_bytes(type);
   const auto own = [&](const void* values) {
     return normalization_operand{moved(values, static_cast<ptrdiff_t>(channel), size)};
   };
-  (most > 0 ? bounded : store)(
-      {x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend}, 0, most}, n);
+  store({x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend}, 0, most}, n);
   if (activation.function != 0 && most == 0) apply_bias_and_activation(type, x, x, activation, n, 0);
 }
 

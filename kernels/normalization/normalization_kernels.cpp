@@ -105,41 +105,29 @@ template <class E, class Bound> void store_all_channels(const normalized_channel
   }
 }
 
-template <class E> void store_channels(const normalized_channels& c, size_t n) {
-  const auto bound = [least = c.first.least, most = c.first.most]<class V>(V x) {
-    return min(max(x, V(least)), V(most));
-  };
-  if (c.first.most != 0) store_all_channels<E>(c, n, bound);
-  else store_all_channels<E>(c, n, [](auto x) { return x; });
+// f(bound) with what keeps results within their limits, if they have some.
+template <class F> void with_bound(const normalized_run& r, F f) {
+  if (r.most == 0) return f([](auto x) { return x; });
+  f([least = r.least, most = r.most]<class V>(V x) { return min(max(x, V(least)), V(most)); });
 }
 
-bool is_channel(const normalized_run& r) {
-  return r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed;
+template <class E> void store_channels(const normalized_channels& c, size_t n) {
+  with_bound(c.first, [&](auto bound) { store_all_channels<E>(c, n, bound); });
 }
 
 template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
   if constexpr (std::is_same_v<E, Statistic>)
-    if (is_channel(r)) return store_all_channels<E>({r}, n, [](auto x) { return x; });
-  const auto finish = []<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
-    const V value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
-    return (rounding == normalization_rounding::each_step ? rounded<E>(value) : value) + addend;
-  };
-  // -0 is what changes no sum.
-  each_two_blocks<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
-                     operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
-                     operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
-}
-
-template <class E, class Statistic> void store_bounded(const normalized_run& r, size_t n) {
-  const auto bound = [least = r.least, most = r.most]<class V>(V x) { return min(max(x, V(least)), V(most)); };
-  if constexpr (std::is_same_v<E, Statistic>)
-    if (is_channel(r)) return store_all_channels<E>({r}, n, bound);
-  const auto finish = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
-    return bound(scaled<E, normalization_rounding::normalized>((x - mean) * inverse, gamma, beta) + addend);
-  };
-  each_two_blocks<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
-                     operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
-                     operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
+    if (r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed) return store_channels<E>({r}, n);
+  with_bound(r, [&](auto bound) {
+    const auto finish = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
+      const V value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
+      return bound((rounding == normalization_rounding::each_step ? rounded<E>(value) : value) + addend);
+    };
+    // -0 is what changes no sum.
+    each_two_blocks<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
+                       operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f),
+                       operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
+  });
 }
 
 // --- By sums of squares ---------------------------------------------------------------------------------
@@ -240,8 +228,6 @@ constinit const normalization_kernels normalizations = {
     {store<f16, f32, normalization_rounding::once>, store<f16, f32, normalization_rounding::normalized>,
      store<f16, f32, normalization_rounding::each_step>},
     store<f16, f16, normalization_rounding::normalized>,
-    store_bounded<f32, f32>,
-    store_bounded<f16, f16>,
     store_channels<f32>,
     store_channels<f16>,
     {sum_gradients, add_gradients, input_delta}};

@@ -154,7 +154,7 @@ template <class E, bool bounded> void normalize_short_rows(const normalized_rows
   });
 }
 
-template <class E, bool bounded = false> void normalize_rows(const normalized_rows& r) {
+template <class E, bool bounded> void normalize_rows(const normalized_rows& r) {
   const auto n = static_cast<ptrdiff_t>(r.n);
   if (r.n <= longest_short_row && r.x_stride == n && r.out_stride == n) return normalize_short_rows<E, bounded>(r);
   const auto all = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
@@ -164,9 +164,12 @@ template <class E, bool bounded = false> void normalize_rows(const normalized_ro
   else all(run<E>{elements<E>(r.gamma.data)}, run<E>{elements<E>(r.beta.data)});
 }
 
+template <class E> void normalize_rows(const normalized_rows& r) {
+  r.most == 0 ? normalize_rows<E, false>(r) : normalize_rows<E, true>(r);
+}
+
 }  // namespace
 
-constinit const row_kernels normalized_rows_of = {normalize_rows<f32>, normalize_rows<f16>, normalize_rows<f32, true>,
-                                                  normalize_rows<f16, true>};
+constinit const row_kernels normalized_rows_of = {normalize_rows<f32>, normalize_rows<f16>};
 
 }  // namespace velt::VELT_ISA

@@ -106,8 +106,8 @@ template <class In> struct from_element {
   auto load(size_t i, size_t n) const { return in.load(first + i, n); }
 };
 
-// Two blocks at a time, which may be one register: store(i, compute(i)) for elements [i, i + 16) of at least sixteen. The
-// last ones may begin inside those before: they are computed first, since results may lie where the operands are.
+// Two blocks at a time, which may be one register: store(i, compute(i)) for elements [i, i + 16) of at least sixteen.
+// The last ones may begin inside those before: they are computed first, since results may lie where the operands are.
 template <class Compute, class Store> void each_sixteen(size_t n, Compute compute, Store store) {
   const auto last = compute(n - 16);
   for (size_t i = 0; i + 16 < n; i += 16) store(i, compute(i));

@@ -169,30 +169,29 @@ template <class T, class Statistic, class Find> void compare_results(const Find&
   constexpr size_t n = 75;
   const operand<T> x({n}, everywhere, -200, 300), other({n}, everywhere, 1, 20);
   const operand<Statistic> statistic({n}, everywhere, 1, 20);
-  for (const unsigned fixed : {0, 5, 26, 31}) {
-    const auto store = [&](const normalization_kernels& kernels, std::vector<T>& out, size_t first, size_t count) {
-      const auto by = [&](const auto& values, unsigned i) {
-        const bool is_fixed = fixed >> i & 1;
-        return normalization_operand{values.data.data() + (is_fixed ? i : first), is_fixed};
+  for (const float most : {0.0f, 50.0f})
+    for (const unsigned fixed : {0, 5, 26, 31}) {
+      const auto store = [&](const normalization_kernels& kernels, std::vector<T>& out, size_t first, size_t count) {
+        const auto by = [&](const auto& values, unsigned i) {
+          const bool is_fixed = fixed >> i & 1;
+          return normalization_operand{values.data.data() + (is_fixed ? i : first), is_fixed};
+        };
+        find(kernels)({out.data() + first, x.data.data() + first, by(statistic, 0), by(statistic, 1), by(other, 2),
+                       by(other, 3), by(other, 4), 0, most}, count);
       };
-      find(kernels)({out.data() + first, x.data.data() + first, by(statistic, 0), by(statistic, 1), by(other, 2),
-                     by(other, 3), by(other, 4), 0, 50}, count);
-    };
-    std::vector<T> expected(n);
-    for (size_t i = 0; i < n; ++i) store(normalizations.sse, expected, i, 1);
-    for (const normalization_kernels* kernels : test::each_build(normalizations)) {
-      std::vector<T> out(n);
-      store(*kernels, out, 0, n);
-      EXPECT_EQ(std::memcmp(out.data(), expected.data(), n * sizeof(T)), 0) << fixed;
+      std::vector<T> expected(n);
+      for (size_t i = 0; i < n; ++i) store(normalizations.sse, expected, i, 1);
+      for (const normalization_kernels* kernels : test::each_build(normalizations)) {
+        std::vector<T> out(n);
+        store(*kernels, out, 0, n);
+        EXPECT_EQ(std::memcmp(out.data(), expected.data(), n * sizeof(T)), 0) << fixed;
+      }
     }
-  }
 }
 
 TEST(Normalization, BuildsAgreeOnResults) {
   compare_results<float, float>([](const normalization_kernels& k) { return k.store_fp32; });
-  compare_results<float, float>([](const normalization_kernels& k) { return k.bounded_fp32; });
   compare_results<half, half>([](const normalization_kernels& k) { return k.store_fp16_from_fp16; });
-  compare_results<half, half>([](const normalization_kernels& k) { return k.bounded_fp16_from_fp16; });
   for (const size_t rounding : {0, 1, 2})
     compare_results<half, float>([=](const normalization_kernels& k) { return k.store_fp16[rounding]; });
 }
@@ -201,7 +200,7 @@ TEST(Normalization, BuildsAgreeOnResults) {
 template <class T> void compare_builds(row_kernels::function row_kernels::* normalize_rows) {
   constexpr size_t rows = 21;
   const operand<T> x({rows, 70}, everywhere, -2, 5), gamma({70}, everywhere, 1, 2);
-  const auto results = [&](const row_kernels& kernels, size_t n, size_t gap) {
+  const auto results = [&](const row_kernels& kernels, size_t n, size_t gap, float most) {
     const size_t stride = n + gap;
     const float share = 1 / static_cast<float>(n);
     std::vector<T> in(rows * stride), out(in.size());
@@ -209,7 +208,7 @@ template <class T> void compare_builds(row_kernels::function row_kernels::* norm
     (kernels.*normalize_rows)({.out = out.data(), .x = in.data(), .out_stride = static_cast<ptrdiff_t>(stride),
                                .x_stride = static_cast<ptrdiff_t>(stride), .rows = rows, .n = n,
                                .gamma = {gamma.data.data(), false}, .beta = {gamma.data.data(), true},
-                               .statistics = {share, share, 0.25f}, .most = 1});
+                               .statistics = {share, share, 0.25f}, .most = most});
     std::string found;
     for (size_t row = 0; row < rows; ++row)
       found.append(reinterpret_cast<const char*>(&out[row * stride]), n * sizeof(T));
@@ -217,14 +216,14 @@ template <class T> void compare_builds(row_kernels::function row_kernels::* norm
   };
   for (const row_kernels* kernels : test::each_build(normalized_rows_of))
     for (const size_t n : {1, 2, 3, 4, 5, 6, 7, 8, 70})
-      for (const size_t gap : {0, 1}) EXPECT_EQ(results(*kernels, n, gap), results(normalized_rows_of.sse, n, 1)) << n;
+      for (const size_t gap : {0, 1})
+        for (const float most : {0.0f, 1.0f})
+          EXPECT_EQ(results(*kernels, n, gap, most), results(normalized_rows_of.sse, n, 1, most)) << n;
 }
 
 TEST(Normalization, BuildsAgreeOnRows) {
   compare_builds<float>(&row_kernels::fp32);
-  compare_builds<float>(&row_kernels::bounded_fp32);
   compare_builds<half>(&row_kernels::fp16);
-  compare_builds<half>(&row_kernels::bounded_fp16);
 }
 
 }  // namespace

@@ -71,8 +71,10 @@ TEST(RmsNormPattern, FitsWhatItsModelsWrite) {
                 {text("x", last, "fp32[3, 1]{1.0, -2.0, 0.5}"), ""}},
                check);
   // Other models have the same bits as without the pattern.
-  const std::string added = text("x", last, full), unadded = std::regex_replace(added, std::regex("e = add.*x: e"), "r = rsqrt(x: m");
-  expect_fused(arguments, {{added, "SPATIAL_NORM"}, {unadded, "SPATIAL_NORM"}, {text("z", last, full), ""}}, {.tolerance = 0});
+  const std::string two_epsilons = text("x", last, full),
+                    one_epsilon = std::regex_replace(two_epsilons, std::regex("e = add.*x: e"), "r = rsqrt(x: m");
+  expect_fused(arguments, {{two_epsilons, "SPATIAL_NORM"}, {one_epsilon, "SPATIAL_NORM"}, {text("z", last, full), ""}},
+               {.tolerance = 0});
 }
 
 }  // namespace
