@@ -83,18 +83,15 @@ template <class E, class Bound> void store_all_channels(const normalized_channel
       return bound(scaled<E, rounding>(normalize(x), V(gamma), V(beta)) + addend);
     };
     const auto store_run = [&](const auto& addend) {
-      if (!c.normal) return each_two_blocks<E>(out, n, finish, x, addend);
-      if (n < 16) return each_block<E>(normal, n, normalize, x), each_block<E>(out, n, finish, x, addend);
       using sixteen = twice<lanes>;
-      struct results { sixteen normal, out; };
-      const auto compute = [&](size_t i) -> results {
+      size_t i = 0;
+      for (; n - i >= 16; i += 16) {
         const auto block = load_blocks<sixteen>(x, i);
-        return {normalize(block), finish(block, load_blocks<sixteen>(addend, i))};
-      };
-      each_sixteen(n, compute, [=](size_t i, const results& r) {
-        store_blocks<E>(normal + i, r.normal);
-        store_blocks<E>(out + i, r.out);
-      });
+        if (c.normal) store_blocks<E>(normal + i, normalize(block));
+        store_blocks<E>(out + i, finish(block, load_blocks<sixteen>(addend, i)));
+      }
+      if (c.normal) each_block<E>(normal + i, n - i, normalize, from_element<run<E>>{x, i});
+      each_block<E>(out + i, n - i, finish, from_element<run<E>>{x, i}, from_element{addend, i});
     };
     if (r.addend.is_fixed) {
       store_run(one_value{addends.next()});

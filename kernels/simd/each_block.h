@@ -106,21 +106,13 @@ template <class In> struct from_element {
   auto load(size_t i, size_t n) const { return in.load(first + i, n); }
 };
 
-// Two blocks at a time, which may be one register: store(i, compute(i)) for elements [i, i + 16) of at least sixteen.
-// The last ones may begin inside those before: they are computed first, since results may lie where the operands are.
-template <class Compute, class Store> void each_sixteen(size_t n, Compute compute, Store store) {
-  const auto last = compute(n - 16);
-  for (size_t i = 0; i + 16 < n; i += 16) store(i, compute(i));
-  store(n - 16, last);
-}
-
-// The same for functions of a step or two. f takes lanes, too.
+// Two blocks at a time, which may be one register: for functions of a step or two. f takes lanes, too.
 struct brief {};
 template <class Out, class F, class... In>
 void each_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-  if (n < 16) return each_block<Out>(out, n, f, in...);
-  each_sixteen(n, [&](size_t i) { return f(load_blocks<twice<lanes>>(in, i)...); },
-               [=](size_t i, const twice<lanes>& x) { store_blocks<Out>(out + i, x); });
+  size_t i = 0;
+  for (; n - i >= 16; i += 16) store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
+  each_block<Out>(out + i, n - i, f, from_element<In>{in, i}...);
 }
 
 template <class Out, class F, class... In>
