@@ -129,25 +129,21 @@ template <class E, class Statistic, normalization_rounding rounding> void store(
 
 // --- By sums of squares ---------------------------------------------------------------------------------
 
-template <class E, class V> V round_bf16(V x) {
-  if constexpr (std::is_same_v<E, b16>) return rounded<E>(x);
+template <class E> lanes round_bf16(lanes x) {
+  if constexpr (std::is_same_v<E, b16>) return E::round(x);
   else return x;
 }
 
 template <class E>
 void scale_packed(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
-  const float f = std::is_same_v<E, b16> ? to_float(to_bf16(factor)) : factor;
-  const auto finish = [=]<class V>(V v, V s) { return round_bf16<E>(v * V(f)) * s; };
-  const auto scale_by = [&](const auto& factors) {
-    each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, factors);
-  };
-  if (scale.is_fixed) scale_by(one_value{scale.data ? to_float(*elements<E>(scale.data)) : 1});
-  else scale_by(run<E>{elements<E>(scale.data)});
+  const lanes f = round_bf16<E>(factor);
+  const auto finish = [=](lanes v, lanes s) { return round_bf16<E>(v * f) * s; };
+  each_block<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
 }
 
 template <class E>
 void scale_strided(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
-  const lanes f = round_bf16<E>(lanes(factor));
+  const lanes f = round_bf16<E>(factor);
   const run<E> in{elements<E>(x)};
   const operand<E> s(scale, 1.0f);
   auto* const to = static_cast<typename E::type*>(out);
