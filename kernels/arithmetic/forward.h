@@ -13,6 +13,7 @@
 
 #include "kernels/arithmetic/kernel_tables.h"
 #include "kernels/simd/each_block.h"
+#include "kernels/simd/short_rows.h"
 
 #include <type_traits>
 #include <utility>
@@ -34,7 +35,17 @@ template <class E> struct gathered {
       data = x;
       return;
     }
-    for (ptrdiff_t i = 0; i < count; ++i) copies[i] = x[i * stride];
+    ptrdiff_t i = 0;
+    if constexpr (std::is_same_v<type, float>)
+      if (stride > 1 && stride <= 4)                 // further apart, most of what is read would be in vain
+        with_length(static_cast<size_t>(stride), [&](auto n) {
+          for (; count - i > 16; i += 16) {          // the sixteenth row is whole, too, since another one follows
+            sixteen_rows lines[n];
+            turn_rows(lines, x + i * stride);
+            lines[0].store(copies + i);
+          }
+        });
+    for (; i < count; ++i) copies[i] = x[i * stride];
     std::fill_n(copies + count, -count & 7, type{});
   }
   gathered(const gathered&) = delete;

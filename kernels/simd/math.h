@@ -151,6 +151,11 @@ template <class V> inline V log(V x) {
 template <class V> inline twice<V> lookup(const float (&table)[8], twice<V> i) {
   return {lookup(table, i.lower()), lookup(table, i.upper())};
 }
+#ifdef __AVX512F__
+inline lane_pair lookup(const float (&table)[8], lane_pair i) {
+  return _mm512_permutexvar_ps(_mm512_cvttps_epi32(i.v), _mm512_broadcast_f32x8(_mm256_loadu_ps(table)));
+}
+#endif
 
 // Exact for powers of two, subnormals included.
 template <class V> inline V log2(V x) {
