@@ -23,12 +23,8 @@ double lowest(VELTDataType type) {
   }
 }
 
-axis_plan<3> plan_of(const reduction& work, bool weighted) {
-  view output = work.output;
-  for (size_t k = 0; k < output.rank; ++k)
-    if (work.covered >> k & 1) output.stride[k] = 0;
-  // Without weights, the input's own strides stand in the way of nothing.
-  return plan_axes<3>({work.input, output, weighted ? work.weights : work.input}, work.covered, work.innermost);
+bool is_weighted(const reduction& work) {
+  return work.weights.data && work.input.data_type != VELTDataTypeBoolean;
 }
 
 // The dimensions from `first` on turn the other way round.
@@ -49,14 +45,24 @@ template <class T> void round_all(float* x, size_t n) {
 
 }  // namespace
 
-group_fold::group_fold(const reduction& work)
-    : work_(work), type_(work.input.data_type), element_(element_types::index(type_)),
-      weighted_(work.weights.data && type_ != VELTDataTypeBoolean), kernels_(for_this_processor(reductions)),
-      plan_(plan_of(work, weighted_)), members_(plan_.members.rows()),
-      has_rows_(!weighted_ && plan_.members.rank != 0 && plan_.members.stride[0][0] == 1),
-      has_short_rows_(has_rows_ && plan_.members.rank == 1 && members_ != 0 && members_ <= most_split) {
-  if (work.order == reduction_order::graph) reverse(plan_.members, has_rows_ ? 1 : 0);
+reduction_plan plan_reduction(const reduction& work) {
+  view output = work.output;
+  for (size_t k = 0; k < output.rank; ++k)
+    if (work.covered >> k & 1) output.stride[k] = 0;
+  // Without weights, the input's own strides stand in the way of nothing.
+  const bool weighted = is_weighted(work);
+  const view& weights = weighted ? work.weights : work.input;
+  reduction_plan plan{plan_axes<3>({work.input, output, weights}, work.covered, work.innermost)};
+  plan.has_rows = !weighted && plan.members.rank != 0 && plan.members.stride[0][0] == 1;
+  if (work.order == reduction_order::graph) reverse(plan.members, plan.has_rows ? 1 : 0);
+  return plan;
 }
+
+group_fold::group_fold(const reduction& work, const reduction_plan& plan)
+    : work_(work), type_(work.input.data_type), element_(element_types::index(type_)),
+      weighted_(is_weighted(work)), kernels_(for_this_processor(reductions)), plan_(plan),
+      members_(plan.members.rows()),
+      has_short_rows_(plan.has_rows && plan.members.rank == 1 && members_ != 0 && members_ <= most_split) {}
 
 double group_fold::start_of(reduction_step step) const {
   double value = step == reduction_step::product || step == reduction_step::all ? 1 : 0;
@@ -80,7 +86,7 @@ void group_fold::start(group_states& states, reduction_step step, size_t count) 
 
 // Whether rows may be taken in parts: where no order shows, or as the order says.
 bool group_fold::folds_rows(reduction_step step) const {
-  if (!has_rows_) return false;
+  if (!plan_.has_rows) return false;
   const size_t length = plan_.members.size[0];
   // Where the search for a place ends is hard to foresee, which long rows alone make up for.
   if (step >= reduction_step::argmax) return length >= 120;
@@ -96,8 +102,9 @@ bool group_fold::has_items(reduction_step step) const {
   const loop_nest<3>& groups = plan_.groups;
   const auto neighbours = static_cast<ptrdiff_t>(groups.size[0]);
   const auto& [in, out, weights] = groups.stride;
-  return step < reduction_step::argmax && !weighted_ && !has_rows_ && plan_.members.rank == 1 && members_ <= 4096 &&
-         groups.rank > 1 && neighbours <= 8 && in[0] == 1 && in[1] >= 8 && out[0] == 1 && out[1] == neighbours;
+  return step < reduction_step::argmax && !weighted_ && !plan_.has_rows && plan_.members.rank == 1 &&
+         members_ <= 4096 && groups.rank > 1 && neighbours <= 8 && in[0] == 1 && in[1] >= 8 && out[0] == 1 &&
+         out[1] == neighbours;
 }
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {

@@ -26,7 +26,7 @@ struct group_line {
 
 class group_fold {
  public:
-  explicit group_fold(const reduction& work);
+  group_fold(const reduction& work, const reduction_plan& plan);
 
   const axis_plan<3>& plan() const { return plan_; }
   size_t members() const { return members_; }          // of each group
@@ -80,10 +80,9 @@ class group_fold {
   const size_t element_;                   // the type's place in the tables
   const bool weighted_;
   const fold_table& kernels_;
-  axis_plan<3> plan_;                      // of input, output and weights
-  size_t members_;
-  bool has_rows_;                          // members are neighbours
-  bool has_short_rows_;                    // and few, without other members
+  const reduction_plan& plan_;
+  const size_t members_;
+  const bool has_short_rows_;              // members are neighbours, and few
 };
 
 }  // namespace velt

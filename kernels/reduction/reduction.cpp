@@ -17,8 +17,8 @@ int32_t truncated(double x) {
 
 class reducer {
  public:
-  explicit reducer(const reduction& work)
-      : work_(work), fold_(work), function_(*find_reduction_function(work.function)), step_(function_.step),
+  reducer(const reduction& work, const reduction_plan& plan)
+      : work_(work), fold_(work, plan), function_(*find_reduction_function(work.function)), step_(function_.step),
         counts_weights_(work.function == VELTReductionMeanNonZero && fold_.weighted()) {
     if (step_ == reduction_step::squares && work.input.data_type == VELTDataTypeBFloat16 && !is_one_block())
       step_ = reduction_step::squares_in_bf16;
@@ -231,6 +231,8 @@ reduction_order order_of_layers(bool packed, const view& input, const view& outp
   return reduced != 0 && last - first + 1 == reduced ? reduction_order::block : reduction_order::scattered;
 }
 
-void reduce(const reduction& work) { reducer(work).run(); }
+void reduce(const reduction& work) { reduce(work, plan_reduction(work)); }
+
+void reduce(const reduction& work, const reduction_plan& plan) { reducer(work, plan).run(); }
 
 }  // namespace velt

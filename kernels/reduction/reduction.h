@@ -88,4 +88,11 @@ struct reduction {
 // starts from: a sum of 0, a product of 1, a mean that is NaN, or 0 for int32. Results don't depend on the threads.
 void reduce(const reduction& work);
 
+// What follows from everything but the data: who reduces tensors of the same shape again and again finds it once.
+struct reduction_plan : axis_plan<3> {   // of input, output and weights
+  bool has_rows = false;                 // members are neighbours
+};
+reduction_plan plan_reduction(const reduction& work);
+void reduce(const reduction& work, const reduction_plan& plan);
+
 }  // namespace velt

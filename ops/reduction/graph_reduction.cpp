@@ -29,19 +29,25 @@ std::optional<view> widened(const graph_reduction& reduction, const view& output
 
 }  // namespace
 
-int run_reduction(const graph_reduction& reduction, const view& output, const view& input) {
+std::optional<sized_reduction> size_reduction(const graph_reduction& reduction, const view& output, const view& input) {
   const std::optional<view> to = widened(reduction, output, input);
-  if (!to || !has_reduction(reduction.function, input.data_type, output.data_type)) return -1;
-  reduction_order order = reduction_order::graph;
+  if (!to || !has_reduction(reduction.function, input.data_type, output.data_type)) return std::nullopt;
+  sized_reduction sized{{reduction.function, reduction.epsilon, reduction_order::graph, fastest::last, reduction.axes,
+                         input, *to, {}, reduction.threads}, {}};
   if (kernel_for(reduction.function, input.data_type) == KERNEL_REDUCE) {
     // These functions are summed as layers do it.
-    order = order_of_layers(is_packed(input) && is_packed(output), input, *to);
-    if (reduction.compute_type != 0 && !is_floating(reduction.compute_type))
-      log_with_errno("Unsupported minimum compute type\n");
+    sized.work.order = order_of_layers(is_packed(input) && is_packed(output), input, *to);
+    sized.misses_compute_type = reduction.compute_type != 0 && !is_floating(reduction.compute_type);
   }
-  reduce({reduction.function, reduction.epsilon, order, fastest::last, reduction.axes, input, *to, {},
-          reduction.threads});
-  return 0;
+  sized.plan = plan_reduction(sized.work);
+  return sized;
+}
+
+void sized_reduction::run(void* output, void* input) const {
+  if (misses_compute_type) log_with_errno("Unsupported minimum compute type\n");
+  reduction now = work;
+  now.output.data = output, now.input.data = input;
+  reduce(now, plan);
 }
 
 }  // namespace velt

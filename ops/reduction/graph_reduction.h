@@ -1,9 +1,7 @@
 // Reductions of a graph's tensors, for the executor and for constants.
 #pragma once
 
-#include "foundation/view.h"
-
-#include <velt/reduction.h>
+#include "kernels/reduction/reduction.h"
 
 namespace velt {
 
@@ -17,8 +15,16 @@ struct graph_reduction {
   bool operator==(const graph_reduction&) const = default;
 };
 
-// 0; -1, with nothing written, when the output's sizes are not those that follow from the input's, or when the
-// function does not have the types.
-int run_reduction(const graph_reduction& reduction, const view& output, const view& input);
+// A reduction of tensors whose data is still to come.
+struct sized_reduction {
+  reduction work;
+  reduction_plan plan;
+  bool misses_compute_type = false;      // what is told whenever it runs
+
+  void run(void* output, void* input) const;
+};
+// Nothing when the output's sizes are not those that follow from the input's, or when the function does not have the
+// types.
+std::optional<sized_reduction> size_reduction(const graph_reduction& reduction, const view& output, const view& input);
 
 }  // namespace velt

@@ -30,7 +30,10 @@ struct reduction_generator final : ComparableRecord<reduction_generator> {
 bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
               const GeneratorRecord* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
-  return run_reduction(reduction, view_of(output), view_of(inputs[0])) == 0;
+  const view to = view_of(output), from = view_of(inputs[0]);
+  const auto sized = size_reduction(reduction, to, from);
+  if (sized) sized->run(to.data, from.data);
+  return sized.has_value();
 }
 
 reduce_kernelpool_operand describe(const Tensor& tensor) {

@@ -24,23 +24,33 @@ std::optional<operand_views> load_shapes(const OpCall& call) {
 }
 
 // Only what has elements has data; an empty input is no failure.
-bool load_data(const OpCall& call, operand_views& views) {
-  views.output.data = call.data(0);
-  views.input.data = element_count(views.input) != 0 ? call.data(1) : nullptr;
-  return views.output.data && (views.input.data || element_count(views.input) == 0);
+bool find_data(const OpCall& call, const view& input, void*& to, void*& from) {
+  const bool is_empty = element_count(input) == 0;
+  to = call.data(0);
+  from = is_empty ? nullptr : call.data(1);
+  return to && (from || is_empty);
 }
 
 }  // namespace
 
 int execute_reduce_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_reduce_params>(call);
-  std::optional<operand_views> views = load_shapes(call);
-  if (!views) return -1;
-  if (element_count(views->output) == 0) return 0;
-  if (!load_data(call, *views)) return -1;
-  return run_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon, record.single_thread != 0,
-                        record.compute_type},
-                       views->output, views->input);
+  const SizedPlan<sized_reduction> sized(call, [&](sized_reduction& made) {
+    const std::optional<operand_views> views = load_shapes(call);
+    if (!views) return false;
+    made.work.output = views->output;
+    if (element_count(views->output) == 0) return true;
+    const auto found = size_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon,
+                                       record.single_thread != 0, record.compute_type}, views->output, views->input);
+    if (found) made = *found;
+    return found.has_value();
+  });
+  if (!sized) return -1;
+  if (element_count(sized->work.output) == 0) return 0;
+  void *to, *from;
+  if (!find_data(call, sized->work.input, to, from)) return -1;
+  sized->run(to, from);
+  return 0;
 }
 
 int execute_prefix_sum_op(const OpCall& call) {
@@ -48,7 +58,7 @@ int execute_prefix_sum_op(const OpCall& call) {
   std::optional<operand_views> views = load_shapes(call);
   if (!views || !std::equal(views->input.size, views->input.size + views->input.rank, views->output.size)) return -1;
   if (element_count(views->output) == 0) return 0;
-  if (!load_data(call, *views)) return -1;
+  if (!find_data(call, views->input, views->output.data, views->input.data)) return -1;
   const running_sum work{record.axis, record.exclusive != 0, record.reverse != 0, record.single_thread != 0};
   return run_running_sum(work, views->output, views->input) ? 0
                                                             : call.fail(2, "VELT Prefix Sum: unsupported data type");
