@@ -37,31 +37,36 @@ float inverse_root(float x) {
 
 }  // namespace
 
-void normalize_by_squares(const spatial_norm& how, const view& x, const view& out, const view& scale,
-                          uint32_t covered) {
-  const auto [sums, results] = kernels_for(x.data_type);
-  axis_plan<3> plan = plan_axes<3>({x, out, scale}, covered, fastest::last);
-  const size_t count = plan.members.rows();
-  const std::array<bool, 3> fixed = plan.take_rows();
-  if (plan.groups.rows() == 0 || count == 0) return;
-  const float root = how.divides_by_count ? std::sqrt(static_cast<float>(count)) : 1;
+squares_plan plan_squares(const view& x, const view& out, const view& scale, uint32_t covered) {
+  squares_plan plan{plan_axes<3>({x, out, scale}, covered, fastest::last)};
+  plan.members = plan.axes.groups.rows() != 0 ? plan.axes.members.rows() : 0;
+  plan.fixed = plan.axes.take_rows();
+  return plan;
+}
+
+void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VELTDataType type, const void* x,
+                          void* out, const void* scale) {
+  if (plan.members == 0) return;
+  const auto [sums, results] = kernels_for(type);
+  const auto& [groups, members] = plan.axes;
+  const float count = static_cast<float>(plan.members), root = how.divides_by_count ? std::sqrt(count) : 1;
   const auto store = how.is_packed ? results.scale_packed : results.scale_strided;
-  const auto factor_of = [&, share = 1 / static_cast<float>(count)](float squares) {
+  const auto factor_of = [&, share = 1 / count](float squares) {
     return how.rounds_each_step ? 1 / std::sqrt((squares * share + how.epsilon) + how.root_epsilon)
                                 : inverse_root(squares) * root;
   };
   const auto normalize = [&](const auto& group, size_t) {
     float sum = how.rounds_each_step ? 0 : (how.epsilon * root) * root;
-    for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t n) {
-      sum += sums.squares(at(x, group[0] + member[0]), n, 0);
+    for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
+      sum += sums.squares(element_at(x, type, group[0] + member[0]), n, 0);
     });
     const float factor = factor_of(sum);
-    for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t n) {
-      const normalization_operand by{scale.data ? at(scale, group[2] + member[2]) : nullptr, fixed[2]};
-      store(at(out, group[1] + member[1]), at(x, group[0] + member[0]), by, factor, n);
+    for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
+      const normalization_operand by{scale ? element_at(scale, type, group[2] + member[2]) : nullptr, plan.fixed[2]};
+      store(element_at(out, type, group[1] + member[1]), element_at(x, type, group[0] + member[0]), by, factor, n);
     });
   };
-  for_each_groups(plan, count, how.threads, [&](range groups) { for_each_run(plan.groups, groups, normalize); });
+  for_each_groups(plan.axes, plan.members, how.threads, [&](range some) { for_each_run(groups, some, normalize); });
 }
 
 // --- Neighbouring channels ------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 // nothing is allocated. The output lies apart from x. 0 threads are all of them.
 #pragma once
 
-#include "foundation/view.h"
+#include "foundation/axis_plan.h"
 
 #include <cstdint>
 
@@ -18,9 +18,18 @@ struct spatial_norm {
   bool is_packed = true;                       // tells the order of the factors, and so the last bit
   size_t threads = 0;
 };
+// What follows from the shapes of x, output and scale.
+struct squares_plan {
+  axis_plan<3> axes;
+  std::array<bool, 3> fixed{};                 // which of them stand still during a run
+  size_t members = 0;                          // of each group; 0 when there is nothing to do
+};
 // Bit k of `covered`: a group covers dimension k. All have the sizes of x; strides of the scale are 0 where it does not
-// vary, and without data it is 1.
-void normalize_by_squares(const spatial_norm& how, const view& x, const view& out, const view& scale, uint32_t covered);
+// vary.
+squares_plan plan_squares(const view& x, const view& out, const view& scale, uint32_t covered);
+// Without data, the scale is 1.
+void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VELTDataType type, const void* x,
+                          void* out, const void* scale);
 
 // x / (k + alpha * s / size) ^ beta, where s sums the squares of up to `size` / 2 channels on both sides and of the
 // channel itself. Channels are dimension 1.

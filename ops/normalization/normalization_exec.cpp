@@ -266,23 +266,36 @@ int execute_spatial_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_spatial_norm_params>(call);
   const bool is_rms = record.mode != spatial_norm_mode::l2_norm,
              is_written = record.mode == spatial_norm_mode::written_rms_norm;
-  view out, x, scale;
-  if (!load_alike(call, out, x)) return -1;
-  if (is_rms) {
-    if (!load(call, call.input(1), scale)) return -1;
-    const size_t count = element_count(scale);
-    if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
-      return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.");
-  }
-  spatial_norm how{record.epsilon, is_rms, is_written, record.root_epsilon,
-                   is_written || (seems_packed(x) && seems_packed(out)),
-                   keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
+  struct sized_norm {
+    spatial_norm how;
+    squares_plan plan;
+  };
+  const SizedPlan<sized_norm> sized(call, [&](sized_norm& made) {
+    view out, x, scale;
+    if (!load_alike(call, out, x)) return false;
+    if (is_rms) {
+      if (!load(call, call.input(1), scale)) return false;
+      const size_t count = element_count(scale);
+      if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
+        return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
+    }
+    made.how = {record.epsilon, is_rms, is_written, record.root_epsilon,
+                is_written || (seems_packed(x) && seems_packed(out)),
+                keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
+    made.plan = plan_squares(x, out, scale, dimensions_from(record.axis));
+    return true;
+  });
+  if (!sized) return -1;
+  spatial_norm how = sized->how;
   if (how.epsilon < 0) {
     const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(1));
     if (!given) return -1;
     how.epsilon = *given;
   }
-  normalize_by_squares(how, x, out, scale, dimensions_from(record.axis));
+  if (sized->plan.members == 0) return 0;
+  void *const out = call.data(0), *const x = call.data(1), *const scale = is_rms ? call.data(2) : nullptr;
+  if (!out || !x || (is_rms && !scale)) return -1;
+  normalize_by_squares(how, sized->plan, get_tensor_data_type(call.context, call.input()), x, out, scale);
   return 0;
 }
 

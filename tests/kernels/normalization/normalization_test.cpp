@@ -93,6 +93,10 @@ TEST(Normalization, CoversAnyAxesOfStridedTensors) {
   check_all_axes<half>(4e-3);
 }
 
+static void by_squares(const spatial_norm& how, const view& x, const view& out, const view& scale, uint32_t covered) {
+  normalize_by_squares(how, plan_squares(x, out, scale, covered), x.data_type, x.data, out.data, scale.data);
+}
+
 // Results don't depend on how the work is cut: rows, columns, and one group for all threads.
 TEST(Normalization, ManyThreadsGiveTheSameBits) {
   const struct { std::vector<size_t> sizes; uint32_t covered; } cases[] = {
@@ -110,8 +114,8 @@ TEST(Normalization, ManyThreadsGiveTheSameBits) {
     for (const float value : y.data) squares += value * value;
     EXPECT_NEAR(squares / static_cast<double>(x.data.size()), 1, 1e-3) << sizes[0];
 
-    normalize_by_squares({.epsilon = 1}, x.tensor, y.tensor, {}, covered);
-    normalize_by_squares({.epsilon = 1, .threads = 1}, x.tensor, alone.tensor, {}, covered);
+    by_squares({.epsilon = 1}, x.tensor, y.tensor, {}, covered);
+    by_squares({.epsilon = 1, .threads = 1}, x.tensor, alone.tensor, {}, covered);
     EXPECT_EQ(y.data, alone.data) << sizes[0];
     normalize_by_neighbours({.size = 3, .alpha = 1, .beta = 1}, x.tensor, y.tensor);
     normalize_by_neighbours({.size = 3, .alpha = 1, .beta = 1, .threads = 1}, x.tensor, alone.tensor);
@@ -123,8 +127,7 @@ template <class T> void check_root_mean_square(double tolerance) {
   for (const size_t gap : {0, 3})
     for (const uint32_t along : {0u, 2u}) {
       operand<T> x({4, 70}, everywhere, -300, 300, gap), y({4, 70}, everywhere, 0, 0, gap), scale({4, 70}, along, 1, 2);
-      normalize_by_squares({.epsilon = 1, .divides_by_count = true, .is_packed = gap == 0}, x.tensor, y.tensor,
-                           scale.tensor, 2);
+      by_squares({.epsilon = 1, .divides_by_count = true, .is_packed = gap == 0}, x.tensor, y.tensor, scale.tensor, 2);
       const std::array<view, 3> all{x.tensor, y.tensor, scale.tensor};
       for_each(all, 1, [&](const auto& group) {
         double squares = 0;
