@@ -114,7 +114,9 @@ template <class E> void store_channels(const normalized_channels& c, size_t n) {
 
 template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
   if constexpr (std::is_same_v<E, Statistic>)
-    if (r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed) return store_channels<E>({r}, n);
+    if (r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed)
+      // Not by `store_channels`, which reads a copy from memory: small planes would wait for that.
+      return with_bound(r, [&](auto bound) { store_all_channels<E>({r}, n, bound); });
   with_bound(r, [&](auto bound) {
     const auto finish = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
       const V value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
