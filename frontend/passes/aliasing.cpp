@@ -54,13 +54,18 @@ class storage_sharing {
   struct proposal { Tensor* target; Operation* by; };
 
   // Sizes that only the run of a block or of a called function tells, and those that follow from them: nothing can be
-  // placed there, or from there, before. What comes along with them is ready as late.
+  // placed there, or from there, before. What comes along with them is ready as late, and so is all that reads it.
   void note_found_sizes(const Operation& op) {
     const auto is_unknown = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
-    const auto is_found = [&](const auto& entry) { return found_.contains(entry.second); };
-    if (std::ranges::none_of(op.outputs(), is_unknown)) return;
-    if (op.carried_tensors().empty() && !op.called_function() && std::ranges::none_of(op.inputs(), is_found)) return;
-    for (const auto& [name, output] : op.outputs()) found_.insert(output);
+    const auto is_in = [](const auto& set) { return [&](const auto& entry) { return set.contains(entry.second); }; };
+    const bool finds_sizes = std::ranges::any_of(op.outputs(), is_unknown) &&
+                             (!op.carried_tensors().empty() || op.called_function() ||
+                              std::ranges::any_of(op.inputs(), is_in(found_)));
+    const bool is_late = finds_sizes || std::ranges::any_of(op.inputs(), is_in(late_));
+    for (const auto& [name, output] : op.outputs()) {
+      if (finds_sizes) found_.insert(output);
+      if (is_late) late_.insert(output);
+    }
   }
 
   // --- Who could lie where ---
@@ -86,6 +91,8 @@ class storage_sharing {
     if (is_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
       return otherwise;
     if (found_.contains(input) || found_.contains(output)) return otherwise;
+    // All that lies in one memory is computed together, and what finds the sizes may need this input.
+    if (late_.contains(output) && !late_.contains(input)) return otherwise;
     if (const auto other = proposals_.find(input);
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == both_ways ? step::reverse : step::next_input;
@@ -196,6 +203,7 @@ class storage_sharing {
   block_map<Tensor*, proposal> proposals_;
   block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
   block_set<const Tensor*> found_;                           // whose sizes are found by operations
+  block_set<const Tensor*> late_;                            // that wait for these operations
   bool has_computed_shapes_ = false;
   std::optional<Ordering> order_;
 };

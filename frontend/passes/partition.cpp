@@ -72,8 +72,7 @@ class partition {
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");
       // Even without an operation a part helps the next one, when values that it has seen are known there.
-      if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size() &&
-          !choose_loop())
+      if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size())
         return refuse("VELT cannot find an order in which the shapes of this function are known");
       if ((moves_ += deferred_.size()) > most_moves)
         return refuse("VELT does not support functions whose shapes become known in so many steps");
@@ -119,17 +118,6 @@ class partition {
     return true;
   }
 
-  // What shares memory with an operation that waits for a loop waits too, and may stand before the loop for ever: then
-  // the loop gets a part of its own.
-  bool choose_loop() {
-    const int found = part_->visit_operations([&](const Operation* op) {
-      alone_ = dynamic_loop(op);
-      return !alone_ ? 0 : !choose_operations() ? -1 : int{!accepted_.empty()};
-    });
-    alone_ = nullptr;
-    return found > 0;
-  }
-
   void decide(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_here(*op, shape_inputs)) return defer(op);
@@ -162,8 +150,7 @@ class partition {
       return tensor->is_constant() || state_.known.contains(tensor);
     });
     // A loop whose variables change their shapes runs alone, before everything else in its part.
-    if (!shapes_known || (alone_ ? alone_ != &op : dynamic_loop(&op) && part_->dag.dependency_order().front() != &op))
-      return false;
+    if (!shapes_known || (dynamic_loop(&op) && part_->dag.dependency_order().front() != &op)) return false;
     return all_needed(
         op, [&](const Tensor* tensor) { return is_available(tensor) && !has_found_sizes(*op.owner, tensor); });
   }
@@ -262,7 +249,6 @@ class partition {
   OperationSet deferred_;
   block_set<const Operation*> accepted_;
   bool decide_again_ = false;
-  const Operation* alone_ = nullptr;       // the only one that may be accepted, if any
   TensorSet plan_inputs_;
   std::vector<Tensor*> shape_values_;      // that shape deduction computes
   partition_result result_{0, false};
