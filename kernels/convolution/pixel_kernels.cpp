@@ -37,8 +37,8 @@ void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequenc
     const float* const start = all + chain->start * tile;
     Rows sums[] = {chain->start == no_tile ? Rows(0.0f) : load(start, N)...};
     pixel_factors<Rows, ByLanes> at{g.wide + chain->wide + lane,
-                              g.one + chain->one + (ByLanes ? lane + first * g.apart : first),
-                              g.terms + chain->first, g.apart};
+                                    g.one + chain->one + (ByLanes ? lane + first * g.apart : first),
+                                    g.terms + chain->first, g.apart};
 #pragma GCC unroll 2
     for (size_t p = 0; p < chain->count; ++p, at.next()) {
       const Rows rows = at.rows();
