@@ -53,23 +53,27 @@ int_lanes is_true(const long_lanes& x) { return is_zero(x) ^ int_lanes(-1); }
 // --- Conversions -------------------------------------------------------------------------------------------
 
 template <class S, class D> void convert(void* to, const void* from, size_t n, quantization values) {
+  D* const out = static_cast<D*>(to);
+  const S* const in = static_cast<const S*>(from);
+  constexpr bool is_scaled = std::is_same_v<D, float> && std::is_integral_v<S>;
+  if constexpr (is_floating<D> && (is_floating<S> || (std::is_integral_v<S> && sizeof(S) <= 2))) {
+    using element = std::conditional_t<is_floating<S>, policy<S>, integers_as_lanes<S>>;
+    const auto f = [=]<class V>(const V& x) {
+      if constexpr (is_scaled) return x * V(values.scale) + V(values.bias);
+      else return x;
+    };
+    const size_t done = n / 16 * 16;
+    all_blocks<twice<lanes>, policy<D>>(out, done, f, run<element>{in});
+    return each_block<policy<D>>(out + done, n - done, f, run<element>{in + done});
+  }
   const lanes scale(values.scale), bias(values.bias);
-  const auto f = [=](const auto& x) {
+  each_block<policy<D>>(out, n, [=](const auto& x) {
     if constexpr (is_truth<D>) return is_true(x);
     else if constexpr (std::is_integral_v<D> && is_floating<S>) return as_integers<S, D>(x * scale + bias);
     else if constexpr (std::is_integral_v<D>) return as_integers<S, D>(x);
-    else if constexpr (std::is_same_v<D, float> && std::is_integral_v<S>) return as_floats<S>(x) * scale + bias;
-    else if constexpr (std::is_integral_v<S> || is_truth<S>) return as_floats<S>(x);
-    else return x;
-  };
-  D* const out = static_cast<D*>(to);
-  const S* const in = static_cast<const S*>(from);
-  size_t done = 0;
-  if constexpr (is_floating<S> && is_floating<D>) {
-    done = n / 16 * 16;
-    all_blocks<twice<lanes>, policy<D>>(out, done, f, run<policy<S>>{in});
-  }
-  each_block<policy<D>>(out + done, n - done, f, run<policy<S>>{in + done});
+    else if constexpr (is_scaled) return as_floats<S>(x) * scale + bias;
+    else return as_floats<S>(x);
+  }, run<policy<S>>{in});
 }
 
 template <size_t Size> void move(void* to, const void* from, size_t n, quantization) {

@@ -76,8 +76,10 @@ matrix read_values(const operand& from, const area& part, float* memory) {
   const ptrdiff_t line = from.stride[rows_are_neighbours], step = from.stride[!rows_are_neighbours];
   const ptrdiff_t first = static_cast<ptrdiff_t>(part.rows.begin) * from.stride[0] +
                           static_cast<ptrdiff_t>(part.columns.begin) * from.stride[1];
-  for (size_t i = 0; i < lines; ++i)
-    read_line(from, first + static_cast<ptrdiff_t>(i) * line, step, length, memory + i * length);
+  if (step == 1 && line == static_cast<ptrdiff_t>(length)) read_line(from, first, step, lines * length, memory);
+  else
+    for (size_t i = 0; i < lines; ++i)
+      read_line(from, first + static_cast<ptrdiff_t>(i) * line, step, length, memory + i * length);
   matrix result;
   result.data = reinterpret_cast<char*>(memory);
   result.stride[rows_are_neighbours] = static_cast<ptrdiff_t>(length);

@@ -1,4 +1,3 @@
-#include "kernels/quantization/code_readers.h"
 #include "kernels/quantization/quantized_product.h"
 #include "kernels/simd/row_sum.h"
 
@@ -10,7 +9,7 @@ using inputs = run<f16>;
 
 // A neuron's weights, decoded where they are read.
 struct encoded_weights {
-  run<byte_numbers<int8_t>> codes;
+  run<integers_as_lanes<int8_t>> codes;
   float zero, scale;
 
   template <class V> V decode(V code) const { return (code - V(zero)) * V(scale); }

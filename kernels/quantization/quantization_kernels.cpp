@@ -1,7 +1,7 @@
 #include "kernels/quantization/quantization_kernels.h"
 
-#include "kernels/quantization/code_readers.h"
 #include "kernels/quantization/codes.h"
+#include "kernels/simd/each_block.h"
 
 #include <cstring>
 
@@ -239,8 +239,8 @@ struct add {
 };
 
 template <class T> struct scalable { using type = policy<T>; };
-template <> struct scalable<int8_t> { using type = byte_numbers<int8_t>; };
-template <> struct scalable<uint8_t> { using type = byte_numbers<uint8_t>; };
+template <> struct scalable<int8_t> { using type = integers_as_lanes<int8_t>; };
+template <> struct scalable<uint8_t> { using type = integers_as_lanes<uint8_t>; };
 
 // The numbers behind codes.
 struct numbers_of_codes {
@@ -412,6 +412,18 @@ template <class T, class From> void quantize(void* out, const void* in, size_t n
   scale_blocks<rounded_bytes<T>>(static_cast<T*>(out), n, by, add{}, run<policy<From>>{static_cast<const From*>(in)});
 }
 
+template <class T>
+void shrink(void* out, const float* in, const int32_t* others, size_t n, const whole_factors& by) {
+  const auto f = [factor = int_lanes(by.factor), offset = int_lanes(by.offset), shift = by.shift](int_lanes sum) {
+    constexpr int32_t least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
+    return min(max(shift_right(sum * factor + offset, shift), int_lanes(least)), int_lanes(most));
+  };
+  const auto add = [=](lanes x, int_lanes other) { return f(truncate_to_int(x) + other); };
+  T* const to = static_cast<T*>(out);
+  if (others) each_block<integers<T>>(to, n, add, run<f32>{in}, run<i32>{others});
+  else each_block<integers<T>>(to, n, [=](lanes x) { return f(truncate_to_int(x)); }, run<f32>{in});
+}
+
 // --- Floats to codes of 4 bits ---------------------------------------------------------------------------------------
 
 // The lesser of all neighbours within each half, a01 a23 b01 b23; of equal ones the first.
@@ -536,8 +548,8 @@ template <class T, class... From> constexpr void add_result(code_kernels& table,
   table.encode_by[i] = encode_by<T>;
 }
 template <class... T> constexpr code_kernels make_table(type_list<T...>) {
-  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {}, {}, {}, {}, {},
-                     pack};
+  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {},
+                     {shrink<int8_t>, shrink<uint8_t>}, {}, {}, {}, {}, pack};
   (add_result<T>(table, scalable_types{}), ...);
   return table;
 }

@@ -25,6 +25,9 @@ struct number_table {
   bool adds = false;
 };
 
+// What becomes of exact sums: (sum * factor + offset) >> shift, in integers that wrap around.
+struct whole_factors { int32_t factor = 1, offset = 0, shift = 0; };
+
 using scaled_types = type_list<half, float, bf16>;                      // results
 using scalable_types = type_list<int8_t, uint8_t, half, float, bf16>;   // whole elements that are scaled
 struct code_kernels {
@@ -39,6 +42,8 @@ struct code_kernels {
                                             const number_table&);
   // out[i] = in[i] * scale + zero as int8 or uint8, rounded to the nearest even and kept in range; a NaN gives 0.
   void (*quantize[2][scaled_types::size])(void* out, const void* in, size_t n, const block_factors&);
+  // The same of whole numbers: of floats, to which `others` are added unless that is null.
+  void (*shrink[2])(void* out, const float* in, const int32_t* others, size_t n, const whole_factors&);
   // The least and the greatest: of some blocks, n neighbours each, that follow each other; of n columns, whose rows lie
   // `step` elements apart. A NaN counts for nothing, and a block without numbers gives infinity and its opposite.
   void (*row_bounds[scaled_types::size])(const void* x, size_t n, size_t blocks, float* low, float* high);

@@ -241,6 +241,18 @@ using i32 = integers<int32_t>;
 template <class T> struct integers_as_lanes {
   using type = T;
   static lanes load(const T* p) { return to_lanes(integers<T>::load(p)); }
+#ifdef __AVX512F__
+  static lane_pair load_pair(const T* p) requires(sizeof(T) <= 2) {
+    constexpr bool is_signed = std::is_signed_v<T>;
+    if constexpr (sizeof(T) == 1) {
+      const __m128i raw = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+      return _mm512_cvtepi32_ps(is_signed ? _mm512_cvtepi8_epi32(raw) : _mm512_cvtepu8_epi32(raw));
+    } else {
+      const __m256i raw = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
+      return _mm512_cvtepi32_ps(is_signed ? _mm512_cvtepi16_epi32(raw) : _mm512_cvtepu16_epi32(raw));
+    }
+  }
+#endif
 };
 
 // Bytes of any meaning, each in a 16-bit place.

@@ -1,5 +1,6 @@
 // Layers that lead from bytes to bytes through exact sums: the usual engines add so many products at a time that floats
 // hold them exactly, and integers add up these parts.
+#include "kernels/quantization/quantization_kernels.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
@@ -45,31 +46,10 @@ template <class F> void for_each_part(const convolution& of, F&& f) {
       }
 }
 
-// Makes a byte of a sum. Integers wrap around.
-struct byte_of_sum {
-  uint32_t factor = 1, offset = 0;
-  int32_t shift = 0, lowest = 0, highest = UINT8_MAX;
-
-  byte_of_sum(const VELTActivation& activation, bool is_signed) {
-    if (activation.function == VELTActivationFunctionIntegerLinearSaturate) {
-      factor = static_cast<uint32_t>(activation.integer_parameters[0]);
-      offset = static_cast<uint32_t>(activation.integer_parameters[1]);
-      shift = activation.integer_parameters[2] & 31;
-    }
-    if (is_signed) lowest = INT8_MIN, highest = INT8_MAX;
-  }
-
-  uint8_t operator()(uint32_t sum) const {
-    return static_cast<uint8_t>(std::clamp(static_cast<int32_t>(sum * factor + offset) >> shift, lowest, highest));
-  }
-};
-
-template <class T, class F>
-void write_bytes(const T* from, size_t rows, size_t width, F make_byte, const image_planes& planes, void* to) {
-  auto* bytes = static_cast<uint8_t*>(to);
-  for (size_t y = 0; y < rows; ++y, from += width, bytes += planes.row)
-    if (planes.column == 1) std::transform(from, from + width, bytes, make_byte);
-    else for (size_t x = 0; x < width; ++x) bytes[static_cast<ptrdiff_t>(x) * planes.column] = make_byte(from[x]);
+whole_factors factors_of(const VELTActivation& activation) {
+  if (activation.function != VELTActivationFunctionIntegerLinearSaturate) return {};
+  const int32_t* const given = activation.integer_parameters;
+  return {given[0], given[1], given[2] & 31};
 }
 
 }  // namespace
@@ -83,12 +63,21 @@ void convolve_integers(const convolution_filter& filter, const filter_call& call
   const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], row = outputs * width,
                rows = std::clamp<size_t>(most_results / row, 1, height),
                together = std::clamp<size_t>(most_results / (row * height), 1, call.batch_size);
-  const byte_of_sum finish(layer.activation, out.data_type == VELTDataTypeInt8);
+  const whole_factors factors = factors_of(layer.activation);
+  const auto shrink = for_this_processor(code_table).shrink[out.data_type == VELTDataTypeUInt8];
   const platform::call_floats results = platform::allocate_floats(together * row * rows);
-  const auto sums = std::make_unique_for_overwrite<uint32_t[]>(together * row * rows);
+  const auto sums = std::make_unique_for_overwrite<int32_t[]>(together * row * rows);
   const window_axis all_rows = of.rows;
   const image_planes from = planes_of(layer.i_desc, call.in, call.in_stride),
                      to = planes_of(out, call.out, call.out_stride);
+  const auto write = [&](const float* line, const int32_t* others, void* start, size_t rows) {
+    std::vector<uint8_t> apart(to.column == 1 ? 0 : width);
+    auto* bytes = static_cast<uint8_t*>(start);
+    for (size_t y = 0; y < rows; ++y, line += width, others += others ? width : 0, bytes += to.row) {
+      shrink(apart.empty() ? bytes : apart.data(), line, others, width, factors);
+      for (size_t x = 0; x < apart.size(); ++x) bytes[static_cast<ptrdiff_t>(x) * to.column] = apart[x];
+    }
+  };
   for (size_t first = 0; first < call.batch_size; first += together) {
     of.images = std::min(together, call.batch_size - first);
     of.input = from;
@@ -102,15 +91,14 @@ void convolve_integers(const convolution_filter& filter, const filter_call& call
         if (convolve(part)) throw std::bad_alloc();
         parallel_apply(of.images * outputs, of.threads, [&](size_t i, size_t) {
           const float* const line = results.get() + i * plane;
-          uint32_t* const sum = sums.get() + i * plane;
-          const auto write = [&](const auto* from, auto make_byte) {
-            write_bytes(from, here, width, make_byte, to, to.at(first + i / outputs, i % outputs, top, 0));
+          int32_t* const sum = sums.get() + i * plane;
+          const auto whole = [](float x) { return static_cast<int32_t>(x); };
+          const auto add = [=](float x, int32_t all) {
+            return static_cast<int32_t>(static_cast<uint32_t>(all) + static_cast<uint32_t>(whole(x)));
           };
-          const auto whole = [](float x) { return static_cast<uint32_t>(static_cast<int32_t>(x)); };
-          if (is_first && is_last) return write(line, [=](float x) { return finish(whole(x)); });
-          if (is_first) std::transform(line, line + plane, sum, whole);
-          else std::transform(line, line + plane, sum, sum, [=](float x, uint32_t all) { return all + whole(x); });
-          if (is_last) write(sum, finish);
+          if (!is_last && is_first) std::transform(line, line + plane, sum, whole);
+          else if (!is_last) std::transform(line, line + plane, sum, sum, add);
+          else write(line, is_first ? nullptr : sum, to.at(first + i / outputs, i % outputs, top, 0), here);
         });
       });
     }
