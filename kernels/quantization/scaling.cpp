@@ -25,11 +25,11 @@ class factors {
   factors(const view& of, ptrdiff_t stride, bool inverts = false)
       : of_(of), stride_(stride), inverts_(inverts), widen_(of.data_type, VELTDataTypeFloat32) {}
 
-  // Those of `n` blocks from `first` on, each `repeat` times but the first, which has fewer. What was read for the row
-  // before often serves this one, so some chunks are kept.
-  const float* read(ptrdiff_t first, size_t n, size_t head, size_t repeat) {
+  // Those of `n` blocks from `first` on, each `repeat` times but the first, which has fewer. From element `period` on
+  // they begin again, up to `length`. What was read for the row before often serves this one, so some chunks are kept.
+  const float* read(ptrdiff_t first, size_t n, size_t head, size_t repeat, size_t period, size_t length) {
     if (!of_.data) return none;
-    if (of_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_)
+    if (of_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
       return reinterpret_cast<const float*>(element_at(of_, first));
     piece& kept = pieces_[static_cast<size_t>(first) / chunk % std::size(pieces_)];
     if (kept.first == first && kept.count == n && kept.head == head) return kept.values;
@@ -38,11 +38,11 @@ class factors {
     if (stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), entries);
     else for (size_t i = 0; i < n; ++i, first += stride_) entries[i] = number(first);
     for (size_t i = 0; inverts_ && i < n; ++i) entries[i] = 1 / entries[i];
-    if (repeat == 1) return entries;
     float* to = kept.values;
     const float* const last = to + chunk;
-    for (size_t i = 0; i < n; to += head, head = repeat, ++i)        // the next one covers what is too much
+    for (size_t i = 0; i < n && repeat != 1; to += head, head = repeat, ++i)         // the next one covers what is too much
       for (size_t k = 0; k < head && to + k < last; k += 4) std::fill_n(to + k, 4, entries[i]);
+    for (size_t i = period; i < length; ++i) kept.values[i] = kept.values[i - period];
     return kept.values;
   }
 
@@ -103,16 +103,36 @@ struct walk : block_walk<2> {
   static constexpr std::array<ptrdiff_t, 2> neighbours{1, 1};
   dimension outermost;
   std::array<ptrdiff_t, 2> steps = neighbours;       // between the elements of a run
+  size_t period = 0;                                 // after which factors begin again; 0: never
+  size_t most = chunk;                               // elements of a run
+  bool has_long_blocks = false;                      // whose factors are not repeated for each element
 
   void begin_at(size_t row) {
     const auto along = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
     first.element[1] = along(row, outermost.element[1]);
     for (size_t i = 0; i < 2; ++i) first.entry[i] = along(row / outermost.block, outermost.entry[i]);
   }
+
+  // Short rows that follow each other and share their factors, such as the colours of pixels, become one.
+  void join_short_rows() {
+    if (rank < 2) return;
+    const dimension& row = dimensions[rank - 1];
+    dimension& outer = dimensions[rank - 2];
+    const auto length = static_cast<ptrdiff_t>(row.size);
+    if (row.size > chunk / 4 || row.element != neighbours || outer.blocks() != 1 ||
+        outer.element != std::array{length, length})
+      return;
+    constexpr size_t whole_lines = 64;               // so many rows end with a cache line, whatever their elements are
+    period = row.size, most = chunk / period;
+    if (most > whole_lines) most -= most % whole_lines;
+    most *= period;
+    outer = {row.size * outer.size, row.block, row.element, row.entry};
+    --rank;
+  }
 };
 
 std::optional<walk> plan(const scaled_operands& of, size_t rows) {
-  const auto& [out, in, scale, zero, blocks, divides] = of;
+  const auto& [out, in, scale, zero, blocks, divides, repeats] = of;
   const auto scales = strides_over_blocks(scale, out, blocks),
              zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
   if (!scales || !zeros) return {};
@@ -128,61 +148,32 @@ std::optional<walk> plan(const scaled_operands& of, size_t rows) {
     result.add(along);
   }
   const walk::dimension& last = result.dimensions[result.rank - 1];
-  if (last.size == 1 || last.element == walk::neighbours) return result;
-  if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};          // one by one
-  else result.steps = last.element;
+  if (last.size != 1 && last.element != walk::neighbours) {
+    if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};        // one by one
+    else result.steps = last.element;
+  }
+  result.join_short_rows();
+  const size_t block = result.dimensions[result.rank - 1].block;
+  result.has_long_blocks = !repeats && result.period == 0 && result.steps == walk::neighbours && block >= least_block;
+  if (result.has_long_blocks) result.most *= block;
   return result;
 }
 
-// Short rows that follow each other and share their factors, such as the colours of pixels: many of them are one run.
-bool have_common_factors(const walk& rows) {
-  if (rows.rank < 2) return false;
-  const walk::dimension &row = rows.dimensions[rows.rank - 1], &outer = rows.dimensions[rows.rank - 2];
-  const auto length = static_cast<ptrdiff_t>(row.size);
-  return row.size <= chunk / 4 && row.element == walk::neighbours && outer.blocks() == 1 &&
-         outer.element == std::array{length, length};
-}
-
-template <class F> void for_each_group_of_rows(walk rows, factors& scales, factors& zeros, F&& run) {
-  const walk::dimension row = rows.dimensions[--rows.rank];
-  constexpr size_t whole_lines = 64;                 // so many rows end with a cache line, whatever their elements are
-  size_t most = chunk / row.size;
-  if (most > whole_lines) most -= most % whole_lines;
-  most = std::min(most, rows.dimensions[rows.rank - 1].size);
-  alignas(64) float repeated[2][chunk];
-  std::optional<std::array<ptrdiff_t, 2>> known;
-  rows.for_each_row([&](const auto& element, const auto& entry, const walk::dimension& outer) {
-    if (known != entry) {
-      factors* const both[] = {&scales, &zeros};
-      for (size_t k = 0; k < 2; ++k) {
-        const float* const once = both[k]->read(entry[k], row.blocks(), row.block, row.block);
-        for (size_t i = 0; i < most; ++i) std::copy_n(once, row.size, repeated[k] + i * row.size);
-      }
-      known = entry;
-    }
-    for (size_t i = 0, n; i < outer.size; i += n) {
-      n = std::min(most, outer.size - i);
-      const auto at = static_cast<ptrdiff_t>(i * row.size);
-      run(element[0] + at, element[1] + at, n * row.size, block_factors{1, repeated[0], repeated[1]});
-    }
-  });
-}
-
-// Calls run(out, in, n, factors) for runs of at most a chunk of elements or of blocks, which begin at these elements.
+// Calls run(out, in, n, factors) for runs of elements that begin at these ones.
 template <class F> void visit_runs(const walk& rows, factors& scales, factors& zeros, F&& run) {
-  if (have_common_factors(rows)) return for_each_group_of_rows(rows, scales, zeros, run);
-  const bool is_long = rows.dimensions[rows.rank - 1].block >= least_block && rows.steps == walk::neighbours;
   rows.for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {
-      const size_t within = i % row.block, left = row.block - within;
-      n = std::min(is_long ? chunk * row.block : chunk, row.size - i);
-      const size_t blocks = blocks_along(within + n, row.block);
-      const auto first = static_cast<ptrdiff_t>(i / row.block), at = static_cast<ptrdiff_t>(i);
-      const size_t repeat = is_long ? 1 : row.block, head = is_long ? 1 : left;
-      const block_factors by{is_long ? row.block : 1,
-                             scales.read(entry[0] + first * row.entry[0], blocks, head, repeat),
-                             zeros.read(entry[1] + first * row.entry[1], blocks, head, repeat)};
-      run(element[0] + at * rows.steps[0], element[1] + at * rows.steps[1], n, by);
+      n = std::min(rows.most, row.size - i);
+      const size_t place = rows.period ? 0 : i, period = rows.period ? rows.period : n, within = place % row.block,
+                   blocks = blocks_along(within + period, row.block), repeat = rows.has_long_blocks ? 1 : row.block,
+                   head = rows.has_long_blocks ? 1 : std::min(row.block - within, chunk);
+      const auto at = static_cast<ptrdiff_t>(i);
+      const auto read = [&](factors& from, size_t k) {
+        const ptrdiff_t first = entry[k] + static_cast<ptrdiff_t>(place / row.block) * row.entry[k];
+        return from.read(first, blocks, head, repeat, period, n);
+      };
+      run(element[0] + at * rows.steps[0], element[1] + at * rows.steps[1], n,
+          block_factors{rows.has_long_blocks ? row.block : 1, read(scales, 0), read(zeros, 1)});
     }
   });
 }

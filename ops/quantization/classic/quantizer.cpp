@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk = 512;                        // elements at a time
+constexpr size_t chunk = 2048;                       // elements of a run
 
 using narrow_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
 using wide_types = type_list<float, half, bf16, int32_t>;
@@ -81,33 +81,17 @@ class converter {
         has_long_integers_(is_long(in_) && is_long(out_)), widen_(in_, VELTDataTypeFloat32) {}
 
   void operator()(void* out, const void* in, size_t n, const block_factors& by) const {
-    float scales[chunk], biases[chunk];
-    for (size_t i = 0, count; i < n; i += count) {
-      count = std::min(chunk, n - i);
-      const bool has_one_each = by.length == 1,
-                 has_same_block = i > 0 && (i - chunk) / by.length == (i + count - 1) / by.length;     // as before
-      for (size_t k = 0, same; k < count && !has_one_each && !has_same_block; k += same) {
-        const size_t block = (i + k) / by.length;
-        same = std::min(count - k, (block + 1) * by.length - i - k);
-        std::fill_n(scales + k, same, by.scale[block]), std::fill_n(biases + k, same, by.zero[block]);
-      }
-      convert(element_at(out, out_, i), element_at(in, in_, i), count, has_one_each ? by.scale + i : scales,
-              has_one_each ? by.zero + i : biases);
-    }
-  }
-
- private:
-  void convert(std::byte* out, const std::byte* in, size_t n, const float* scale, const float* bias) const {
     float values[chunk];
     widen_.run(n, in, values);
-    if (encodes_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * scale[i] + bias[i];
-    else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - bias[i]) / scale[i];
+    if (encodes_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * by.scale[i] + by.zero[i];
+    else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - by.zero[i]) / by.scale[i];
     if (!has_long_integers_) return void(convert_values(n, VELTDataTypeFloat32, values, {}, out_, out, {}));
     int32_t rounded[chunk];
     convert_values(n, VELTDataTypeFloat32, values, {}, out_, rounded, {});
-    keep_digits(reinterpret_cast<int32_t*>(out), reinterpret_cast<const int32_t*>(in), rounded, n, scale, bias);
+    keep_digits(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded, n, by.scale, by.zero);
   }
 
+ private:
   // Integers of 32 bits have more digits than floats. Those with a scale of 1 and a bias of 0 stay as they are, unless
   // the other type reads them as negative numbers: then they lie beyond its range.
   void keep_digits(int32_t* out, const int32_t* in, const int32_t* rounded, size_t n, const float* scale,
@@ -126,14 +110,6 @@ class converter {
   const bool has_long_integers_;
   const element_conversion widen_;
 };
-
-scaled_run arithmetic_of(const quantization_layer_parameters& layer) {
-  const VELTDataType out = layer.o_desc.data_type;
-  const size_t from = scaled_types::index(layer.i_desc.data_type);
-  if (from < scaled_types::size && (out == VELTDataTypeInt8 || out == VELTDataTypeUInt8))
-    return for_this_processor(code_table).quantize[out == VELTDataTypeUInt8][from];
-  return converter(layer);
-}
 
 // --- The walk --------------------------------------------------------------------------------------------------------
 
@@ -158,8 +134,13 @@ void quantize_all(const quantization_layer_parameters& layer, const view& out, c
     to.stride[i] = out.stride[k], from.stride[i] = in.stride[k];
     blocks[i] = k == axis;
   }
-  for_each_scaled_run({to, from, factors_of(layer.scale, one), factors_of(layer.bias, zero), blocks},
-                      arithmetic_of(layer));
+  const size_t type = scaled_types::index(from.data_type);
+  const bool has_kernel = type < scaled_types::size && element_bytes(to.data_type) == 1;
+  const scaled_run run =
+      has_kernel ? scaled_run(for_this_processor(code_table).quantize[to.data_type == VELTDataTypeUInt8][type])
+                 : converter(layer);
+  for_each_scaled_run(
+      {to, from, factors_of(layer.scale, one), factors_of(layer.bias, zero), blocks, false, !has_kernel}, run);
 }
 
 }  // namespace
