@@ -27,6 +27,14 @@ bool can_fold(const Operation& op);
 // other output in use. `op` goes to that operation's subgraph.
 Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
 
+// An operation that the compiler makes, and where the one stands that it belongs to.
+template <std::derived_from<Operation> Op, class... Arguments>
+std::unique_ptr<Op> make_internal(std::string_view kind, const short_text& location = {}, Arguments&&... arguments) {
+  auto op = std::make_unique<Op>(std::forward<Arguments>(arguments)...);
+  op->kind = kind, op->type = "internal." + std::string(kind), op->location = location;
+  return op;
+}
+
 // What `constexpr_replace_op` answers when a constant takes the place of "output"; a message tells of it.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Operation& op,
                                                                       std::unique_ptr<TensorConstant> constant);

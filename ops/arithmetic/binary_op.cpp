@@ -191,9 +191,7 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
 bool binary_arithmetic::replace_by_hard_swish() {
   const std::optional<hard_swish> found = find_hard_swish(*this);
   if (!found) return false;
-  auto activation = std::make_unique<elementwise_activation>("hard_swish");
-  activation->kind = "hard_swish";
-  activation->type = "internal.hard_swish";
+  auto activation = make_internal<elementwise_activation>("hard_swish", {}, "hard_swish");
   const Operation* last = owner->sole_producer_of(found->result);
   activation->location = last->location;
   activation->attributes = last->attributes;
@@ -224,10 +222,7 @@ static bool is_square(const binary_arithmetic& op) {
 }
 
 bool binary_arithmetic::replace_by_square() {
-  auto square = std::make_unique<unary_arithmetic>("square");
-  square->kind = "square";
-  square->type = "internal.square";
-  square->location = location;
+  auto square = make_internal<unary_arithmetic>("square", location, "square");
   square->set_input("input", input("input0"));
   replace(std::move(square), "output", output("output"));
   return true;

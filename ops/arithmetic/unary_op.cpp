@@ -81,10 +81,7 @@ bool unary_arithmetic::find_fusion() { return find_soft_sign(*this); }
 bool unary_arithmetic::apply_fusion() {
   Operation* division = find_soft_sign(*this);
   if (!division) return false;
-  auto activation = std::make_unique<elementwise_activation>("softsign");
-  activation->kind = "soft_sign";
-  activation->type = "internal.soft_sign";
-  activation->location = division->location;
+  auto activation = make_internal<elementwise_activation>("soft_sign", division->location, "softsign");
   activation->attributes = division->attributes;
   activation->set_input("input", input("input"));
   replace(std::move(activation), "output", division->output("output"));

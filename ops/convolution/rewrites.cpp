@@ -1,6 +1,7 @@
 // What a convolution takes over from its neighbours.
 #include "foundation/element.h"
 #include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
 #include "ops/convolution/devices/network_kernels.h"
@@ -122,9 +123,7 @@ bool conv::restore_weights_in_place(bool apply) {
       from->input("scale")->rank() == 0 || from->axis != 0)
     return false;
   if (!apply) return true;
-  auto restoring = std::make_unique<affine_dequantize_weights_repack>();
-  restoring->kind = "affine_dequantize_weights_repack";
-  restoring->type = "internal.affine_dequantize_weights_repack";
+  auto restoring = make_internal<affine_dequantize_weights_repack>("affine_dequantize_weights_repack");
   restoring->axis = from->axis;
   for (const char* name : {"quantized_data", "scale", "zero_point"}) restoring->set_input(name, from->input(name));
   replace(std::move(restoring), "output", weights);

@@ -1,4 +1,5 @@
 // A convolution whose kernel covers its whole input gives one position: its rows times a matrix.
+#include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/convolution/conv_op.h"
@@ -56,10 +57,7 @@ void conv::replace_by_matvec() {
                                                                          "reshape(" + b->name() + ")", like_us));
   Tensor* result = add_clone(*owner, *y, "pre_expand(of:" + y->name() + ", for: matvec(" + y->name() + "))");
   result->set_shape({y->shape[0], y->shape[1]});
-  auto expand = std::make_unique<copy>();
-  expand->kind = "expand_dims";
-  expand->type = "internal.expand_dims";
-  expand->location = location;
+  auto expand = make_internal<copy>("expand_dims", location);
   expand->set_input("input", result);
   Subgraph& block = *owner;
   std::unique_ptr<elementwise_activation> next = std::move(activation);
@@ -119,10 +117,7 @@ void conv::replace_by_matvecs() {
     activation->set_output("output", result);
     block.add_operation(std::move(activation));
   }
-  auto expand = std::make_unique<copy>();
-  expand->kind = "expand_dims";
-  expand->type = "internal.expand_dims";
-  expand->location = location;
+  auto expand = make_internal<copy>("expand_dims", location);
   expand->set_input("input", result);
   replace(std::move(expand), "output", y);           // this operation is gone now
 }

@@ -6,6 +6,7 @@
 #include "ops/data_movement/static_copy.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -215,10 +216,23 @@ int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& te
               velt_graph_reverse_sequence_params{seq_axis, batch_axis}, {"output"}, {"input", "lengths"});
 }
 
+Tensor* add_transposed(Subgraph& subgraph, const Operation& op, Tensor* matrices, std::string name) {
+  auto turning = make_internal<permute>("permute", op.location);
+  turning->perm.resize(matrices->rank());
+  std::iota(turning->perm.begin(), turning->perm.end(), 0);
+  std::swap(turning->perm.back(), turning->perm.rbegin()[1]);
+  size_list shape = matrices->shape;
+  std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
+  Tensor* transposed = add_clone(subgraph, *matrices, std::move(name));
+  transposed->set_shape(std::move(shape));
+  turning->set_input("input", matrices);
+  turning->set_output("output", transposed);
+  subgraph.add_operation(std::move(turning));
+  return transposed;
+}
+
 Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* from, Tensor* to) {
-  auto added = std::make_unique<reverse>();
-  added->kind = "reverse";
-  added->type = "internal.reverse";
+  auto added = make_internal<reverse>("reverse");
   added->axes = std::move(axes);
   added->is_of_slice = true;
   added->set_input("input", from);

@@ -51,6 +51,9 @@ class reverse_sequence : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
+// Adds the matrices that a tensor ends with, transposed, for `op`.
+Tensor* add_transposed(Subgraph& subgraph, const Operation& op, Tensor* matrices, std::string name);
+
 // Makes `to`, a tensor of the block, the reverse of `from`, for a slice with negative steps.
 Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* from, Tensor* to);
 

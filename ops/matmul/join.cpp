@@ -27,10 +27,7 @@ Tensor* joined(const Operation& op, std::string name, Tensor* first, Tensor* sec
   }
   Tensor* both = add_clone(*op.owner, *first, std::move(name));
   both->set_shape(std::move(shape));
-  auto joining = std::make_unique<concat>();
-  joining->kind = "concat";
-  joining->type = "internal.concat";
-  joining->location = op.location;
+  auto joining = make_internal<concat>("concat", op.location);
   joining->axis = static_cast<int64_t>(axis);
   joining->set_input("input0", first);
   joining->set_input("input1", second);

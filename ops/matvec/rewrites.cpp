@@ -44,10 +44,7 @@ void matvec::split_bias() {
   Tensor* product = add_clone(*owner, *out, "pre_bias(" + out->name() + ")");
   remove_input("bias");
   set_output("output", product);
-  auto add = std::make_unique<binary_arithmetic>("add");
-  add->kind = "add";
-  add->type = "internal.add";
-  add->location = location;
+  auto add = make_internal<binary_arithmetic>("add", location, "add");
   add->set_input("input0", product);
   add->set_input("input1", bias);
   add->set_output("output", out);
@@ -69,10 +66,7 @@ const affine_dequantize* matvec::int8_weights() const {
 void matvec::become_matmul(const affine_dequantize& affine) {
   if (find_input("bias")) split_bias();
   Tensor *vector = input("vector"), *out = output("output");
-  auto product = std::make_unique<matmul>();
-  product->kind = "matmul";
-  product->type = "internal.matmul";
-  product->location = location;
+  auto product = make_internal<matmul>("matmul", location);
   product->transpose_y = product->int8_weights = true;
   product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
   product->set_input("input1", affine.input("quantized_data"));
@@ -92,15 +86,8 @@ void matvec::become_matmul(const affine_dequantize& affine) {
 
 void matvec::transpose_at_run_time() {
   Tensor* given = input("matrix");
-  Tensor* turned =
-      add_clone(*owner, *given, "transposed(" + given->name() + ", for=" + output("output")->name() + ")");
-  turned->set_shape({given->shape[1], given->shape[0]});
-  auto permutation = std::make_unique<permute>();
-  permutation->perm = {1, 0};
-  permutation->set_input("input", given);
-  permutation->set_output("output", turned);
-  owner->add_operation(std::move(permutation));
-  set_input("matrix", turned);
+  set_input("matrix", add_transposed(*owner, *this, given,
+                                     "transposed(" + given->name() + ", for=" + output("output")->name() + ")"));
   transpose = true;
 }
 

@@ -65,10 +65,7 @@ bool rewrite_gumbelmax(const PatternMatchResult& match) {
                : add_clone(block, *tensor, "copy(" + tensor->name() + ", fp32)", VELTDataTypeFloat32);
   };
   Tensor *const logits = match["input"], *const input = in_fp32(logits), *const output = in_fp32(match.root);
-  auto op = std::make_unique<op::gumbelmax>();
-  op->kind = "gumbelmax";
-  op->type = "internal.gumbelmax";
-  op->location = choice.location;
+  auto op = make_internal<op::gumbelmax>("gumbelmax", choice.location);
   op->set_input("input", input);
   block.drop_operation(&choice);
   op->set_output("output", output);

@@ -87,10 +87,7 @@ void conv_3d::lower() {
       around.add<reshape>("reshape", bias, {1, bias->num_elements(), 1, 1, 1}, "reshape(" + bias->name() + ")",
                           [&](reshape& op) { op.attributes = attributes; });
   Tensor* const sums = add_clone(*owner, *result, "pre_bias(" + result->name() + ")");
-  auto add = std::make_unique<binary_arithmetic>("add");
-  add->kind = "add";
-  add->type = "internal.add";
-  add->location = location;
+  auto add = make_internal<binary_arithmetic>("add", location, "add");
   remove_input("bias");
   set_output("output", sums);
   add->set_input("input0", sums);

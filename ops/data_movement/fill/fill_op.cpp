@@ -78,10 +78,7 @@ const Operation* fill::joined_shape() const {
 bool fill::apply_fusion() {
   const Operation* parts = joined_shape();
   if (!parts) return false;
-  auto like = std::make_unique<fill_like_concatenated_shapes>();
-  like->kind = "fill_like_concatenated_shapes";
-  like->type = "internal.fill_like_concatenated_shapes";
-  like->location = location;
+  auto like = make_internal<fill_like_concatenated_shapes>("fill_like_concatenated_shapes", location);
   like->attributes = attributes;
   like->value = value;
   if (!value) like->set_input("value", input("value"));

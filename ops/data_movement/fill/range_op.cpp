@@ -53,10 +53,7 @@ std::optional<picked_size> range_1d::measured_end() const {
 bool range_1d::apply_fusion() {
   const auto measured = measured_end();
   if (!measured) return false;
-  auto like = std::make_unique<range_1d_like>();
-  like->kind = "range_1d_like";
-  like->type = "internal.range_1d_like";
-  like->location = location;
+  auto like = make_internal<range_1d_like>("range_1d_like", location);
   like->attributes = attributes;
   like->start = start->as_int32();
   like->step = step->as_int32();

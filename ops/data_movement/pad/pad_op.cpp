@@ -172,9 +172,7 @@ TensorSet tile::shape_input_names() const { return input_if_bound(*this, "reps")
 Operation::ShapeCompanion tile::make_shape_deduce_op() const {
   Tensor* counts = find_input("reps");
   if (!counts) return {};
-  auto companion = std::make_unique<binary_arithmetic>("mul");
-  companion->kind = "shape_deduce_tile";
-  companion->type = "internal.shape_deduce_tile";
+  auto companion = make_internal<binary_arithmetic>("shape_deduce_tile", {}, "mul");
   companion->set_input("input0", counts);
   return {std::move(companion), {{"input", "input1"}}};
 }

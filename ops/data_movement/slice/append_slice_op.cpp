@@ -89,10 +89,7 @@ bool append_slice_applies(const scatter& op) {
 bool append_slice(scatter& op) {
   if (!append_slice_applies(op)) return false;
   const auto* places = reshaped_from<slice_expression>(op.input("indices"));
-  auto made = std::make_unique<KORV_append_slice>();
-  made->kind = "korv_append_slice";
-  made->type = "internal.korv_append_slice";
-  made->location = op.location;
+  auto made = make_internal<KORV_append_slice>("korv_append_slice", op.location);
   made->axes = places->axes;
   made->set_input("updates", made_by<reshape>(op.input("updates"))->input("input"));
   made->set_input("input", made_by<reshape>(op.input("input"))->input("input"));

@@ -260,10 +260,7 @@ bool slice_to_expression_applies(const slice& op) {
 
 bool slice_to_expression(slice& op) {
   if (!slice_to_expression_applies(op)) return false;
-  auto made = std::make_unique<slice_expression>();
-  made->kind = "slice_expression";
-  made->type = "internal.slice_expression";
-  made->location = op.location;
+  auto made = make_internal<slice_expression>("slice_expression", op.location);
   made->attributes = op.attributes;
   made->set_input("input", op.input("input"));
   for (size_t k = 0; k < op.stride.size(); ++k) {

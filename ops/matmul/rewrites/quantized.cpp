@@ -67,10 +67,7 @@ bool matmul_dequantize_repack_fusable(const matmul& op) {
 
 bool do_dequantize_weights_repack(matmul& op) {
   const auto* affine = producer_of_weights<affine_dequantize>(op);
-  auto repack = std::make_unique<affine_dequantize_weights_repack>();
-  repack->kind = "affine_dequantize_weights_repack";
-  repack->type = "internal.affine_dequantize_weights_repack";
-  repack->location = affine->location;
+  auto repack = make_internal<affine_dequantize_weights_repack>("affine_dequantize_weights_repack", affine->location);
   repack->axis = affine->axis;
   for (const char* name : {"quantized_data", "scale", "zero_point"}) repack->set_input(name, affine->input(name));
   auto* added = static_cast<affine_dequantize*>(replace(std::move(repack), "output", op.input("input1")));

@@ -6,7 +6,6 @@
 #include "ops/matmul/strided_matmul_op.h"
 
 #include <algorithm>
-#include <numeric>
 #include <unordered_set>
 
 namespace velt::graph_compiler::op {
@@ -37,23 +36,9 @@ bool matmul_transposed_weights_shared(const matmul& op) {
 
 bool do_share_transposed_weights(matmul& op) {
   Tensor* weights = op.input("input1");
-  const size_t rank = weights->rank();
-  Tensor* turned = add_clone(*op.owner, *weights,
-                             "transpose(of:" + weights->name() + ", for: matmul(" + op.output("output")->name() + "))");
-  size_list shape = weights->shape;
-  std::swap(shape[rank - 1], shape[rank - 2]);
-  turned->set_shape(std::move(shape));
-  auto turning = std::make_unique<permute>();
-  turning->kind = "permute";
-  turning->type = "internal.permute";
-  turning->location = op.location;
-  turning->perm.resize(rank);
-  std::iota(turning->perm.begin(), turning->perm.end(), 0);
-  std::swap(turning->perm[rank - 1], turning->perm[rank - 2]);
-  turning->set_input("input", weights);
-  turning->set_output("output", turned);
   const std::vector<matmul*> readers = readers_of_transposed(*weights, op.owner->users_of(weights));
-  op.owner->add(std::move(turning));
+  Tensor* turned = add_transposed(*op.owner, op, weights, "transpose(of:" + weights->name() + ", for: matmul(" +
+                                                              op.output("output")->name() + "))");
   for (matmul* reader : readers) {
     reader->set_input("input1", turned);
     reader->transpose_y = false;
@@ -87,10 +72,7 @@ bool matmul_permute_to_strided_fusable(const matmul& op) {
 
 bool do_fold_permute_into_strided_matmul(matmul& op) {
   Tensor* out = op.output("output");
-  auto strided = std::make_unique<strided_matmul>();
-  strided->kind = "strided_matmul";
-  strided->type = "internal.strided_matmul";
-  strided->location = op.location;
+  auto strided = make_internal<strided_matmul>("strided_matmul", op.location);
   strided->compute_type = op.compute_type;
   const size_t rank = out->rank();
   product_dims& dims = strided->dims = plain_product(rank, rank, rank, op.transpose_y, op.transpose_x);
