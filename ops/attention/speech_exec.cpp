@@ -17,133 +17,63 @@ constexpr VELTDataType fp16 = VELTDataTypeFloat16;
 
 // Rows of elements, of which each head has its part.
 struct head_rows {
-  half* data = nullptr;
-  size_t count = 0;
-  ptrdiff_t row_step = 0, head_step = 0;
+  half* data;
+  size_t count, row_step, head_step;
 
-  view of_head(size_t head, size_t columns) const {      // [columns, rows]
-    view m;
-    m.rank = 2;
-    m.size[0] = columns, m.size[1] = count;
-    m.stride[0] = 1, m.stride[1] = row_step;
-    m.data = data + static_cast<ptrdiff_t>(head) * head_step;
-    m.data_type = fp16;
-    return m;
+  // [items, rows, heads * columns], of which the first item counts.
+  static head_rows joined(const view& v, size_t columns) {
+    return {static_cast<half*>(v.data), v.size[1], v.size[2], columns};
+  }
+  // [..., heads, rows, columns]
+  static head_rows apart(const view& v) {
+    const size_t rows = v.size[v.rank - 2], columns = v.size[v.rank - 1];
+    return {static_cast<half*>(v.data), rows, columns, rows * columns};
+  }
+  view of_head(size_t head, size_t columns, size_t rows) const {         // [columns, rows]
+    return matrix_at(data + head * head_step, fp16, columns, rows, 1, static_cast<ptrdiff_t>(row_step));
   }
 };
 
 struct attention {
-  size_t heads = 0, head_dim = 0;
+  size_t heads, head_dim;
   head_rows out, queries, keys, values;
-  bool is_causal = false;
-  float scale = 1;
-  std::byte* scratch = nullptr;
-  size_t scratch_bytes = 0;
+  bool is_causal;
+  float scale;
 
-  // Scores in fp32, then weights in fp16. Rows begin at multiples of 32.
-  size_t row() const { return align_up<size_t>(keys.count, 32); }
-
-  int run() const {
-    const size_t rows = out.count, n = keys.count, size = rows * row();
+  // `scratch`: scores in fp32, then weights in fp16. Rows begin at multiples of 32.
+  int run(void* scratch, size_t scratch_bytes) const {
+    const size_t rows = out.count, n = keys.count, row = align_up<size_t>(n, 32), size = rows * row;
     if (rows == 0 || heads == 0) return 0;
     if (n == 0 || (is_causal && rows > n) || scratch_bytes / 6 < size) return -1;
-    auto* const scores = reinterpret_cast<float*>(scratch);
+    auto* const scores = static_cast<float*>(scratch);
     auto* const weights = reinterpret_cast<half*>(scores + size);
-    view score_matrix, weight_matrix;                    // [keys, queries]
-    score_matrix.rank = 2;
-    score_matrix.size[0] = n, score_matrix.size[1] = rows;
-    score_matrix.stride[0] = 1, score_matrix.stride[1] = static_cast<ptrdiff_t>(row());
-    weight_matrix = score_matrix;
-    score_matrix.data = scores, score_matrix.data_type = VELTDataTypeFloat32;
-    weight_matrix.data = weights, weight_matrix.data_type = fp16;
+    const auto of_queries = [&](const void* data, VELTDataType type) {   // [keys, queries]
+      return matrix_at(data, type, n, rows, 1, static_cast<ptrdiff_t>(row));
+    };
     for (size_t head = 0; head < heads; ++head) {
-      view of_queries = queries.of_head(head, head_dim);
-      of_queries.size[1] = rows;
-      if (gemm_batch(turned(keys.of_head(head, head_dim)), of_queries, score_matrix, {}, 1, 0, {}) != 0) return -1;
+      if (gemm_batch(turned(keys.of_head(head, head_dim, n)), queries.of_head(head, head_dim, rows),
+                     of_queries(scores, VELTDataTypeFloat32), {}, 1, 0, {}) != 0)
+        return -1;
       std::memset(weights, 0, size * sizeof(half));
       for (size_t i = 0; i < rows; ++i)
         if (!for_this_processor(panel_table)
-                 .softmax_row(weights + i * row(), scores + i * row(), is_causal ? i + 1 : n, scale))
+                 .softmax_row(weights + i * row, scores + i * row, is_causal ? i + 1 : n, scale))
           platform::log("VELT MHA: softmax result is 0.0f");
-      if (gemm_batch(values.of_head(head, head_dim), weight_matrix, out.of_head(head, head_dim), {}, 1, 0, {}) != 0)
+      if (gemm_batch(values.of_head(head, head_dim, n), of_queries(weights, fp16), out.of_head(head, head_dim, rows),
+                     {}, 1, 0, {}) != 0)
         return -1;
     }
     return 0;
   }
 };
 
-// The operands with their data. False when one is missing, has another rank or is not packed.
-template <size_t N>
-bool load_packed(const OpCall& call, const std::array<std::pair<size_t, size_t>, N>& places,
-                 std::array<view, N>& views) {
-  for (size_t i = 0; i < N; ++i) {
-    const auto [operand, rank] = places[i];
-    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, operand);
-    if (has_unknown_size(call.context, tensor)) return false;
-    view& v = views[i];
-    v = make_tensor_shape_view(call.context, tensor);
-    v.data = call.data(operand);
-    if (v.rank != rank || !v.data) return false;
-    ptrdiff_t stride = 1;
-    for (size_t d = rank; d-- > 0; stride *= static_cast<ptrdiff_t>(v.size[d]))
-      if (v.size[d] != 1 && v.stride[d] != stride) return false;
-  }
-  return true;
-}
-
-bool load_scale(const OpCall& call, size_t operand, attention& a) {
-  const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, operand));
-  a.scale = scale.value_or(0);
-  return scale.has_value();
-}
-
-bool load_scratch(const OpCall& call, size_t operand, attention& a) {
-  const int64_t bytes = get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, operand));
-  a.scratch = static_cast<std::byte*>(call.data(operand));
-  a.scratch_bytes = bytes > 0 ? static_cast<size_t>(bytes) : 0;
-  return a.scratch && reinterpret_cast<uintptr_t>(a.scratch) % alignof(float) == 0;
-}
-
-// [items, rows, columns], of which the first item counts.
-head_rows rows_of(const view& v, size_t head_dim) {
-  return {static_cast<half*>(v.data), v.size[1], static_cast<ptrdiff_t>(v.size[2]), static_cast<ptrdiff_t>(head_dim)};
-}
-// [..., heads, rows, columns]
-head_rows cached_rows(const view& v) {
-  const size_t rows = v.size[v.rank - 2], columns = v.size[v.rank - 1];
-  return {static_cast<half*>(v.data), rows, static_cast<ptrdiff_t>(columns), static_cast<ptrdiff_t>(rows * columns)};
-}
-
-bool has_item(const view& v) { return v.size[0] > 0; }
-
-int tts_nlp_mha(const OpCall& call) {
-  std::array<view, 4> v;
-  if (!load_packed<4>(call, {{{0, 3}, {2, 3}, {3, 3}, {5, 3}}}, v)) return -1;
-  const auto& [out, queries, keys, values] = v;
-  int64_t heads = 0;
-  attention a;
-  if (!read_ints(call.context, get_op_tensor(call.context, call.op, 6), std::span(&heads, 1)) ||
-      !load_scale(call, 4, a) || !load_scratch(call, 1, a))
-    return -1;
-  const size_t width = out.size[2];
-  if (heads <= 0 || width % static_cast<size_t>(heads) != 0 || !std::ranges::all_of(v, has_item)) return -1;
-  if (queries.size[1] < out.size[1] || values.size[1] != keys.size[1]) return -1;
-  for (const view* each : {&queries, &keys, &values})
-    if (each->size[2] != width) return -1;
-  a.heads = static_cast<size_t>(heads);
-  a.head_dim = width / a.heads;
-  a.out = rows_of(out, a.head_dim), a.queries = rows_of(queries, a.head_dim);
-  a.keys = rows_of(keys, a.head_dim), a.values = rows_of(values, a.head_dim);
-  a.is_causal = call.op.kernel_id == KERNEL_TTS_NLP_MHA;
-  return a.run();
-}
-
 // Every head's old rows, then its new ones. Nothing moves when the cache grows where it is.
 bool append(const view& to, const view& old, const view& added) {
+  if (old.rank != 4 || added.rank != 3) return false;
   const size_t heads = to.size[1], rows = to.size[2], columns = to.size[3];
   const size_t before = old.size[2], width = heads * columns;
   if (old.size[1] != heads || old.size[3] != columns || before > rows || added.size[1] != rows - before ||
-      added.size[2] != width || !has_item(to) || !has_item(old) || !has_item(added))
+      added.size[2] != width || old.size[0] == 0 || added.size[0] == 0)
     return false;
   if (to.data == old.data) return true;
   half* out = static_cast<half*>(to.data);
@@ -155,36 +85,38 @@ bool append(const view& to, const view& old, const view& added) {
   return true;
 }
 
-int tts_nlp_kv_cache_mha(const OpCall& call) {
-  std::array<view, 8> v;
-  if (!load_packed<8>(call, {{{0, 3}, {1, 4}, {2, 4}, {4, 3}, {5, 3}, {6, 4}, {8, 3}, {9, 4}}}, v)) return -1;
-  const auto& [out, keys, values, queries, new_keys, old_keys, new_values, old_values] = v;
-  attention a;
-  a.heads = keys.size[1], a.head_dim = keys.size[3];
-  const size_t width = a.heads * a.head_dim;
-  if (out.size[2] != width || queries.size[2] != width || queries.size[1] < out.size[1] || !same_sizes(keys, values) ||
-      !has_item(out) || !has_item(queries) || !load_scale(call, 7, a))
-    return -1;
-  if (!append(keys, old_keys, new_keys) || !append(values, old_values, new_values) || !load_scratch(call, 3, a))
-    return -1;
-  a.out = rows_of(out, a.head_dim), a.queries = rows_of(queries, a.head_dim);
-  a.keys = cached_rows(keys), a.values = cached_rows(values);
-  return a.run();
-}
+// Where a variant has its operands, and how many dimensions keys and values have: [items, rows, heads * columns], or
+// those of a cache, [..., heads, rows, columns].
+struct variant { size_t queries, keys, values, scale, scratch, count, rank; };
+constexpr variant plain{2, 3, 5, 4, 1, 7, 3}, growing{4, 1, 2, 7, 3, 10, 4}, cached{2, 3, 5, 4, 1, 6, 5};
 
-int tts_nlp_kv_cache_cross_mha(const OpCall& call) {
-  std::array<view, 4> v;
-  if (!load_packed<4>(call, {{{0, 3}, {2, 3}, {3, 5}, {5, 5}}}, v)) return -1;
-  const auto& [out, queries, keys, values] = v;
-  attention a;
-  a.heads = keys.size[2], a.head_dim = keys.size[4];
-  const size_t width = a.heads * a.head_dim;
-  if (out.size[2] != width || queries.size[2] < width || queries.size[1] < out.size[1] || !same_sizes(keys, values) ||
-      !std::ranges::all_of(v, has_item) || keys.size[1] == 0 || !load_scale(call, 4, a) || !load_scratch(call, 1, a))
+int attend(const OpCall& call, const variant& at) {
+  view v[growing.count];
+  if (!load_shapes(call, {v, at.count})) return -1;
+  for (size_t i = 0; i < at.count; ++i)
+    if (!(v[i].data = call.data(i)) || !is_packed(v[i])) return -1;
+  const view &out = v[0], &queries = v[at.queries], &keys = v[at.keys], &values = v[at.values];
+  const bool is_plain = at.rank == plain.rank;
+  const size_t* const end_of_items = keys.size + (is_plain ? 1 : at.rank - 3);
+  if (out.rank != 3 || queries.rank != 3 || keys.rank != at.rank || !same_sizes(keys, values) || out.size[0] == 0 ||
+      queries.size[0] == 0 || std::find(keys.size, end_of_items, 0) != end_of_items)
     return -1;
-  a.out = rows_of(out, a.head_dim), a.queries = rows_of(queries, a.head_dim);
-  a.keys = cached_rows(keys), a.values = cached_rows(values);
-  return a.run();
+
+  int64_t heads = static_cast<int64_t>(keys.size[at.rank - 3]);
+  if (is_plain && (!read_ints(call.context, call.input(4), {&heads, 1}) || heads <= 0)) return -1;
+  const size_t width = out.size[2], count = static_cast<size_t>(heads),
+               columns = is_plain ? width / count : keys.size[at.rank - 1];
+  const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, at.scale));
+  if (count * columns != width || (is_plain && keys.size[2] != width) || queries.size[1] < out.size[1] ||
+      (at.rank == cached.rank ? queries.size[2] < width : queries.size[2] != width) || !scale)
+    return -1;
+  if (at.rank == growing.rank && (!append(keys, v[6], v[5]) || !append(values, v[9], v[8]))) return -1;
+  const int64_t bytes = get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, at.scratch));
+  if (bytes < 0 || reinterpret_cast<uintptr_t>(v[at.scratch].data) % alignof(float) != 0) return -1;
+  const auto rows_of = [&](const view& of) { return is_plain ? head_rows::joined(of, columns) : head_rows::apart(of); };
+  return attention{count, columns, head_rows::joined(out, columns), head_rows::joined(queries, columns), rows_of(keys),
+                   rows_of(values), call.op.kernel_id == KERNEL_TTS_NLP_MHA, *scale}
+      .run(v[at.scratch].data, static_cast<size_t>(bytes));
 }
 
 }  // namespace
@@ -192,9 +124,9 @@ int tts_nlp_kv_cache_cross_mha(const OpCall& call) {
 int execute_tts_nlp_op(const OpCall& call) {
   switch (call.op.kernel_id) {
     case KERNEL_TTS_NLP_MHA:
-    case KERNEL_TTS_NLP_CROSS_MHA: return tts_nlp_mha(call);
-    case KERNEL_TTS_NLP_KV_CACHE_MHA: return tts_nlp_kv_cache_mha(call);
-    case KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA: return tts_nlp_kv_cache_cross_mha(call);
+    case KERNEL_TTS_NLP_CROSS_MHA: return attend(call, plain);
+    case KERNEL_TTS_NLP_KV_CACHE_MHA: return attend(call, growing);
+    case KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA: return attend(call, cached);
     default: return call.fail(8, "VELT: code path not supported on this device.");
   }
 }
