@@ -8,238 +8,110 @@
 namespace velt::VELT_ISA {
 namespace {
 
-template <class V> V one() { return V(1.0f); }
 template <class V> V between(V low, V x, V high) { return (low < x) & (x < high); }
 
-// Rules with one form read whichever tensor is given: their condition is the same for both.
-struct identity {
-  static constexpr int code = VELTActivationFunctionIdentity;
-  template <class V> static V of(V, V d, V, V, V) { return d; }
-};
-struct relu {
-  static constexpr int code = VELTActivationFunctionReLU;
-  template <class V> static V of(V s, V d, V, V, V none) { return select(s > V(0.0f), d, none); }
-};
-struct relu6 {
-  static constexpr int code = VELTActivationFunctionReLU6;
-  template <class V> static V of(V s, V d, V, V, V none) { return select(between(V(0.0f), s, V(6.0f)), d, none); }
-};
-struct leaky_relu {
-  static constexpr int code = VELTActivationFunctionLeakyReLU;
-  template <class V> static V of(V s, V d, V a, V, V) { return select(s > V(0.0f), d, a * d); }
-};
-struct linear {
-  static constexpr int code = VELTActivationFunctionLinear;
-  template <class V> static V of(V, V d, V a, V, V) { return a * d; }
-};
-struct linear_with_bias : linear {
-  static constexpr int code = VELTActivationFunctionLinearWithBias;
-};
-struct clamp {  // a bound that is a NaN does not apply
-  static constexpr int code = VELTActivationFunctionClamp;
-  template <class V> static V of(V s, V d, V a, V b, V none) {
-    return select((s <= a) | (s >= b) | is_nan(s), none, d);
-  }
-};
-
-struct absolute_x {
-  static constexpr int code = VELTActivationFunctionAbs;
-  template <class V> static V of(V x, V d, V, V, V none) {
-    return select(x == V(0.0f), none, select(x > V(0.0f), d, -d));
-  }
-};
-struct sigmoid_y {
-  static constexpr int code = VELTActivationFunctionSigmoid;
-  template <class V> static V of(V y, V d, V, V, V) { return y * (one<V>() - y) * d; }
-};
-struct sigmoid_x : sigmoid_y {
-  template <class V> static V of(V x, V d, V a, V b, V none) { return sigmoid_y::of(sigmoid(x), d, a, b, none); }
-};
-struct tanh_y {
-  static constexpr int code = VELTActivationFunctionTanh;
-  template <class V> static V of(V y, V d, V, V, V) { return (one<V>() - y * y) * d; }
-};
-struct tanh_x : tanh_y {
-  template <class V> static V of(V x, V d, V a, V b, V none) { return tanh_y::of(tanh(x), d, a, b, none); }
-};
-struct scaled_tanh_y {
-  static constexpr int code = VELTActivationFunctionScaledTanh;
-  template <class V> static V of(V y, V d, V a, V b, V) { return a * b * (one<V>() - y * y / (a * a)) * d; }
-};
-struct scaled_tanh_x : scaled_tanh_y {
-  template <class V> static V of(V x, V d, V a, V b, V) {
-    const V t = tanh(b * x);
-    return a * b * (one<V>() - t * t) * d;
-  }
-};
-struct tanh_shrink_x {
-  static constexpr int code = VELTActivationFunctionTanhShrink;
-  template <class V> static V of(V x, V d, V, V, V) {
-    const V t = tanh(x);
-    return t * t * d;
-  }
-};
-struct sigmoid_hard_y {
-  static constexpr int code = VELTActivationFunctionSigmoidHard;
-  template <class V>
-  static V of(V y, V d, V a, V, V none) {
-    return select(between(V(0.0f), y, one<V>()), a * d, none);
-  }
-};
-struct sigmoid_hard_x : sigmoid_hard_y {
-  // The ends of the slope change places where alpha is negative.
-  template <class V> static V of(V x, V d, V a, V b, V none) {
-    const V left = -b / a, right = (one<V>() - b) / a;
-    return select(between(min(left, right), x, max(left, right)), a * d, none);
-  }
-};
-struct softplus_x {
-  static constexpr int code = VELTActivationFunctionSoftplus;
-  template <class V> static V of(V x, V d, V a, V b, V) { return a * b * d / (exp(-b * x) + one<V>()); }
-};
-struct softplus_y : softplus_x {
-  template <class V> static V of(V y, V d, V a, V b, V) { return a * b * (one<V>() - exp(-y / a)) * d; }
-};
-struct softsign_x {
-  static constexpr int code = VELTActivationFunctionSoftsign;
-  template <class V> static V of(V x, V d, V, V, V) {
-    const V s = one<V>() + abs(x);
-    return d / (s * s);
-  }
-};
-struct softsign_y : softsign_x {
-  template <class V> static V of(V y, V d, V, V, V) {
-    const V s = one<V>() - abs(y);
-    return s * s * d;
-  }
-};
-struct elu_x {
-  static constexpr int code = VELTActivationFunctionELU;
-  template <class V> static V of(V x, V d, V a, V, V) { return select(x > V(0.0f), d, a * exp(x) * d); }
-};
-struct elu_y : elu_x {
-  template <class V> static V of(V y, V d, V a, V, V) { return select(y > V(0.0f), d, (y + a) * d); }
-};
-struct selu_x {
-  static constexpr int code = VELTActivationFunctionSELU;
-  template <class V> static V of(V x, V d, V, V, V) {
-    return V(1.050701f) * select(x > V(0.0f), d, V(1.6732632f) * exp(x) * d);
-  }
-};
-struct selu_y : selu_x {
-  template <class V> static V of(V y, V d, V, V, V) {
-    return select(y > V(0.0f), V(1.050701f) * d, (y + V(1.7580993f)) * d);
-  }
-};
-struct celu_x {
-  static constexpr int code = VELTActivationFunctionCELU;
-  template <class V> static V of(V x, V d, V a, V, V) { return select(has_sign(x), exp(x / a) * d, d); }
-};
-struct celu_y : celu_x {
-  template <class V> static V of(V y, V d, V a, V, V) { return select(has_sign(y), (y / a + one<V>()) * d, d); }
-};
-struct clamped_relu_x {
-  static constexpr int code = VELTActivationFunctionClampedReLU;
-  template <class V> static V of(V x, V d, V a, V b, V none) {
-    const V positive = x > V(0.0f);
-    return select(select(positive, x, a * x) >= b, none, select(positive, d, a * d));
-  }
-};
-struct clamped_relu_y : clamped_relu_x {
-  template <class V> static V of(V y, V d, V a, V b, V none) {
-    return select(y >= b, none, select(y > V(0.0f), d, a * d));
-  }
-};
-struct log_sigmoid_x {
-  static constexpr int code = VELTActivationFunctionLogSigmoid;
-  template <class V> static V of(V x, V d, V, V, V) { return (one<V>() - sigmoid(x)) * d; }
-};
-struct log_sigmoid_y : log_sigmoid_x {
-  template <class V> static V of(V y, V d, V, V, V) { return (one<V>() - exp(y)) * d; }
-};
-struct hard_shrink_x {
-  static constexpr int code = VELTActivationFunctionHardShrink;
-  template <class V> static V of(V x, V d, V a, V, V none) { return select(abs(x) > abs(a), d, none); }
-};
-struct hard_shrink_y : hard_shrink_x {
-  template <class V> static V of(V y, V d, V, V, V none) { return select(y != V(0.0f), d, none); }
-};
-struct soft_shrink_x : hard_shrink_x {
-  static constexpr int code = VELTActivationFunctionSoftShrink;
-};
-struct soft_shrink_y : hard_shrink_y {
-  static constexpr int code = VELTActivationFunctionSoftShrink;
-};
-struct thresholded_relu_x {
-  static constexpr int code = VELTActivationFunctionThresholdedReLU;
-  template <class V> static V of(V x, V d, V a, V, V none) { return select(x > a, d, none); }
-};
-struct thresholded_relu_y : thresholded_relu_x {
-  template <class V> static V of(V y, V d, V, V b, V none) { return select(y != b, d, none); }
-};
-struct hard_swish_x {
-  static constexpr int code = VELTActivationFunctionHardSwish;
-  template <class V> static V of(V x, V d, V, V, V none) {
-    const V inner = (V(0.33333334f) * x + V(0.5f)) * d;
-    return select(x <= V(-3.0f), none, select(x >= V(3.0f), d, inner));
-  }
-};
-
 // Of z * sigmoid(z), without d.
-template <class V> V silu_slope(V z, V s) { return s * ((one<V>() - s) * z + one<V>()); }
-struct silu_x {
-  static constexpr int code = VELTActivationFunctionSiLU;
-  template <class V> static V of(V x, V d, V, V, V) { return silu_slope(x, sigmoid(x)) * d; }
-};
-struct gelu_approx_sigmoid_x {
-  static constexpr int code = VELTActivationFunctionGELUApproxSigmoid;
-  template <class V> static V of(V x, V d, V, V, V) {
-    const V z = V(1.702f) * x;
-    return silu_slope(z, sigmoid(z)) * d;
-  }
-};
-struct gelu_approx_tanh_x {
-  static constexpr int code = VELTActivationFunctionGELUApproxTanh;
-  template <class V> static V of(V x, V d, V a, V b, V) {
-    const V x2 = x * x, m = tanh(a * x * (one<V>() + b * x2));
-    const V inner = (V(1.5f) * b * x2 + V(0.5f)) * (a * x * (one<V>() - m * m));
-    return (inner + V(0.5f) * m + V(0.5f)) * d;
-  }
-};
-struct erf_x {
-  static constexpr int code = VELTActivationFunctionErf;
-  template <class V> static V of(V x, V d, V, V, V) { return exp_below(-(x * x)) * V(1.1283792f) * d; }
-};
-struct gelu_x {
-  static constexpr int code = VELTActivationFunctionGELU;
-  template <class V> static V of(V x, V d, V, V, V) {
-    const V density = exp_below(x * x * V(-0.5f)) * V(0.3989423f);
-    return (density * x + V(0.5f) * erfc(V(-0.70710677f) * x)) * d;
-  }
-};
+template <class V> V silu_slope(V z, V s) { return s * ((V(1.0f) - s) * z + V(1.0f)); }
 
-template <class Rule, bool from_output>
+// For functions whose gradient needs no input. The first ones find the same there.
+template <int code, class V> V slope_at_output(V y, V d, V a, V b, V none) {
+  const V zero(0.0f), one(1.0f);
+  switch (code) {
+    case VELTActivationFunctionReLU: return select(y > zero, d, none);
+    case VELTActivationFunctionReLU6: return select(between(zero, y, V(6.0f)), d, none);
+    case VELTActivationFunctionLeakyReLU: return select(y > zero, d, a * d);
+    case VELTActivationFunctionLinear:
+    case VELTActivationFunctionLinearWithBias: return a * d;
+    case VELTActivationFunctionClamp: return select((y <= a) | (y >= b) | is_nan(y), none, d);   // a NaN bounds nothing
+
+    case VELTActivationFunctionSigmoid: return y * (one - y) * d;
+    case VELTActivationFunctionTanh: return (one - y * y) * d;
+    case VELTActivationFunctionScaledTanh: return a * b * (one - y * y / (a * a)) * d;
+    case VELTActivationFunctionSigmoidHard: return select(between(zero, y, one), a * d, none);
+    case VELTActivationFunctionSoftplus: return a * b * (one - exp(-y / a)) * d;
+    case VELTActivationFunctionSoftsign: return (one - abs(y)) * (one - abs(y)) * d;
+    case VELTActivationFunctionELU: return select(y > zero, d, (y + a) * d);
+    case VELTActivationFunctionSELU: return select(y > zero, V(1.050701f) * d, (y + V(1.7580993f)) * d);
+    case VELTActivationFunctionCELU: return select(has_sign(y), (y / a + one) * d, d);
+    case VELTActivationFunctionClampedReLU: return select(y >= b, none, select(y > zero, d, a * d));
+    case VELTActivationFunctionLogSigmoid: return (one - exp(y)) * d;
+    case VELTActivationFunctionHardShrink:
+    case VELTActivationFunctionSoftShrink: return select(y != zero, d, none);
+    case VELTActivationFunctionThresholdedReLU: return select(y != b, d, none);
+    default: return d;
+  }
+}
+
+template <int code, class V> V slope_at_input(V x, V d, V a, V b, V none) {
+  const V zero(0.0f), one(1.0f);
+  switch (code) {
+    case VELTActivationFunctionAbs: return select(x == zero, none, select(x > zero, d, -d));
+    case VELTActivationFunctionSigmoid: return slope_at_output<code>(sigmoid(x), d, a, b, none);
+    case VELTActivationFunctionTanh: return slope_at_output<code>(tanh(x), d, a, b, none);
+    case VELTActivationFunctionScaledTanh: {
+      const V t = tanh(b * x);
+      return a * b * (one - t * t) * d;
+    }
+    case VELTActivationFunctionTanhShrink: {
+      const V t = tanh(x);
+      return t * t * d;
+    }
+    case VELTActivationFunctionSigmoidHard: {
+      // The ends of the slope change places where alpha is negative.
+      const V left = -b / a, right = (one - b) / a;
+      return select(between(min(left, right), x, max(left, right)), a * d, none);
+    }
+    case VELTActivationFunctionSoftplus: return a * b * d / (exp(-b * x) + one);
+    case VELTActivationFunctionSoftsign: return d / ((one + abs(x)) * (one + abs(x)));
+    case VELTActivationFunctionELU: return select(x > zero, d, a * exp(x) * d);
+    case VELTActivationFunctionSELU: return V(1.050701f) * select(x > zero, d, V(1.6732632f) * exp(x) * d);
+    case VELTActivationFunctionCELU: return select(has_sign(x), exp(x / a) * d, d);
+    case VELTActivationFunctionClampedReLU:
+      return select(select(x > zero, x, a * x) >= b, none, select(x > zero, d, a * d));
+    case VELTActivationFunctionLogSigmoid: return (one - sigmoid(x)) * d;
+    case VELTActivationFunctionHardShrink:
+    case VELTActivationFunctionSoftShrink: return select(abs(x) > abs(a), d, none);
+    case VELTActivationFunctionThresholdedReLU: return select(x > a, d, none);
+    case VELTActivationFunctionHardSwish:
+      return select(x <= V(-3.0f), none, select(x >= V(3.0f), d, (V(0.33333334f) * x + V(0.5f)) * d));
+    case VELTActivationFunctionSiLU: return silu_slope(x, sigmoid(x)) * d;
+    case VELTActivationFunctionGELUApproxSigmoid: return silu_slope(V(1.702f) * x, sigmoid(V(1.702f) * x)) * d;
+    case VELTActivationFunctionGELUApproxTanh: {
+      const V x2 = x * x, m = tanh(a * x * (one + b * x2));
+      const V inner = (V(1.5f) * b * x2 + V(0.5f)) * (a * x * (one - m * m));
+      return (inner + V(0.5f) * m + V(0.5f)) * d;
+    }
+    case VELTActivationFunctionErf: return exp_below(-(x * x)) * V(1.1283792f) * d;
+    case VELTActivationFunctionGELU: {
+      const V density = exp_below(x * x * V(-0.5f)) * V(0.3989423f);
+      return (density * x + V(0.5f) * erfc(V(-0.70710677f) * x)) * d;
+    }
+    default: return slope_at_output<code>(x, d, a, b, none);
+  }
+}
+
+template <int code, bool from_output>
 void slope(float* g, const float* x, const float* y, const float* d, size_t n, float alpha, float beta, float none) {
-  const auto of = [=]<class V>(V s, V delta) { return Rule::of(s, delta, V(alpha), V(beta), V(none)); };
+  const auto of = [=]<class V>(V s, V delta) {
+    if constexpr (from_output) return slope_at_output<code>(s, delta, V(alpha), V(beta), V(none));
+    else return slope_at_input<code>(s, delta, V(alpha), V(beta), V(none));
+  };
   each_several_blocks<f32>(g, n, of, run<f32>{from_output ? y : x}, run<f32>{d});
 }
+template <bool from_output> constexpr auto slopes =
+    by_code<activation_gradients::gradient>([](auto code) -> activation_gradients::gradient {
+      if constexpr (is_elementwise(code) && !(from_output && activation_functions[code].gradient_needs_input))
+        return slope<code, from_output>;
+      return nullptr;
+    });
 
 // The sigmoid is y / x, but for x = 0.
 void silu_from_both(float* g, const float* x, const float* y, const float* d, size_t n, float, float, float) {
   const auto of = []<class V>(V in, V out, V delta) {
     const V s = select(in == V(0.0f), V(0.5f), out / in);
-    return s * (in - out + one<V>()) * delta;
+    return s * (in - out + V(1.0f)) * delta;
   };
   each_several_blocks<f32>(g, n, of, run<f32>{x}, run<f32>{y}, run<f32>{d});
-}
-
-using slopes = decltype(activation_gradients::from_input);
-template <bool from_output, class... Rules> constexpr slopes add(slopes table) {
-  ((table[Rules::code] = slope<Rules, from_output>), ...);
-  return table;
-}
-template <bool from_output> constexpr slopes common() {
-  return add<from_output, identity, relu, relu6, leaky_relu, linear, linear_with_bias, clamp>({});
 }
 
 template <class E> void widen(float* out, const void* in, size_t n) {
@@ -374,11 +246,8 @@ bool softmax_gradients(activation_backward_operands o, const softmax_backward_ro
 }  // namespace
 
 constinit const activation_gradients activation_gradients_of = {
-    add<false, absolute_x, sigmoid_x, tanh_x, scaled_tanh_x, tanh_shrink_x, sigmoid_hard_x, softplus_x, softsign_x,
-        elu_x, selu_x, celu_x, clamped_relu_x, log_sigmoid_x, hard_shrink_x, soft_shrink_x, thresholded_relu_x,
-        hard_swish_x, silu_x, gelu_approx_sigmoid_x, gelu_approx_tanh_x, erf_x, gelu_x>(common<false>()),
-    add<true, sigmoid_y, tanh_y, scaled_tanh_y, sigmoid_hard_y, softplus_y, softsign_y, elu_y, selu_y, celu_y,
-        clamped_relu_y, log_sigmoid_y, hard_shrink_y, soft_shrink_y, thresholded_relu_y>(common<true>()),
+    slopes<false>,
+    slopes<true>,
     silu_from_both,
     {widen<f32>, widen<f16>, widen<b16>},
     {write<f32>, write<f16>, write<b16>},

@@ -10,6 +10,16 @@ namespace velt {
 
 enum activation_type : size_t { activation_fp32, activation_fp16, activation_bf16, activation_types };
 
+// Whether a function takes elements one by one, and no other operand.
+constexpr bool is_elementwise(VELTActivationFunction code) { return is_layer_activation(code) && !is_softmax(code); }
+
+// kernel(code) of all codes, which are constants.
+template <class Kernel, class F> consteval std::array<Kernel, activation_function_count> by_code(F kernel) {
+  return [=]<int... code>(std::integer_sequence<int, code...>) {
+    return std::array{kernel(std::integral_constant<int, code>())...};
+  }(std::make_integer_sequence<int, activation_function_count>());
+}
+
 // By code; null where a code is no elementwise function.
 using activation_kernel = void (*)(void* out, const void* in, size_t n, float bias, float alpha, float beta);
 using activation_kernels = std::array<activation_kernel, activation_function_count>;
