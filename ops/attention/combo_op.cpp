@@ -1,10 +1,13 @@
 #include "ops/attention/combo_op.h"
 
+#include "foundation/message.h"
 #include "foundation/target.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/attention/records.h"
 #include "ops/matmul/records.h"
 #include "ops/pose/pose_net.h"
+
+#include <array>
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -13,21 +16,74 @@ namespace {
 // the use of its memory: `<` for an output that may take an input's memory, `>` for such an input.
 struct combo_row {
   std::string_view name;
-  uint32_t kernel;
-  std::string_view operands;
+  uint32_t kernel = 0;                       // 0: there is none
+  std::string_view operands = {};
   uint32_t bf16_kernel = 0;                  // for an output in bf16, from the third generation of the VXA on
 };
 
-constexpr combo_row rows[] = {               // in the order of `combo_kind`
+constexpr std::string_view
+    feed_forward = "output< scratch | input fc_weights fc_bias proj_weights proj_bias",
+    wide_feed_forward = "output< scratch | input mf_prefix_weights mf_prefix_bias fc_weights fc_bias proj_weights "
+                        "proj_bias mf_post_weights mf_post_bias",
+    gated_convolution = "output< scratch | input fc_0_weights fc_0_bias fc_1_weights fc_1_bias grouped_conv_weights "
+                        "grouped_conv_bias norm_beta norm_gamma",
+    rotary_attention = "output< scratch | input k_slice v_slice sin_res cos_res q_weights k_weights v_weights "
+                       "out_weights",
+    attention_of_heads = "output< scratch | Query Key Constant Value number_of_heads>";
+
+constexpr combo_row rows[] = {
     {"combo_mul_to_mask_matmul_add", KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2,
      "output< scratch | input0 input1 input2", KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3},
     {"combo_matmul_mul_to_mask_add", KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2,
      "output< | input0 input1 input2>", KERNEL_MATMUL_MUL_TO_MASK_ADD_BF16_FP32_VXA3},
     {"combo_matmul_add", KERNEL_MATMUL_ADD_FP32_VXA2, "output< scratch? | input0 input1 input2> input3?>"},
+    {"combo_korv_mha_part0_v1"},
+    {"combo_korv_mha_part1_v1"},
+    {"combo_korv_mha_v2", KERNEL_KORV_MHA_V2_BF16_FP32_VXA3,
+     "output< K_cache_output< V_cache_output< scratch | Q_values mul_scalar K_cache_input "
+     "K_values mask_bias V_cache_input V_values"},
+    {"combo_tts_nlp_mha", KERNEL_TTS_NLP_MHA, attention_of_heads},
+    {"combo_tts_nlp_cross_mha", KERNEL_TTS_NLP_CROSS_MHA, attention_of_heads},
+    {"combo_tts_soundstorm_ffn_silu", KERNEL_TTS_SOUNDSTORM_FFN_SILU, feed_forward},
+    {"combo_tts_soundstorm_ffn_gelu", KERNEL_TTS_SOUNDSTORM_FFN_GELU, feed_forward},
+    {"combo_tts_soundstorm_rope_mha", KERNEL_TTS_SOUNDSTORM_ROPE_MHA, rotary_attention},
+    {"combo_tts_soundstorm_CONV_GELU_MODULE", KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE,
+     "output< scratch | input conv_0_weights conv_0_bias grouped_conv_weights grouped_conv_bias norm_beta norm_gamma "
+     "conv_1_weights conv_1_bias"},
     {"combo_tts_soundstorm_layer_norm", KERNEL_TTS_SOUNDSTORM_LAYER_NORM,
      "output< add_1_output< | input0 input1 input2 input3"},
+    {"combo_tts_soundstorm_ffn_mf_gelu", KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU, wide_feed_forward},
+    {"combo_tts_soundstorm_ffn_mf_silu", KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU, wide_feed_forward},
+    {"combo_tts_soundstorm_CONV_SWIGLU_MODULE", KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE,
+     "output< scratch | input conv_0_weights conv_0_bias grouped_conv_weights grouped_conv_bias norm_beta norm_gamma "
+     "linear_expand_weights linear_expand_bias conv_1_weights conv_1_bias"},
+    {"combo_tts_soundstorm_CONV_MF_SWIGLU_MODULE", KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE, gated_convolution},
+    {"combo_tts_soundstorm_FFN_NORM_FFN_NORM_FFN_NORM", KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM,
+     "output< add_output< scratch | input add_input norm_mul norm_add "
+     "ffn_0_mf_prefix_weights ffn_0_fc_weights ffn_0_fc_bias ffn_0_proj_weights ffn_0_mf_post_weights "
+     "ffn_0_mf_post_bias "
+     "ffn_1_mf_prefix_weights ffn_1_fc_weights ffn_1_fc_bias ffn_1_proj_weights ffn_1_mf_post_weights "
+     "ffn_1_mf_post_bias "
+     "ffn_2_mf_prefix_weights ffn_2_fc_weights ffn_2_fc_bias ffn_2_proj_weights ffn_2_mf_post_weights "
+     "ffn_2_mf_post_bias"},
     {"combo_vio_pose", KERNEL_VIO_POSE, "var_58< var_36< var_37< scratch | weights c h x"},
+    {"combo_tts_nlp_kv_cache_mha", KERNEL_TTS_NLP_KV_CACHE_MHA,
+     "output< K_cache_output< V_cache_output< scratch | Query Key K_cache Constant Value V_cache"},
+    {"combo_tts_nlp_kv_cache_cross_mha", KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA,
+     "output< scratch | Query K_cache Constant V_cache"},
+    {"combo_tts_nlp_ffn_gelu", KERNEL_TTS_NLP_FFN_GELU,
+     "output< scratch | input> weights_0 bias_0 weights_1 bias_1 weights_2 bias_2 weights_3 bias_3"},
+    {"combo_tts_nlp_retnet", KERNEL_TTS_NLP_RETNET,
+     "output< kv_output< scaled_self_key< scratch | silu sin_cos_value q_value v_value k_value self_values self_key "
+     "prev_kv_const_multiplier normalization_const_multiplier"},
+    {"combo_tts_soundstorm_FIXED_CONV_MF_SWIGLU_MODULE", KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE,
+     gated_convolution},
     {"combo_matmul_softmax_matmul", KERNEL_MATMUL_SOFTMAX_MATMUL, "output< scratch | input0 input1 input2 input3?"},
+    {"combo_tts_soundstorm_encoder_ffn_silu", KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU, feed_forward},
+    {"combo_tts_soundstorm_encoder_ffn_mf_silu", KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU, wide_feed_forward},
+    {"combo_tts_soundstorm_encoder_rope_mha", KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA, rotary_attention},
+    {"combo_tts_soundstorm_encoder_cross_mha", KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA,
+     "output< scratch | input k_cross_prompt v_cross_prompt sin_res cos_res q_weights out_weights slice_index_val"},
     {"combo_matmul_elementwise_activation_matmul", KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL,
      "output< scratch | input matmul_0_bias matmul_0_weights matmul_1_bias matmul_1_weights"},
     {"comobo_rotation", KERNEL_ROTATION, "output | input cos sin"},
@@ -35,7 +91,11 @@ constexpr combo_row rows[] = {               // in the order of `combo_kind`
      "output scratch | params input rms_scale qkv_bias qkv_weights out_bias out_weights rot_cos? rot_sin?"},
 };
 
-const combo_row& row_of(combo_kind which) { return rows[static_cast<size_t>(which)]; }
+const combo_row& row_of(combo_kind which) {
+  static constexpr combo_row none{"combo_error"};
+  const auto place = static_cast<uint32_t>(which);
+  return place < std::size(rows) ? rows[place] : none;
+}
 
 uint32_t kernel_for(const combo& op) {
   const combo_row& row = row_of(op.which);
@@ -75,6 +135,7 @@ std::string combo::to_string() const {
 
 int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const combo_row& row = row_of(which);
+  if (row.kernel == 0) return velt::refuse("VELT ComboOp: unexpected kernel");
   IR::gen::Operation call = make_call(*this, tensors, kernel_for(*this), {}, {});
   bool is_output = true;
   for (std::string_view rest = row.operands; !rest.empty();) {

@@ -5,10 +5,17 @@
 
 namespace velt::graph_compiler::op {
 
-// `combo_op.cpp` has their kernels and operands.
-enum class combo_kind : uint8_t {
-  mul_to_mask_matmul_add, matmul_mul_to_mask_add, matmul_add, tts_soundstorm_layer_norm, vio_pose,
-  matmul_softmax_matmul, matmul_elementwise_activation_matmul, rotation, attention
+// Those that something makes. `combo_op.cpp` lists all blocks with their kernels and operands.
+enum class combo_kind : int32_t {
+  mul_to_mask_matmul_add = 0,
+  matmul_mul_to_mask_add = 1,
+  matmul_add = 2,
+  tts_soundstorm_layer_norm = 12,
+  vio_pose = 18,
+  matmul_softmax_matmul = 24,
+  matmul_elementwise_activation_matmul = 29,
+  rotation = 30,
+  attention = 31,
 };
 
 // All that a block needs comes as named inputs and outputs, most often constants; there is no record.
