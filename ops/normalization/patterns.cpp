@@ -119,6 +119,11 @@ bool is_over_last(const Tensor& mean, PatternMatchResult&) {
          (op->keep_dims || std::ranges::all_of(mean.shape, is_one));
 }
 
+// Whether a scale has a value for each element of a row, or one for all.
+bool is_for_last(const Tensor& scale, const Tensor& x) {
+  return scale.rank() == 1 && (scale.shape[0] == 1 || scale.shape[0] == x.shape.back());
+}
+
 // What is added to the mean, and then by the root itself.
 struct rms_epsilons { float added, of_root; };
 rms_epsilons epsilons_of(const PatternMatchResult& match) {
@@ -129,9 +134,8 @@ rms_epsilons epsilons_of(const PatternMatchResult& match) {
 bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
   const Tensor &x = *match["input"], &scale = *match["scale"], *epsilon = match.find("epsilon");
   const auto* root = producer_of<op::unary_arithmetic>(match["rsqrt_root"]);
-  if (scale.rank() != 1 || (scale.shape[0] != 1 && scale.shape[0] != x.shape.back()) ||
-      scale.data_type != x.data_type || result.data_type != x.data_type || result.shape != x.shape || !root ||
-      root->find_input("epsilon") || (epsilon && !epsilon->is_inline_constant()))
+  if (!is_for_last(scale, x) || scale.data_type != x.data_type || result.data_type != x.data_type ||
+      result.shape != x.shape || !root || root->find_input("epsilon") || (epsilon && !epsilon->is_inline_constant()))
     return false;
   const auto [added, of_root] = epsilons_of(match);
   return added + of_root >= 0;
@@ -154,16 +158,55 @@ PatternPointer make_rms_norm_pattern(bool adds_epsilon, PatternPredicate predica
   return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), {.predicate = predicate});
 }
 
-template <bool as_written> bool rewrite_rms_norm(const PatternMatchResult& match) {
-  auto norm = std::make_unique<op::spatial_norm>(as_written ? "written_rms_norm" : "rms_norm");
+bool become_rms_norm(const PatternMatchResult& match, std::string_view name, rms_epsilons epsilons) {
+  auto norm = std::make_unique<op::spatial_norm>(name);
   norm->set_input("input", match["input"]);
   norm->set_input("scale", match["scale"]);
   norm->set_output("output", match.root);
-  const auto [added, of_root] = epsilons_of(match);
-  norm->epsilon = as_written ? added : added + of_root;
-  norm->root_epsilon = as_written ? of_root : 0;
+  norm->epsilon = epsilons.added;
+  norm->root_epsilon = epsilons.of_root;
   take_root_place(match, std::move(norm), "rms_norm");
   return true;
+}
+bool rewrite_rms_norm(const PatternMatchResult& match) {
+  const auto [added, of_root] = epsilons_of(match);
+  return become_rms_norm(match, "rms_norm", {added + of_root, 0});
+}
+bool rewrite_written_rms_norm(const PatternMatchResult& match) {
+  return become_rms_norm(match, "written_rms_norm", epsilons_of(match));
+}
+
+// Whether a factor is the root of n, as precisely as the type writes it down.
+bool is_root_of(float factor, float n, VELTDataType type) {
+  const float unit = type == VELTDataTypeFloat32 ? 0x1p-22f : type == VELTDataTypeFloat16 ? 0x1p-10f : 0x1p-7f;
+  return std::fabs(factor - std::sqrt(n)) <= unit * std::sqrt(n);
+}
+
+// The normalization adds its epsilon where this bounds the length: that shows next to the bound, so it has to be so
+// small that only rows of zeros come near it.
+bool is_scaled_direction(const Tensor& result, PatternMatchResult& match) {
+  constexpr float largest_bound = 1.02e-6f;      // 1e-6 in any type
+  const Tensor &x = *match["input"], &scale = *match["scale"];
+  const std::optional<float> bound = scalar_constant(match["bound"]), factor = scalar_constant(match["factor"]);
+  return producer_of<op::reduce>(match["length"])->keep_dims && is_floating(x.data_type) &&
+         match["bound"]->rank() == 0 && bound && *bound >= 0 && *bound <= largest_bound && factor &&
+         is_root_of(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
+         (scale.rank() == 0 || is_for_last(scale, x)) && scale.data_type == x.data_type && result.shape == x.shape;
+}
+
+// x / max(length of x, bound) * root of its size * scale.
+PatternPointer make_scaled_direction_pattern() {
+  const auto x = make_any_pattern("input");
+  const auto length = produced_by("reduce_l2_norm", {{"input", x}}, {.name = "length", .predicate = is_over_last});
+  const auto bounded = either_way("maximum", length, make_constant_pattern("bound"));
+  const auto direction = produced_by("real_div", {{"input0", x}, {"input1", bounded}});
+  return either_way("mul", either_way("mul", direction, make_constant_pattern("factor")), make_any_pattern("scale"),
+                    {.predicate = is_scaled_direction});
+}
+
+bool rewrite_scaled_direction(const PatternMatchResult& match) {
+  const float bound = *scalar_constant(match["bound"]);
+  return become_rms_norm(match, "rms_norm", {bound * bound / static_cast<float>(match["input"]->shape.back()), 0});
 }
 
 }  // namespace
@@ -174,11 +217,12 @@ Fusions normalization_fusions() {
     for (const bool affine : {false, true})
       fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt), rewrite_channel_norm});
   fusions.push_back({make_layer_norm_mixed_type_pattern(), rewrite_layer_norm_mixed_type});
-  fusions.push_back({make_rms_norm_pattern(true, is_rms_norm), rewrite_rms_norm<false>,
+  fusions.push_back({make_rms_norm_pattern(true, is_rms_norm), rewrite_rms_norm,
                      only_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
   for (const bool adds_epsilon : {false, true})
-    fusions.push_back({make_rms_norm_pattern(adds_epsilon, keeps_its_bits), rewrite_rms_norm<true>,
+    fusions.push_back({make_rms_norm_pattern(adds_epsilon, keeps_its_bits), rewrite_written_rms_norm,
                        not_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+  fusions.push_back({make_scaled_direction_pattern(), rewrite_scaled_direction});
   return fusions;
 }
 

@@ -17,7 +17,7 @@ class reduce : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  bool find_fusion() override;
+  bool find_fusion() override { return transpose_back(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
@@ -27,10 +27,7 @@ class reduce : public Operation {
   uint32_t mask() const;
 
  private:
-  struct root_mean_square { Tensor *scale, *output; float epsilon; };
-
   Operation* transpose_back() const;
-  std::optional<root_mean_square> find_root_mean_square() const;
   bool is_small() const;
   uint32_t extended_kernel() const;
   uint32_t choose_kernel(TargetUnit unit) const;
