@@ -37,12 +37,9 @@ int multiply_matrices(const product_operands& o, const velt_graph_matmul_params&
 // Every batch item as a fully connected layer: its weights are a group of columns that lies in one piece.
 int multiply_groups(const product_operands& o, velt_graph_matmul_params r) {
   if (element_count(o.out) == 0) return 0;
-  const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
-  const auto arranged = [&](const view& from, ptrdiff_t first, ptrdiff_t second) {
-    return float_layer::operand{from.data, from.data_type, {first, second}};
-  };
-  const auto lines = [&](const view& from, uint64_t stride, bool is_turned) {
-    return is_turned ? arranged(from, 1, s(stride)) : arranged(from, s(stride), 1);
+  const auto lines = [](const view& from, uint64_t stride, bool is_turned) {
+    const auto step = static_cast<ptrdiff_t>(stride);
+    return float_layer::operand{from.data, from.data_type, {is_turned ? 1 : step, is_turned ? step : 1}};
   };
   const float_layer layer{.k = r.inner,
                           .neurons = r.columns,
@@ -50,11 +47,8 @@ int multiply_groups(const product_operands& o, velt_graph_matmul_params r) {
                           .x = lines(o.left, r.left_row_stride, !r.transpose_x),
                           .w = lines(o.right, r.right_row_stride, !r.transpose_y),
                           .y = lines(o.out, r.out_row_stride, true),
-                          .bias = arranged(o.bias, o.bias.stride[0], 0)};
-  loop_nest<3> batch;
-  for (size_t i = r.batch_rank; i-- > 0;)
-    batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
-  return fully_connected_batch(layer, {}, batch, r.single_thread ? 1 : 0);
+                          .bias = {o.bias.data, o.bias.data_type, {o.bias.stride[0], 0}}};
+  return fully_connected_batch(layer, {}, batch_of(r), r.single_thread ? 1 : 0);
 }
 
 template <auto product> int execute_matmul_op(const OpCall& call) {
@@ -87,51 +81,44 @@ bool all_have_lines(const product_dims& dims, const product_operands& o) {
          has_lines(o.right, dims.right_column, dims.right_inner);
 }
 
-// 0, or -1 after a message.
-int plan_product(const OpCall& call, const product_operands& o, const product_dims& dims, bool single_thread,
-                 velt_graph_matmul_params& record) {
-  if (!fits(dims, o)) return call.fail(8, "matmul op detected incompatible tensor shapes");
-  if (!all_have_lines(dims, o)) return call.fail(2, "matmul op requires final dimension to have stride 1");
-  record = matmul_make_params(dims, o.out, o.right, o.left);
-  if (o.bias.rank && element_count(o.bias) != record.columns)
-    return call.fail(8, "matmul op detected incompatible tensor shape for bias");
-  record.single_thread = single_thread;
-  return 0;
+std::optional<product_dims> dims_of(const matmul_dynamic_params& r, const product_operands& o) {
+  if (o.out.rank != std::max(o.left.rank, o.right.rank)) return {};
+  return plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
+}
+std::optional<product_dims> dims_of(const velt_graph_strided_matmul_params& r, const product_operands&) {
+  return r.dims;
 }
 
 // A product of the sizes that its operands have now.
 struct sized_product {
   product_operands operands;
   velt_graph_matmul_params record;
+
+  // Makes the record; answers what stands against it.
+  struct complaint { uint32_t level = 0; const char* text = nullptr; };
+  template <class Record> complaint plan(const Record& how) {
+    const auto dims = dims_of(how, operands);
+    if (!dims || !fits(*dims, operands)) return {8, "matmul op detected incompatible tensor shapes"};
+    if (!all_have_lines(*dims, operands)) return {2, "matmul op requires final dimension to have stride 1"};
+    record = matmul_make_params(*dims, operands.out, operands.right, operands.left);
+    record.single_thread = how.single_thread != 0;
+    if (operands.bias.rank && element_count(operands.bias) != record.columns)
+      return {8, "matmul op detected incompatible tensor shape for bias"};
+    return {};
+  }
 };
 
-template <auto product = multiply_matrices> int run(const OpCall& call, const SizedPlan<sized_product>& sized) {
+template <class Record, auto product = multiply_matrices> int execute_sized_matmul_op(const OpCall& call) {
+  const SizedPlan<sized_product> sized(call, [&](sized_product& made) {
+    if (!made.operands.load(call)) return false;
+    made.operands.out = in_groups(made.operands.out, made.operands.right);
+    const auto problem = made.plan(op_params<Record>(call));
+    return !problem.text || call.fail(problem.level, problem.text) == 0;
+  });
   if (!sized) return -1;
   product_operands o = sized->operands;
   if (element_count(o.out) == 0) return 0;
   return find_data(call, {&o.out, &o.right, &o.left, &o.bias}) ? product(o, sized->record) : -1;
-}
-
-template <auto product> int execute_matmul_dynamic_op(const OpCall& call) {
-  const SizedPlan<sized_product> sized(call, [&](sized_product& made) {
-    const auto& r = op_params<matmul_dynamic_params>(call);
-    product_operands& o = made.operands;
-    if (!o.load(call)) return false;
-    o.out = in_groups(o.out, o.right);
-    if (o.out.rank != std::max(o.left.rank, o.right.rank))
-      return call.fail(8, "matmul op detected incompatible tensor shapes") == 0;
-    const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
-    return plan_product(call, o, dims, r.single_thread != 0, made.record) == 0;
-  });
-  return run<product>(call, sized);
-}
-
-int execute_strided_matmul_op(const OpCall& call) {
-  const SizedPlan<sized_product> sized(call, [&](sized_product& made) {
-    const auto& r = op_params<velt_graph_strided_matmul_params>(call);
-    return made.operands.load(call) && plan_product(call, made.operands, r.dims, r.single_thread, made.record) == 0;
-  });
-  return run(call, sized);
 }
 
 // --- Shapes ---
@@ -246,29 +233,16 @@ std::optional<velt_graph_matmul_params> find_product(const GraphInternal& contex
   if (op.kernel_id == KERNEL_MATMUL_INTEL64) return folded(op_params<velt_graph_matmul_params>(context, op));
   const bool is_strided = op.kernel_id == KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC;
   if (!is_strided && op.kernel_id != KERNEL_MATMUL_INTEL64_DYNAMIC) return std::nullopt;
-  product_operands o;
+  sized_product product{};
   size_t i = 0;
-  for (view* operand : {&o.out, &o.right, &o.left}) {
+  for (view* operand : {&product.operands.out, &product.operands.right, &product.operands.left}) {
     const IR::SerializedTensor& tensor = get_op_tensor(context, op, i == 0 ? i++ : op.output_count + i++ - 1);
     if (has_unknown_size(context, tensor)) return std::nullopt;
     *operand = make_tensor_shape_view(context, tensor);
   }
-  product_dims dims;
-  bool single_thread;
-  if (is_strided) {
-    const auto& record = op_params<velt_graph_strided_matmul_params>(context, op);
-    dims = record.dims;
-    single_thread = record.single_thread;
-  } else {
-    const auto& record = op_params<matmul_dynamic_params>(context, op);
-    if (o.out.rank != std::max(o.left.rank, o.right.rank)) return std::nullopt;
-    dims = plain_product(o.out.rank, o.right.rank, o.left.rank, record.transpose_y, record.transpose_x);
-    single_thread = record.single_thread != 0;
-  }
-  if (!fits(dims, o) || !all_have_lines(dims, o)) return std::nullopt;
-  velt_graph_matmul_params product = matmul_make_params(dims, o.out, o.right, o.left);
-  product.single_thread = single_thread;
-  return folded(product);
+  const auto problem = is_strided ? product.plan(op_params<velt_graph_strided_matmul_params>(context, op))
+                                  : product.plan(op_params<matmul_dynamic_params>(context, op));
+  return problem.text ? std::nullopt : std::optional(folded(product.record));
 }
 
 namespace {
@@ -366,14 +340,15 @@ constexpr auto rows = one_table(std::to_array<kernel_row>({
                                             deduce_matmul_shape)),
     joined(run_joined_attention,
            kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, 1, 2,
-                                         execute_matmul_dynamic_op<multiply_matrices>, deduce_matmul_dynamic_shape)),
+                                         execute_sized_matmul_op<matmul_dynamic_params>, deduce_matmul_dynamic_shape)),
     kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_LARGE_N_REPACK>, 1, 2, execute_matmul_op<multiply_groups>,
                                      deduce_matmul_large_n_repack_shape),
     kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>, 1, 2,
-                                  execute_matmul_dynamic_op<multiply_groups>, deduce_matmul_large_n_repack_shape),
+                                  execute_sized_matmul_op<matmul_dynamic_params, multiply_groups>, deduce_matmul_large_n_repack_shape),
     joined(run_joined_attention,
            kernel<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>, 1, 2,
-                                                    execute_strided_matmul_op, deduce_strided_matmul_shape)),
+                                                    execute_sized_matmul_op<velt_graph_strided_matmul_params>,
+                                                    deduce_strided_matmul_shape)),
 
     absent(named<KERNEL_MATMUL_SME2>),
     absent_dynamic(named<KERNEL_MATMUL_SME2_DYNAMIC>),

@@ -56,6 +56,15 @@ void fold_rows(velt_graph_matmul_params& r) {
   }
 }
 
+loop_nest<3> batch_of(const velt_graph_matmul_params& r) {
+  const auto step = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
+  loop_nest<3> batch;
+  for (size_t i = r.batch_rank; i-- > 0;)
+    batch.add(r.batch_size[i],
+              {step(r.out_batch_stride[i]), step(r.right_batch_stride[i]), step(r.left_batch_stride[i])});
+  return batch;
+}
+
 int run_product(velt_graph_matmul_params r, const view& out, const view& right, const view& left, const view& bias,
                 float beta) {
   if (element_count(out) == 0) return 0;
@@ -67,10 +76,7 @@ int run_product(velt_graph_matmul_params r, const view& out, const view& right, 
   const view c = arranged(out, r.columns, r.rows, r.out_row_stride, true);
   const view a = arranged(right, r.columns, r.inner, r.right_row_stride, !r.transpose_y);
   const view b = arranged(left, r.inner, r.rows, r.left_row_stride, !r.transpose_x);
-  loop_nest<3> batch;
-  for (size_t i = r.batch_rank; i-- > 0;)
-    batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
-  return gemm_batch(a, b, c, bias, 1, beta, batch, r.single_thread ? 1 : 0);
+  return gemm_batch(a, b, c, bias, 1, beta, batch_of(r), r.single_thread ? 1 : 0);
 }
 
 bool all_floating(const Operands& operands, size_t most_bias_rank) {

@@ -1,6 +1,7 @@
 // What the families of matrix products share at run time: operands as views, shapes, and the types that they take.
 #pragma once
 
+#include "foundation/loop_nest.h"
 #include "foundation/view.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
@@ -23,6 +24,9 @@ bool overlap(const view& a, const view& b);
 
 // Rows of all batch items become rows of one product when only the left operand has a batch and its rows follow on.
 void fold_rows(velt_graph_matmul_params& product);
+
+// How far the output, the right and the left matrix move with each of its dimensions of a batch.
+loop_nest<3> batch_of(const velt_graph_matmul_params& product);
 
 // out = left * right + beta * out, then + bias, if that has data. Answers as `gemm` does.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,

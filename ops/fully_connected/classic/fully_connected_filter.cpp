@@ -28,16 +28,6 @@ constexpr const char* failed_allocation = "VELT Fully Connected Create: allocati
 
 // --- Checks -----------------------------------------------------------------------------------------
 
-struct vector_messages { const char *image, *layout, *strides; };
-constexpr vector_messages input_messages = {
-    "VELT Fully Connected Init: input descriptor CHW layout isn't set properly",
-    "VELT Fully Connected Init: input descriptor isn't set properly",
-    "VELT Fully Connected Init: input descriptor failed validation"};
-constexpr vector_messages output_messages = {
-    "VELT Fully Connected Init: output descriptor CHW layout isn't set properly",
-    "VELT Fully Connected Init: output descriptor isn't set properly",
-    "VELT Fully Connected Init: output descriptor failed validation"};
-
 // Fills in strides and scale. Lines that would overlap are refused.
 bool check_strides(descriptor& d, size_t rank) {
   if (d.stride[0] == 0) d.stride[0] = 1;
@@ -49,16 +39,19 @@ bool check_strides(descriptor& d, size_t rank) {
          refuse<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
 }
 
-bool check_vector(descriptor& d, size_t batch_count, const vector_messages& messages) {
+bool check_vector(descriptor& d, size_t batch_count, const char* name) {
   if (d.layout == VELTDataLayoutImageCHW) {
     flatten_chw_descriptor(d);
-    if (d.layout == VELTDataLayoutImageCHW) return refuse<false>(messages.image);
+    if (d.layout == VELTDataLayoutImageCHW)
+      return refuse<false>("VELT Fully Connected Init: %s descriptor CHW layout isn't set properly", name);
   } else if (d.layout == 0 || d.layout == VELTDataLayout1DFirstMajor) {
     d.layout = VELTDataLayoutVector;
   }
-  if (d.layout != VELTDataLayoutVector) return refuse<false>(messages.layout);
+  if (d.layout != VELTDataLayoutVector)
+    return refuse<false>("VELT Fully Connected Init: %s descriptor isn't set properly", name);
   if (batch_count != 0) d.size[1] = batch_count;
-  return check_strides(d, d.size[1] < 2 ? 1 : 2) || refuse<false>(messages.strides);
+  return check_strides(d, d.size[1] < 2 ? 1 : 2) ||
+         refuse<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
 }
 
 // 0 rows: as many as there will be.
@@ -83,23 +76,13 @@ bool check_weights(layer_parameters& layer) {
   if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
   constexpr VELTDataLayout opaque = 1889390821;
   if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return check_bias(layer);
-  if (w.layout == VELTDataLayoutRowMajorMatrix) {
-    if (w.size[0] != inputs)
-      return refuse<false>(
-          "VELT Fully Connected Init: weights descriptor row major size[0] doesn't match input vector size");
-    if (w.size[1] != outputs)
-      return refuse<false>(
-          "VELT Fully Connected Init: weights descriptor row major size[1] doesn't match output vector size");
-  } else if (w.layout == VELTDataLayoutColumnMajorMatrix) {
-    if (w.size[0] != outputs)
-      return refuse<false>(
-          "VELT Fully Connected Init: weights descriptor column major size[0] doesn't match output vector size");
-    if (w.size[1] != inputs)
-      return refuse<false>(
-          "VELT Fully Connected Init: weights descriptor column major size[1] doesn't match input vector size");
-  } else {
+  const bool has_rows = w.layout == VELTDataLayoutRowMajorMatrix;
+  if (!has_rows && w.layout != VELTDataLayoutColumnMajorMatrix)
     return refuse<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
-  }
+  for (size_t k = 0; k < 2; ++k)
+    if (const bool of_inputs = has_rows == (k == 0); w.size[k] != (of_inputs ? inputs : outputs))
+      return refuse<false>("VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
+                           has_rows ? "row" : "column", k, of_inputs ? "input" : "output");
   if (!check_strides(w, 2)) return refuse<false>("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return refuse<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (w.data_type & 0x80000 && !w.table_data)
@@ -176,8 +159,8 @@ std::span<const std::byte> sparse_weights_of(const descriptor& w) {
 
 // Brings a description into the form that the filter keeps. A batch count of 0 leaves those of the descriptors.
 bool check_operands(layer_parameters& layer, size_t batch_count) {
-  return check_vector(layer.i_desc, batch_count, input_messages) &&
-         check_vector(layer.o_desc, batch_count, output_messages) && check_weights(layer) &&
+  return check_vector(layer.i_desc, batch_count, "input") &&
+         check_vector(layer.o_desc, batch_count, "output") && check_weights(layer) &&
          check_rows(layer.i_desc.size[1], layer.o_desc.size[1]);
 }
 
