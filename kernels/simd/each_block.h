@@ -87,7 +87,7 @@ template <class Element> struct padded<run<Element>> {
 // Memory is asked for in time: the processor's own guesses end with each page.
 template <size_t n, class In> void fetch_blocks(const In& in, size_t i) {
   if constexpr (requires { in.data; })
-    for (size_t k = 0; k < n; k += 64 / sizeof(*in.data)) __builtin_prefetch(in.data + i + 512 + k);
+    for (size_t k = 0; k < n; k += 64 / sizeof(*in.data)) __builtin_prefetch(in.data + i + 2048 / sizeof(*in.data) + k);
 }
 
 template <class V, class Out, class F, class... In>
