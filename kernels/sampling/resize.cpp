@@ -50,16 +50,19 @@ template <class Real> axis_taps taps_from(int64_t in, int64_t out, Real ratio, b
   return make_taps<Real>(in, out, !nearest, [=](Real i) { return std::max<Real>(i * ratio + offset, 0); });
 }
 
-template <class Real> axis_taps linear_taps_as(corners mode, int64_t in, int64_t out, bool stepwise) {
+enum class tap_form { nearest, linear, stepwise };
+template <class Real> axis_taps taps_as(corners mode, int64_t in, int64_t out, tap_form form) {
   constexpr Real half = 0.5f;
   const Real ratio = quotient<Real>(in, out), last = static_cast<Real>(in - 1);
   const Real between = out > 1 ? quotient<Real>(in - 1, out - 1) : 1,
              shifted = quotient<Real>(std::max<int64_t>(in - 1, 1), out);
   const auto inside = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
-  const auto make = [&](auto&& position) { return make_taps<Real>(in, out, true, position); };
-  switch (mode) {
+  const bool nearest = form == tap_form::nearest;
+  const auto make = [&](auto&& position) { return make_taps<Real>(in, out, !nearest, position); };
+  switch (nearest && mode != corners::unaligned ? corners::standard : mode) {
     case corners::unaligned:
-      if (stepwise) return taps_from<Real>(in, out, ratio, true, false);
+      if (nearest) return make([=](Real i) { return std::round(inside((i + half) * ratio - half)); });
+      if (form == tap_form::stepwise) return taps_from<Real>(in, out, ratio, true, false);
       return make([=](Real i) { return inside((i + half) * ratio - half); });
     case corners::strictly_aligned:
       if (out == 1) return make([=](Real) { return static_cast<Real>((in - 1) / 2); });
@@ -68,14 +71,6 @@ template <class Real> axis_taps linear_taps_as(corners mode, int64_t in, int64_t
     case corners::offset: return make([=](Real i) { return inside(i * shifted + half * shifted); });
     default: return make([=](Real i) { return inside(i * ratio); });
   }
-}
-
-template <class Real> axis_taps nearest_taps_as(corners mode, int64_t in, int64_t out) {
-  constexpr Real half = 0.5f;
-  const Real ratio = quotient<Real>(in, out), last = static_cast<Real>(in - 1);
-  const auto inside = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
-  if (mode != corners::unaligned) return make_taps<Real>(in, out, false, [=](Real i) { return inside(i * ratio); });
-  return make_taps<Real>(in, out, false, [=](Real i) { return std::round(inside((i + half) * ratio - half)); });
 }
 
 constexpr size_t cache_line = 64, most_together = 16;
@@ -93,11 +88,13 @@ axis_taps taps_at(int64_t in, int64_t out, double ratio, bool between_centres, b
 }
 
 axis_taps linear_taps(corners mode, int64_t in, int64_t out, bool stepwise) {
-  return find_taps(in, out, [&]<class Real>(Real) { return linear_taps_as<Real>(mode, in, out, stepwise); });
+  return find_taps(in, out, [&]<class Real>(Real) {
+    return taps_as<Real>(mode, in, out, stepwise ? tap_form::stepwise : tap_form::linear);
+  });
 }
 
 axis_taps nearest_taps(corners mode, int64_t in, int64_t out) {
-  return find_taps(in, out, [&]<class Real>(Real) { return nearest_taps_as<Real>(mode, in, out); });
+  return find_taps(in, out, [&]<class Real>(Real) { return taps_as<Real>(mode, in, out, tap_form::nearest); });
 }
 
 image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)

@@ -109,34 +109,10 @@ void give_to_maxima(const gradient_planes& planes) {
   });
 }
 
-// Calls f(y, x, offset) for the elements of one plane whose places lie inside of another one: `offset` leads there if
-// the other plane's rows are `line` elements apart and have no gaps.
-template <class F>
-void each_place(const pool_places& places, const gradient_plane& p, const VELTNDArrayDescriptor& of,
-                const VELTNDArrayDescriptor& other, size_t line, F&& f) {
-  const auto [width, height] = std::pair(other.size[0], other.size[1]);
-  const bool is_packed = other.stride[0] == 1 && other.stride[1] == width && line == width;
-  const auto each = [&](const auto* all) {
-    const auto* row = all + p.item * places.stride + p.channel * of.stride[2];
-    for (size_t y = 0; y < of.size[1]; ++y, row += of.stride[1])
-      for (size_t x = 0; x < of.size[0]; ++x) {
-        const uint64_t place = row[x * of.stride[0]];
-        if (is_packed) {
-          if (place < width * height) f(y, x, place);
-          continue;
-        }
-        const uint64_t line_of = place / other.stride[1], rest = place % other.stride[1];
-        if (line_of < height && rest % other.stride[0] == 0 && rest / other.stride[0] < width)
-          f(y, x, line_of * line + rest / other.stride[0]);
-      }
-  };
-  if (places.type == VELTDataTypeUInt32) each(static_cast<const uint32_t*>(places.data));
-  else each(static_cast<const uint64_t*>(places.data));
-}
 void give_to_places(const gradient_planes& planes) {
   const VELTNDArrayDescriptor &in = planes.g.filter.layer.i_desc, &out = planes.g.filter.layer.o_desc;
   planes.each([&](const gradient_plane& p) {
-    each_place(planes.g.places, p, out, in, planes.line, [&](size_t y, size_t x, size_t to) {
+    planes.g.places.each(p.item, p.channel, out, in, planes.line, [&](size_t y, size_t x, size_t to) {
       planes.add(p.sums[to], p.results[y * out.size[0] + x]);
     });
   });
@@ -144,7 +120,7 @@ void give_to_places(const gradient_planes& planes) {
 void take_from_places(const gradient_planes& planes) {
   const VELTNDArrayDescriptor &in = planes.g.filter.layer.i_desc, &out = planes.g.filter.layer.o_desc;
   planes.each([&](const gradient_plane& p) {
-    each_place(planes.g.places, p, in, out, out.size[0], [&](size_t y, size_t x, size_t from) {
+    planes.g.places.each(p.item, p.channel, in, out, out.size[0], [&](size_t y, size_t x, size_t from) {
       planes.add(p.sums[y * planes.line + x], p.results[from]);
     });
   });

@@ -22,10 +22,6 @@ template <class F> void with_floating_type(VELTDataType type, F&& f) {
   else if (type == VELTDataTypeFloat16) f(std::type_identity<half>{});
   else f(std::type_identity<bf16>{});
 }
-template <class F> void with_place_type(VELTDataType type, F&& f) {
-  if (type == VELTDataTypeUInt32) f(std::type_identity<uint32_t>{});
-  else f(std::type_identity<uint64_t>{});
-}
 
 // One plane of the output on its way: rows of floats, in the output itself where they can be.
 struct plane_rows {
@@ -93,12 +89,11 @@ class forward_pass {
     const auto* in = element_at(call_.in, in_.data_type, item * call_.in_stride + channel * in_.stride[2]);
     auto* out = element_at(call_.out, out_.data_type, item * call_.out_stride + channel * out_.stride[2]);
     const bool unmax = function_ == VELTPoolingFunctionUnMax;
-    const size_t at = item * places_.stride + channel * (unmax ? in_ : out_).stride[2];
     plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
                                         : plane_rows{memory, ptrdiff_t(out_.size[0])};
     if (pool_) pool_->run(in, rows.data, channels, part);
-    else if (unmax) put_back(in, at, rows);
-    else find_places(in, at, rows, part);
+    else if (unmax) put_back(in, item, channel, rows);
+    else find_places(in, item * places_.stride + channel * out_.stride[2], rows, part);
     const range all = unmax ? range{0, out_.size[1]} : part;
     for (; channels > 0; --channels, ++channel, rows.data += out_.stride[2])
       for (size_t row = all.begin; row < all.end; ++row) finish(rows[int64_t(row)], int64_t(row), channel, out);
@@ -122,16 +117,18 @@ class forward_pass {
   void find_places(const std::byte* in, size_t at, const plane_rows& rows, range part) const {
     const tap_places places(f_, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]));
     auto* const taps = static_cast<float*>(thread_memory(out_.size[0] * sizeof(float)));
-    with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
+    const auto write = [&]<class Place>(Place* all) {
       for (auto y = int64_t(part.begin); y < int64_t(part.end); ++y) {
         find_largest_taps(in_.data_type, {in, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]), f_.rows, f_.columns,
                                           y, rows[y], taps});
-        Place* const to = static_cast<Place*>(places_.data) + at + size_t(y) * out_.stride[1];
+        Place* const to = all + at + size_t(y) * out_.stride[1];
         places.each(y, taps, out_.size[0], [&, step = out_.stride[0]](size_t x, ptrdiff_t place) {
           to[x * step] = Place(place < 0 ? first_place(y, int64_t(x)) : place);
         });
       }
-    });
+    };
+    if (places_.type == VELTDataTypeUInt32) write(static_cast<uint32_t*>(places_.data));
+    else write(static_cast<uint64_t*>(places_.data));
   }
   ptrdiff_t first_place(int64_t y, int64_t x) const {
     const window_axis::taps lines = taps_inside(f_.rows, y), taps = taps_inside(f_.columns, x);
@@ -140,18 +137,11 @@ class forward_pass {
   }
 
   // Places outside the output are left out; later elements win.
-  void put_back(const std::byte* in, size_t at, const plane_rows& rows) const {
+  void put_back(const std::byte* in, size_t item, size_t channel, const plane_rows& rows) const {
     for (int64_t y = 0; y < f_.rows.out; ++y) std::fill_n(rows[y], out_.size[0], 0.0f);
     with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
-      with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
-        for (size_t y = 0; y < in_.size[1]; ++y)
-          for (size_t x = 0; x < in_.size[0]; ++x) {
-            const size_t here = y * in_.stride[1] + x * in_.stride[0];
-            const uint64_t place = static_cast<const Place*>(places_.data)[at + here];
-            const uint64_t row = place / out_.stride[1], rest = place % out_.stride[1];
-            if (row < out_.size[1] && rest % out_.stride[0] == 0 && rest / out_.stride[0] < out_.size[0])
-              rows[int64_t(row)][rest / out_.stride[0]] = to_float(reinterpret_cast<const T*>(in)[here]);
-          }
+      places_.each(item, channel, in_, out_, size_t(rows.distance), [&](size_t y, size_t x, size_t to) {
+        rows.data[to] = to_float(reinterpret_cast<const T*>(in)[y * in_.stride[1] + x * in_.stride[0]]);
       });
     });
   }

@@ -57,7 +57,36 @@ class tap_places {
 extern const filter_family pooling_family;
 
 // The place of each maximum: of 32 or 64 bits, unsigned.
-struct pool_places { VELTDataType type = 0; void* data = nullptr; size_t stride = 0; };
+struct pool_places {
+  VELTDataType type = 0;
+  void* data = nullptr;
+  size_t stride = 0;
+
+  // Calls f(y, x, offset) for the elements of one plane whose places lie inside of another one: `offset` leads there if
+  // the other plane's rows are `line` elements apart and have no gaps.
+  template <class F>
+  void each(size_t item, size_t channel, const VELTNDArrayDescriptor& of, const VELTNDArrayDescriptor& other,
+            size_t line, F&& f) const {
+    const auto [width, height] = std::pair(other.size[0], other.size[1]);
+    const bool is_packed = other.stride[0] == 1 && other.stride[1] == width && line == width;
+    const auto each = [&](const auto* all) {
+      const auto* row = all + item * stride + channel * of.stride[2];
+      for (size_t y = 0; y < of.size[1]; ++y, row += of.stride[1])
+        for (size_t x = 0; x < of.size[0]; ++x) {
+          const uint64_t place = row[x * of.stride[0]];
+          if (is_packed) {
+            if (place < width * height) f(y, x, place);
+            continue;
+          }
+          const uint64_t line_of = place / other.stride[1], rest = place % other.stride[1];
+          if (line_of < height && rest % other.stride[0] == 0 && rest / other.stride[0] < width)
+            f(y, x, line_of * line + rest / other.stride[0]);
+        }
+    };
+    if (type == VELTDataTypeUInt32) each(static_cast<const uint32_t*>(data));
+    else each(static_cast<const uint64_t*>(data));
+  }
+};
 
 // Null, with a message, for a layer that is not sound, and silently where an arena only measures.
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters);
