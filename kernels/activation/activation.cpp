@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -129,6 +130,20 @@ class backward_pass {
     }
   }
 
+  // Over the whole vector, in floats.
+  void run_softmax() {
+    const softmax_kind kind = kind_of(activation_.function);
+    if (type_ == activation_fp32 && result_type_ == activation_fp32) return softmax_rows_backward(kind, o_, {}, count_);
+    std::vector<float> values(3 * count_);
+    float *const forward = values.data(), *const delta = forward + count_, *const result = delta + count_;
+    activation_backward_operands floats;
+    (o_.out ? floats.out : floats.in) = widened(o_.out ? o_.out : o_.in, 0, count_, forward);
+    floats.out_delta = widened(o_.out_delta, 0, count_, delta);
+    floats.in_delta = result;
+    softmax_rows_backward(kind, floats, {}, count_);
+    write(0, result, count_);
+  }
+
   static void refuse_function() { platform::log("VELT Apply Activation Backward: unsupported activation backward"); }
 
  private:
@@ -188,17 +203,19 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
     default:
       if (!find_activation_function(activation.function)) return backward_pass::refuse_function();
   }
-  if (is_softmax(activation.function)) return softmax_rows_backward(kind_of(activation.function), operands, {}, count);
   backward_pass pass(activation, operands, count);
-  if (pass.types_fit() && count != 0) pass.run();
+  if (!pass.types_fit() || count == 0) return;
+  if (is_softmax(activation.function)) pass.run_softmax();
+  else pass.run();
 }
 
 void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first,
                            const softmax_backward_rows& rows, size_t row_length) {
-  const activation_type type = type_of(first.data_type);
-  if (type == activation_types || type_of(first.in_delta_type) == activation_types || row_length == 0) return;
-  const auto gradient = for_this_processor(activation_gradients_of).softmax[type];
-  if (!gradient(first, rows, kind == softmax_kind::log_softmax, row_length))
+  if (row_length == 0) return;
+  const auto gradient = for_this_processor(activation_gradients_of).softmax[static_cast<size_t>(kind)];
+  float few[piece];
+  std::vector<float> many(row_length > piece ? row_length : 0);
+  if (!gradient(first, rows, row_length, many.empty() ? few : many.data()))
     platform::log("VELT SoftMax: sum result shouldn't be 0\n");
 }
 

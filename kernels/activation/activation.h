@@ -171,7 +171,7 @@ struct activation_backward_operands {
 // message and write nothing.
 void apply_activation_backward(const VELTActivation&, const activation_backward_operands&, size_t count);
 
-// Softmaxes of several vectors: how many bytes each lies behind the one before.
+// Softmaxes of several vectors of floats: how many elements each lies behind the one before.
 struct softmax_backward_rows {
   size_t count = 1;
   ptrdiff_t forward = 0, out_delta = 0, in_delta = 0;

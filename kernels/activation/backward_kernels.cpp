@@ -1,6 +1,7 @@
 // Slopes of the activation functions: from the forward input x or the forward output y, times the gradient d of the
 // output. a and b are alpha and beta; `none` stands where there is no slope.
 #include "kernels/activation/kernel_tables.h"
+#include "kernels/activation/softmax_steps.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/math.h"
 #include "kernels/simd/shuffle.h"
@@ -123,15 +124,19 @@ template <class E> void write(void* out, const float* g, size_t n, bool accumula
   else each_block<E>(to, n, [](lanes x) { return x; }, run<f32>{g});
 }
 
-// The sum of f over all elements. Its order depends on n alone.
+// The sum of f over all elements, 512 at a time. Its order depends on n alone.
 template <class F, class... In> float sum_of(size_t n, F f, const In&... in) {
-  lanes sums(0.0f);
-  size_t i = 0;
-  for (; n - i >= 8; i += 8) sums = sums + f(in.load(i)...);
-  if (i < n) sums = sums + f(in.load(i, n - i)...);     // zeros follow the last element
-  float four[8];
-  (lower_halves(sums, sums) + upper_halves(sums, sums)).store(four);
-  return (four[0] + four[2]) + (four[1] + four[3]);
+  float total = 0;
+  for (size_t i = 0, end; i < n; i = end) {
+    end = std::min<size_t>(n, i + 512);
+    lanes sums(0.0f);
+    for (; end - i >= 8; i += 8) sums = sums + f(in.load(i)...);
+    if (i < end) sums = sums + f(in.load(i, end - i)...);     // zeros follow the last element
+    float four[8];
+    (lower_halves(sums, sums) + upper_halves(sums, sums)).store(four);
+    total += (four[0] + four[2]) + (four[1] + four[3]);
+  }
+  return total;
 }
 
 float slope_sum(const float* x, const float* d, size_t n) {
@@ -140,105 +145,40 @@ float slope_sum(const float* x, const float* d, size_t n) {
 
 // --- Softmaxes -----------------------------------------------------------------------------------------------------
 
-float sum(const float* x, size_t n) {
-  return sum_of(n, [](lanes v) { return v; }, run<f32>{x});
-}
-float dot(const float* a, const float* b, size_t n) {
-  return sum_of(n, [](lanes x, lanes y) { return x * y; }, run<f32>{a}, run<f32>{b});
-}
-float largest(const float* x, size_t n, float start) {       // NaNs apart
-  lanes most(start);
-  size_t i = 0;
-  for (; n - i >= 8; i += 8) most = max(lanes::load(x + i), most);
-  float each[8];
-  most.store(each);
-  float result = *std::max_element(each, each + 8);
-  for (; i < n; ++i)
-    if (x[i] > result) result = x[i];
-  return result;
-}
-void exponentials(float* e, const float* x, float most, size_t n) {
+void exponentials_of(float* e, const float* x, float most, size_t n) {
   const auto of = [=]<class V>(V v) { return exp_below(v - V(most)); };
   if (n < lanes_of<several_lanes>) each_block<f32>(e, n, of, run<f32>{x});
   else each_several_blocks<f32>(e, n, of, run<f32>{x});
 }
 
-template <class E> const float* floats(const void* data, size_t first, size_t n, float* copies) {
-  const auto* from = static_cast<const typename E::type*>(data) + first;
-  if constexpr (std::is_same_v<E, f32>) return from;
-  widen<E>(copies, from, n);
-  return copies;
+// False when the exponentials vanish; they stay then.
+bool softmax_of(float* y, const float* x, size_t n) {
+  largest of_all;
+  of_all.add_row(run<f32>{x}, n);
+  exponentials_of(y, x, of_all.value(), n);
+  const float sum = sum_of(n, [](lanes e) { return e; }, run<f32>{y});
+  if (sum != 0) each_block<f32>(y, n, [=](lanes e) { return e * lanes(1 / sum); }, run<f32>{y});
+  return sum != 0;
 }
 
-// One vector, computed in fp32 piece by piece. What concerns the whole of it is summed before anything is written, so
-// every operand may be overwritten. A softmax that isn't given is formed anew for each pass over several pieces.
-template <class E>
-[[gnu::always_inline]] inline bool softmax_gradient(const activation_backward_operands& o, bool logarithm, size_t all) {
-  constexpr size_t piece = 512;
-  float e[piece], wide[piece], most = std::numeric_limits<float>::lowest(), scale = 1, total = 0;
-  const auto each_piece = [&](auto f) {
-    for (size_t i = 0; i < all; i += piece) f(i, std::min(piece, all - i));
-  };
-  if (!o.out) {
-    each_piece([&](size_t i, size_t n) { most = largest(floats<E>(o.in, i, n, e), n, most); });
-    each_piece([&](size_t i, size_t n) {
-      exponentials(e, floats<E>(o.in, i, n, e), most, n);
-      total += sum(e, n);
-    });
-    if (total != 0) scale = 1 / total;
-  }
-  const bool is_sound = o.out || total != 0;
-  const auto softmax_of = [&](size_t i, size_t n) -> const float* {
-    if (o.out) {
-      const float* const y = floats<E>(o.out, i, n, e);
-      if (!logarithm) return y;
-      exponentials(e, y, 0, n);
-      return e;
-    }
-    if (all > piece) exponentials(e, floats<E>(o.in, i, n, e), most, n);         // those of one piece are there
-    const auto round = [](lanes x) { return std::is_same_v<E, b16> ? b16::round(x) : x; };
-    each_block<f32>(e, n, [=](lanes x) { return round(round(x) * lanes(scale)); }, run<f32>{e});
-    return e;
-  };
-  total = 0;                                         // of y * d, or of d
-  const auto add = [&](const float* y, size_t i, size_t n) {
-    const float* const d = floats<E>(o.out_delta, i, n, wide);
-    total += logarithm ? sum(d, n) : dot(y, d, n);
-  };
-  const auto finish = [&](const float* y, size_t i, size_t n) {
-    const run<f32> softmax{y}, d{floats<E>(o.out_delta, i, n, wide)};
-    float g[piece];
-    float* const to = o.in_delta_type == VELTDataTypeFloat32 && !o.accumulate ? static_cast<float*>(o.in_delta) + i : g;
-    if (logarithm) each_block<f32>(to, n, [=](lanes a, lanes b) { return b - a * lanes(total); }, softmax, d);
-    else each_block<f32>(to, n, [=](lanes a, lanes b) { return a * (b - lanes(total)); }, softmax, d);
-    if (to != g) return;
-    if (o.in_delta_type == VELTDataTypeFloat32) write<f32>(static_cast<float*>(o.in_delta) + i, g, n, o.accumulate);
-    else if (o.in_delta_type == VELTDataTypeFloat16) write<f16>(static_cast<half*>(o.in_delta) + i, g, n, o.accumulate);
-    else write<b16>(static_cast<bf16*>(o.in_delta) + i, g, n, o.accumulate);
-  };
-  if (all <= piece) {
-    const float* const y = softmax_of(0, all);
-    add(y, 0, all);
-    finish(y, 0, all);
-  } else {
-    each_piece([&](size_t i, size_t n) { add(softmax_of(i, n), i, n); });
-    each_piece([&](size_t i, size_t n) { finish(softmax_of(i, n), i, n); });
-  }
-  return is_sound;
-}
-
-template <class E>
-bool softmax_gradients(activation_backward_operands o, const softmax_backward_rows& rows, bool logarithm, size_t n) {
+// What concerns the whole of a vector is known before anything of it is written, so every operand may be overwritten.
+template <bool logarithm>
+bool softmax_gradients(const activation_backward_operands& first, const softmax_backward_rows& rows, size_t n,
+                       float* scratch) {
+  const auto *forward = static_cast<const float*>(first.out ? first.out : first.in),
+             *out_delta = static_cast<const float*>(first.out_delta);
+  auto* in_delta = static_cast<float*>(first.in_delta);
   bool is_sound = true;
-  const auto move = [](auto*& data, ptrdiff_t bytes) {
-    using byte = std::conditional_t<std::is_const_v<std::remove_pointer_t<std::remove_reference_t<decltype(data)>>>,
-                                    const std::byte, std::byte>;
-    if (data) data = static_cast<byte*>(data) + bytes;
-  };
   for (size_t row = 0; row < rows.count; ++row) {
-    is_sound &= softmax_gradient<E>(o, logarithm, n);
-    move(o.in, rows.forward), move(o.out, rows.forward), move(o.out_delta, rows.out_delta);
-    move(o.in_delta, rows.in_delta);
+    if (!first.out) is_sound &= softmax_of(scratch, forward, n);
+    else if (logarithm) exponentials_of(scratch, forward, 0, n);
+    const run<f32> y{first.out && !logarithm ? forward : scratch}, d{out_delta}, old{in_delta};
+    const lanes sum = logarithm ? sum_of(n, [](lanes d) { return d; }, d)
+                                : sum_of(n, [](lanes y, lanes d) { return y * d; }, y, d);
+    const auto gradient = [=](lanes y, lanes d) { return logarithm ? d - y * sum : y * (d - sum); };
+    if (!first.accumulate) each_block<f32>(in_delta, n, gradient, y, d);
+    else each_block<f32>(in_delta, n, [=](lanes y, lanes d, lanes old) { return old + gradient(y, d); }, y, d, old);
+    forward += rows.forward, out_delta += rows.out_delta, in_delta += rows.in_delta;
   }
   return is_sound;
 }
@@ -252,6 +192,6 @@ constinit const activation_gradients activation_gradients_of = {
     {widen<f32>, widen<f16>, widen<b16>},
     {write<f32>, write<f16>, write<b16>},
     slope_sum,
-    {softmax_gradients<f32>, softmax_gradients<f16>, softmax_gradients<b16>}};
+    {softmax_gradients<false>, softmax_gradients<true>}};
 
 }  // namespace velt::VELT_ISA

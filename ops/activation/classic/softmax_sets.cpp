@@ -130,7 +130,7 @@ int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::ar
 int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
                            const filter_parameters& parameters, size_t threads) {
   const auto change = [&](const auto& sets, size_t n, size_t length) {
-    const auto step = [&](size_t i) { return static_cast<ptrdiff_t>(sets[i].row_stride * sizeof(float)); };
+    const auto step = [&](size_t i) { return static_cast<ptrdiff_t>(sets[i].row_stride); };
     activation_backward_operands first;
     first.in_delta = sets[0].data;
     first.out_delta = sets[1].data;
