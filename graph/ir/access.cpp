@@ -132,9 +132,12 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
   return context.shape_workspace.data() + tensor.data_offset;
 }
 
-// Of data with gaps, which has known sizes and elements. -1 when a stride is unknown or the number does not fit.
+// Of data with gaps.
 [[gnu::noinline]] int64_t spread_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
+  int64_t least = 1;
+  for (const int64_t size : sizes) least = std::min(least, size);
+  if (least <= 0) return least < 0 ? -1 : 0;
   if (shape.stripe_width) {
     const uint32_t rank = shape.rank;
     const auto block = striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
@@ -214,6 +217,7 @@ bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& 
 }
 
 int64_t shape_byte_size(const TensorShape& shape) {
+  if (shape.strides || shape.stripe_width) return spread_byte_size(shape);
   int64_t count = 1;
   bool is_empty = false, overflows = false;
   for (uint32_t i = 0; i < shape.rank; ++i) {
@@ -223,7 +227,6 @@ int64_t shape_byte_size(const TensorShape& shape) {
     overflows |= __builtin_mul_overflow(count, size, &count);
   }
   if (is_empty) return 0;
-  if (shape.strides || shape.stripe_width) return spread_byte_size(shape);
   return overflows ? -1 : bytes_of_elements(count, shape.data_type);
 }
 

@@ -457,7 +457,7 @@ static int lengthen(GraphInternal& context, const IR::SerializedTensor& longer) 
   if (before < 0 || after < before || tensor.id.storage() != Storage::workspace) return -1;
   if (!tensor_fits(context, tensor) && move_tensor(context, tensor, static_cast<uint64_t>(before)) != 0) return -1;
   auto* const data = static_cast<std::byte*>(get_tensor_data(context, tensor));
-  if (!data || !view_fits(context, longer)) return -1;
+  if (!data) return -1;
   std::memset(data + before, 0, static_cast<size_t>(after - before));
   return 0;
 }

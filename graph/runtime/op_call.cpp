@@ -25,14 +25,19 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
-bool has_fixed_shapes(const OpCall& call) {
-  const auto is_known = [](int64_t size) { return size >= 0; };
-  const auto is_fixed = [&](IR::TensorId id) {
-    const IR::SerializedTensor& tensor = resolve_version(call.context, get_tensor(call.context, id));
-    const int64_t* sizes = get_tensor_declared_sizes(call.context, tensor);
-    return tensor.layout == IR::Layout::plain && std::all_of(sizes, sizes + tensor.rank, is_known);
+bool has_fixed_shapes(const OpCall& call, bool on_lists) {
+  const auto are_known = [](const int64_t* numbers, size_t begin, size_t end) {
+    return !numbers || std::all_of(numbers + begin, numbers + end, [](int64_t number) { return number >= 0; });
   };
-  return std::ranges::all_of(get_op_operands(call.context, call.op), is_fixed);
+  for (size_t i = 0; i < call.output_count() + call.input_count(); ++i) {
+    const IR::SerializedTensor& tensor = resolve_version(call.context, get_op_tensor(call.context, call.op, i));
+    const TensorShape declared = get_tensor_declared_shape(call.context, tensor);
+    const bool is_list = on_lists && tensor.rank != 0 && (i == 0 || i == call.output_count());
+    if (tensor.layout > IR::Layout::strided || !are_known(declared.sizes, is_list, tensor.rank) ||
+        !are_known(declared.strides, 0, tensor.rank))
+      return false;
+  }
+  return true;
 }
 
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,

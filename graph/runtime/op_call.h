@@ -24,7 +24,7 @@ struct OpCall {
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
   // `get_tensor_data` of an operand, outputs first: the short way for operations that run in nanoseconds.
   void* data(size_t operand) const {
-    const IR::SerializedTensor& tensor = get_op_tensor(context, op, operand);
+    const IR::SerializedTensor& tensor = resolve_version(context, get_op_tensor(context, op, operand));
     if (workspace && tensor.id.storage() == IR::Storage::workspace) return workspace + tensor.data_offset;
     return get_tensor_data(context, tensor);
   }
@@ -43,8 +43,9 @@ template <class Record> const Record& op_params(const OpCall& call) { return op_
 bool load_shapes(const OpCall& call, std::span<view> views);
 bool load_views(const OpCall& call, std::span<view> views);
 
-// Whether no run can change the sizes and strides of the operands.
-bool has_fixed_shapes(const OpCall& call);
+// Whether no run can change the sizes and strides of the operands. The first output and the first input may be lists,
+// whose length doesn't count then.
+bool has_fixed_shapes(const OpCall& call, bool on_lists);
 
 // What an operation with unknown sizes plans for those that it has now: plain data without places in memory. A context
 // keeps it until some size changes, so that unknown sizes cost as little as known ones from the second run on.
@@ -52,8 +53,8 @@ template <class Plan> class SizedPlan {
   static_assert(std::is_trivially_copyable_v<Plan> && alignof(Plan) <= alignof(std::max_align_t));
 
  public:
-  // `make(plan)` fills it, and answers whether it could.
-  template <class Make> SizedPlan(const OpCall& call, Make&& make) {
+  // `make(plan)` fills it, and answers whether it could. A plan `on_lists` is one for lists of any length.
+  template <class Make> SizedPlan(const OpCall& call, Make&& make, bool on_lists = false) {
     ContextMemory* const memory = call.context.memory;
     KeptPlan* const kept =
         memory && !memory->plans.empty() ? &memory->plans[get_op_index(call.context, call.op)] : nullptr;
@@ -64,7 +65,7 @@ template <class Plan> class SizedPlan {
     if (kept->sizes != memory->sizes && kept->sizes != KeptPlan::for_any_sizes) {
       if (!kept->plan) kept->plan = std::make_unique<std::byte[]>(sizeof(Plan));
       if (!make(*new (kept->plan.get()) Plan{})) return;
-      kept->sizes = has_fixed_shapes(call) ? KeptPlan::for_any_sizes : memory->sizes;
+      kept->sizes = has_fixed_shapes(call, on_lists) ? KeptPlan::for_any_sizes : memory->sizes;
     }
     plan_ = reinterpret_cast<const Plan*>(kept->plan.get());
   }

@@ -108,9 +108,10 @@ uint32_t planning_mode(const GraphInternal& context) {
 
 // Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
 // that run others, for what is inside.
-bool is_always_deduced(const kernel_row* row) {
-  return row && (row->is_alias || row->id == KERNEL_CALL || row->id == KERNEL_SUBGRAPH_COND ||
-                 row->id == KERNEL_SUBGRAPH_WHILE);
+bool has_shapes_to_deduce(const GraphInternal& context, const IR::SerializedOperationV3& op, const kernel_row* row) {
+  return (row && (row->is_alias || row->id == KERNEL_CALL || row->id == KERNEL_SUBGRAPH_COND ||
+                  row->id == KERNEL_SUBGRAPH_WHILE)) ||
+         op_has_dynamic_outputs(context, op);
 }
 
 int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
@@ -223,6 +224,13 @@ int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool exe
   return ShapePass{executing, bounding}.run(context, context.subgraphs[subgraph].operations());
 }
 
+bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph) {
+  const auto [begin, end] = context.subgraphs[subgraph].operations();
+  return std::ranges::any_of(context.operations.subspan(begin, end - begin), [&](const auto& op) {
+    return op.shape_pass || has_shapes_to_deduce(context, op, find_kernel(op.kernel_id));
+  });
+}
+
 int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure) const {
   int result = 0;
   const auto fail = [&](uint64_t operation, bool running, int code) {
@@ -243,7 +251,7 @@ int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operatio
 
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding) {
   const kernel_row* row = find_kernel(op.kernel_id);
-  if (!is_always_deduced(row) && !op_has_dynamic_outputs(context, op)) return 0;
+  if (!has_shapes_to_deduce(context, op, row)) return 0;
   const ShapeCall call{context, op, executing, bounding};
   if (row && row->shapes) {
     const int result = row->shapes(call);
@@ -268,11 +276,12 @@ bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOp
 
 bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& version) {
   const IR::SerializedTensor& tensor = resolve_version(context, version);
+  if (tensor.id.storage() == Storage::view)
+    return view_fits(context, tensor) && tensor_fits(context, get_tensor(context, tensor.target()));
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0) return false;
   const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
   switch (tensor.id.storage()) {
-    case Storage::view: return view_fits(context, tensor) && tensor_fits(context, get_tensor(context, tensor.target()));
     case Storage::workspace: return capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity;
     case Storage::user_output: {
       // The library's memory has a size; the caller's is checked when the data is asked for.

@@ -32,6 +32,9 @@ int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool e
 int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool executing, bool bounding);
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding);
 
+// Whether some operation of a subgraph takes part in the deduction of shapes.
+bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph);
+
 // While it lives, the workspace tensors of a subgraph and of all behind it have no data.
 class UnplannedMemory {
  public:

@@ -202,7 +202,8 @@ int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t k
   });
   if (own == known.end()) own = known.insert(own, {tensor.id.index(), {}});
   const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (kept ? 2 : 1), 1);
-  if (reallocate(own_settings(context).workspace_allocator, own->block, size) != 0)
+  // The block of an earlier run is mostly large enough, and then the tensor grows into all of it.
+  if (own->block.size < size && reallocate(own_settings(context).workspace_allocator, own->block, size) != 0)
     return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
   if (before) std::memcpy(own->block.address, before, kept);
   place_tensor(context, tensor, own->block);

@@ -21,17 +21,24 @@
 namespace velt {
 namespace {
 
+// Whether the body has changed a variable where it lies.
+bool is_in_place(const IR::SerializedTensor& variable, const IR::SerializedTensor& result) {
+  return &variable == &result || (result.id.storage() == IR::Storage::view && result.target() == variable.id &&
+                                  result.data_offset == 0);
+}
+
 int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& destination,
                      const IR::SerializedTensor& source, bool single_thread) {
-  if (&destination == &source) return 0;                 // the body has computed it in place
   const IR::SerializedTensor &to = resolve_version(context, destination), &from = resolve_version(context, source);
-  const TensorShape to_shape = get_tensor_shape(context, to), from_shape = get_tensor_shape(context, from);
+  if (is_in_place(to, from)) return 0;
   void* const to_data = get_tensor_data(context, to);
   const void* const from_data = get_tensor_data(context, from);
-  if (!to_data || !from_data || to_shape.data_type != from_shape.data_type ||
+  if (!to_data || !from_data) return -1;
+  if (to_data == from_data) return 0;                    // the same, where sizes are unknown
+  const TensorShape to_shape = get_tensor_shape(context, to), from_shape = get_tensor_shape(context, from);
+  if (to_shape.data_type != from_shape.data_type ||
       !std::ranges::equal(std::span(to_shape.sizes, to.rank), std::span(from_shape.sizes, from.rank)))
     return -1;
-  if (to_data == from_data) return 0;                    // the same, where sizes are unknown
   // Most variables are a few numbers, and planning a copy takes far longer than they do.
   const int64_t bytes = shape_byte_size(from_shape);
   if (bytes >= 0 && bytes <= 4096 && to.layout == IR::Layout::plain && from.layout == IR::Layout::plain)
@@ -52,7 +59,9 @@ class Loop {
  public:
   explicit Loop(const OpCall& call)
       : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
-        changes_shape_(op_has_dynamic_outputs(call.context, call.op)) {
+        changes_shape_(op_has_dynamic_outputs(call.context, call.op)),
+        blocks_find_shapes_(changes_shape_ && (subgraph_finds_shapes(call.context, loop_.cond_block) ||
+                                               subgraph_finds_shapes(call.context, loop_.body_block))) {
     const ContextSettings& settings = own_settings(context_);
     if (settings.debug_intermediates || settings.nan_inf_checks)
       name_ = while_iteration_name(context_, operand(loop_.flag()));
@@ -70,7 +79,7 @@ class Loop {
       const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
       if (changes_shape_ && take_shapes(body_result) != 0) return -1;
       if (const int result = set_variables(body_result)) return result;
-      if (!changes_shape_ || deduced_for_ == context_.memory->sizes) continue;
+      if (!blocks_find_shapes_ || deduced_for_ == context_.memory->sizes) continue;
       if (deduce_blocks() != 0) return -1;
       if (!fits_last_plan(context_, loop_.own_subgraph) && plan_blocks() != 0) return -1;
     }
@@ -97,7 +106,7 @@ class Loop {
     for (uint32_t i = 0; i < loop_.variables; ++i) {
       const IR::SerializedTensor& variable = operand(loop_.variable(i));
       propagate_dynamic_sizes(context_, operand(source(i)), variable);
-      if (make_room(context_, variable) != 0) return -1;
+      if (!is_in_place(variable, operand(source(i))) && make_room(context_, variable) != 0) return -1;
     }
     return 0;
   }
@@ -139,7 +148,7 @@ class Loop {
   const OpCall& call_;
   GraphInternal& context_;
   const while_params& loop_;
-  const bool changes_shape_;
+  const bool changes_shape_, blocks_find_shapes_;
   uint64_t deduced_for_ = 0;          // the sizes that told those of the blocks; 0: an iteration may change them alone
   std::optional<std::string> name_;   // for what the debug loop prints
 };

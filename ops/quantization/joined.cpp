@@ -99,8 +99,8 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
 // perhaps with some of them written, where that is not possible.
 bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   const view& table = stored.all;
-  const gather_operands of = read_gather(gather);
-  if (!of.access || !of.to.data || !of.indices.data || of.to.data_type != table.data_type ||
+  const indexed_operands of = read_gather(gather);
+  if (!of.access || !of.packed.data || !of.indices.data || of.packed.data_type != table.data_type ||
       element_count(of.indices) > table.size[0] / 4)
     return false;
   const auto [size, distance] = of.access->components[0];
@@ -124,7 +124,7 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
       finish();
     }
   };
-  const restorer rows(stored, of.to, distance);
+  const restorer rows(stored, of.packed, distance);
   return for_each_index(*of.access, of.indices, of.rule, rows) == 0 && rows.is_done;
 }
 

@@ -36,13 +36,12 @@ constexpr index_rule rule_of(uint32_t code) {
 
 // The indices of an operation: its second input, or those behind the record.
 template <class Record> view indices_of(const OpCall& call, const Record& record) {
-  if (!record.has_inline_indices()) return make_tensor_view(call.context, call.input(1));
+  if (!record.has_inline_indices()) return make_tensor_shape_view(call.context, call.input(1));
   view indices;
   indices.rank = record.scalar_indices == 1 ? 0 : 1;
   indices.size[0] = record.inline_count();
   indices.stride[0] = 1;
   indices.data_type = VELTDataTypeInt32;
-  indices.data = const_cast<int32_t*>(record.inline_indices());
   return indices;
 }
 template <class Record> shape index_sizes(const ShapeCall& call, const Record& record) {
@@ -51,11 +50,39 @@ template <class Record> shape index_sizes(const ShapeCall& call, const Record& r
 }
 
 std::optional<indexed_access> access(index_form form, const indexed_tensors& tensors, int32_t axis, int32_t batch) {
+  if (!is_index_type(tensors.indices.data_type)) return std::nullopt;
   // What is negative is larger than any rank.
   const auto at = static_cast<size_t>(axis), shared = static_cast<size_t>(batch);
   return form == index_form::slices     ? access_slices(tensors, at, shared)
          : form == index_form::elements ? access_elements(tensors, at)
                                         : access_tuples(tensors, shared);
+}
+
+// The operands with these numbers, and the indices. How they belong together is found out once, until sizes change; for
+// lists, it holds for any length.
+template <class Record>
+indexed_operands read_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, int32_t batch,
+                               index_rule rule) {
+  const bool on_lists = record.list_form == 1;
+  const auto make = [&](indexed_operands& made) {
+    const auto shape_of = [&](size_t i) {
+      return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
+    };
+    made = {shape_of(indexed), indices_of(call, record), shape_of(packed), {}, rule};
+    // Rows without an index are left over.
+    if (on_lists && indexed == 0 && made.indices.rank == 1 && made.packed.rank != 0)
+      made.packed.size[0] = std::min(made.packed.size[0], made.indices.size[0]);
+    made.access = access(record.form(), made.tensors(), on_lists ? 0 : record.axis, batch);
+    return true;
+  };
+  indexed_operands of = *SizedPlan<indexed_operands>(call, make, on_lists);
+  of.indexed.data = call.data(indexed), of.packed.data = call.data(packed);
+  of.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
+                                                : call.data(call.output_count() + 1);
+  if (on_lists && of.access && of.indexed.rank != 0)
+    of.indexed.size[0] = of.access->components[0].size =
+        static_cast<size_t>(get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed))[0]);
+  return of;
 }
 
 int report(const OpCall& call, int result, const char* refused, const char* failed) {
@@ -64,29 +91,27 @@ int report(const OpCall& call, int result, const char* refused, const char* fail
   return result;
 }
 
-bool has_data(const view& tensor) { return tensor.data || element_count(tensor) == 0; }
-
 }  // namespace
+
+bool indexed_operands::have_data() const {
+  return std::ranges::all_of(std::array{&indexed, &indices, &packed},
+                             [](const view* each) { return each->data || element_count(*each) == 0; });
+}
 
 // --- Gathers -------------------------------------------------------------------------------------------------------
 
-gather_operands read_gather(const OpCall& call) {
+indexed_operands read_gather(const OpCall& call) {
   const auto& record = op_params<velt_graph_gather_params>(call);
-  gather_operands of{make_tensor_view(call.context, call.output()), make_tensor_view(call.context, call.input()),
-                     indices_of(call, record), {}, rule_of(record.rule())};
-  if (is_index_type(of.indices.data_type))
-    of.access = access(record.form(), {of.from, of.indices, of.to}, record.axis, record.shared_dimensions());
-  return of;
+  return read_operands(call, record, call.output_count(), 0, record.shared_dimensions(), rule_of(record.rule()));
 }
 
 int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const gather_operands of = read_gather(call);
-  if (!of.to.data || !has_data(of.from) || !has_data(of.indices)) return -1;
+  const indexed_operands of = read_gather(call);
+  if (!of.have_data()) return -1;
   const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
-  const int result =
-      of.access ? copy_indexed(*of.access, {of.from, of.indices, of.to}, of.rule, packed_side, single_thread) : -1;
+  const int result = of.access ? copy_indexed(*of.access, of.tensors(), of.rule, packed_side, single_thread) : -1;
   return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
 }
 
@@ -106,50 +131,41 @@ int deduce_gather_shape(const ShapeCall& call) {
 
 namespace {
 
-// Rows of a list are replaced, and it may have grown: what is new and not written holds zeros.
-int write_rows(const OpCall& call, const view& to, const view& from, const view& indices, view updates) {
-  if (from.rank == 0 || to.rank != from.rank || to.size[0] < from.size[0]) return -1;
+// What isn't written has to be as it was. A list may have grown: there it holds zeros.
+bool copy_input_of(const OpCall& call, const view& to, bool is_list, bool single_thread) {
+  const bool lies_there = to.data == call.data(call.output_count());
+  if (lies_there && !is_list) return true;
+  const view from = make_tensor_view(call.context, call.input());
+  if (lies_there && to.rank == from.rank && to.size[0] == from.size[0]) return true;
+  if (!from.data && element_count(from) != 0) return false;
+  if (!is_list) {
+    const auto whole = plan_copy(to, from);
+    return whole && run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;
+  }
+  if (from.rank == 0 || to.rank != from.rank || to.size[0] < from.size[0]) return false;
   std::array<pad_amount, max_rank> grown;
   grown[0].after = to.size[0] - from.size[0];
   const uint64_t zero = 0;
-  const bool lies_there = to.data == from.data && to.size[0] == from.size[0];
-  if (!lies_there && pad_tensor(to, from, std::span(grown).first(to.rank), pad_constant, &zero) != 0) return -1;
-  // Rows without an index are left over.
-  if (indices.rank == 1 && updates.rank != 0) updates.size[0] = std::min(updates.size[0], indices.size[0]);
-  const indexed_tensors tensors{to, indices, updates};
-  const auto found = access_slices(tensors, 0, 0);
-  const int result = found && is_index_type(indices.data_type)
-                         ? copy_indexed(*found, tensors, index_rule::wrap_or_reject, indexed_side)
-                         : -1;
-  return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  return pad_tensor(to, from, std::span(grown).first(to.rank), pad_constant, &zero) == 0;
 }
 
 }  // namespace
 
 int execute_scatter_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
+  const bool is_list = record.list_form == 1;
   // A list that a loop changes where it lies may have become longer.
-  if (record.list_form == 1 && op_has_dynamic_outputs(call.context, call.op) &&
-      make_room(writable_context(call), call.op) != 0)
+  if (is_list && op_has_dynamic_outputs(call.context, call.op) && make_room(writable_context(call), call.op) != 0)
     return -1;
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input()),
-             indices = indices_of(call, record),
-             updates = make_tensor_view(call.context, call.input(record.has_inline_indices() ? 1 : 2));
-  if (!to.data || !has_data(from) || !has_data(indices) || !has_data(updates)) return -1;
-  if (record.list_form == 1) return write_rows(call, to, from, indices, updates);
-
-  const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
-  if (to.data != from.data) {
-    const auto whole = plan_copy(to, from);
-    if (!whole || run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) != 0) return -1;
-  }
-  const indexed_tensors tensors{to, indices, updates};
-  const auto found = access(record.form(), tensors, record.axis, 0);
-  const int result = found && is_index_type(indices.data_type)
-                         ? scatter(*found, tensors, rule_of(record.rule()), record.mode(), single_thread)
-                         : -1;
+  const indexed_operands of =
+      read_operands(call, record, 0, call.output_count() + (record.has_inline_indices() ? 1 : 2), 0,
+                    is_list ? index_rule::wrap_or_reject : rule_of(record.rule()));
+  const bool single_thread = is_list || keeps_to_one_thread<velt_graph_scatter_params>(call);
+  if (!of.have_data() || !copy_input_of(call, of.indexed, is_list, single_thread)) return -1;
+  const VELTScatterMode mode = is_list ? uint32_t{VELTScatterModeUpdate} : record.mode();
+  const int result = of.access ? scatter(*of.access, of.tensors(), of.rule, mode, single_thread) : -1;
   return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 

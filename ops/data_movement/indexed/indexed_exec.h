@@ -6,13 +6,16 @@
 
 namespace velt {
 
-// What a gather looks up. Without `access` its operands don't fit each other.
-struct gather_operands {
-  view to, from, indices;
+// Without `access` they don't fit each other.
+struct indexed_operands {
+  view indexed, indices, packed;
   std::optional<indexed_access> access;
-  index_rule rule;
+  index_rule rule = index_rule::reject;
+
+  indexed_tensors tensors() const { return {indexed, indices, packed}; }
+  bool have_data() const;
 };
-gather_operands read_gather(const OpCall& call);
+indexed_operands read_gather(const OpCall& call);
 
 int execute_gather_op(const OpCall& call);
 int deduce_gather_shape(const ShapeCall& call);
