@@ -134,11 +134,6 @@ struct plan {
 
 using offsets = std::array<ptrdiff_t, 3>;
 
-matrix moved(matrix m, ptrdiff_t offset) {
-  m.data += offset * static_cast<ptrdiff_t>(m.bytes);
-  return m;
-}
-
 // Some rows and columns of the results, with sums in order.
 class piece {
  public:
@@ -149,7 +144,7 @@ class piece {
 
   // At one position of the plan's `others`.
   void compute(const offsets& at) {
-    const matrix out = moved(out_, at[0]);
+    const matrix out = out_.moved(at[0]);
     bool accumulate = of_.terms.accumulate;
     for_each_run(of_.repeated, all_rows(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
       std::fill_n(panels_.sums, place_.width() * panels::column, 0.0f);
@@ -213,10 +208,10 @@ class piece {
     const auto copy = [&](const matrix& from, size_t operand, ptrdiff_t offset, size_t n, float* to) {
       const auto& stride = all.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
-        return moved(from, offset);                    // one element serves all positions where it lies
+        return from.moved(offset);                    // one element serves all positions where it lies
       for_each_run(inner, all_rows(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
-        pack(from, offset + at[operand],
-             {.u_step = stride[across], .v_step = stride[0], .u = n, .v = all.size[0], .out = out, .out_step = line});
+        pack(lying(from, offset + at[operand], stride[0], stride[across]),
+             {.u = n, .v = all.size[0], .out = out, .out_step = line});
         out += all.size[0];
       });
       return matrix(to, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
@@ -236,46 +231,27 @@ class piece {
     });
   }
 
-  static const char* element(const matrix& of, ptrdiff_t offset) { return moved(of, offset).data; }
+  static const char* element(const matrix& of, ptrdiff_t offset) { return of.moved(offset).data; }
 
-  void pack(const matrix& from, ptrdiff_t offset, gemm_packing packing) const {
-    packing.in = element(from, offset);
-    gemm_.of[from.type].pack(packing);
+  // The same with other strides.
+  static matrix lying(const matrix& of, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t column) {
+    matrix result = of.moved(offset);
+    result.stride[0] = row, result.stride[1] = column;
+    return result;
   }
 
   // Packs n summed positions behind `depth` others.
   void take(size_t depth, size_t n, ptrdiff_t a, ptrdiff_t a_step, ptrdiff_t b, ptrdiff_t b_step) {
-    a += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.a;
-    b += static_cast<ptrdiff_t>(place_.columns.begin) * of_.columns.b;
-    const size_t rows = place_.height();
-    if (!of_.is_product) {
-      b += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.b;
-      const size_t step = round_up(rows, 8);
-      pack(a_, a,
-           {.u_step = a_step,
-            .v_step = of_.rows.a,
-            .u = n,
-            .v = rows,
-            .out = panels_.a + depth * step,
-            .out_step = step});
-      pack(b_, b,
-           {.u_step = b_step,
-            .v_step = of_.rows.b,
-            .u = n,
-            .v = rows,
-            .out = panels_.b + depth * step,
-            .out_step = step});
-      return;
-    }
-    pack(a_, a, {.u_step = a_step, .v_step = of_.rows.a, .u = n, .v = rows, .out = panels_.a + depth * gemm_sliver,
-                 .out_step = gemm_sliver, .out_group = gemm_sliver_size});
-    pack(b_, b,
-         {.u_step = of_.columns.b,
-          .v_step = b_step,
-          .u = place_.width(),
-          .v = n,
-          .out = panels_.b + depth,
-          .out_step = gemm_depth});
+    const size_t rows = place_.height(), step = of_.is_product ? gemm_sliver : round_up(rows, 8),
+                 group = of_.is_product ? gemm_sliver_size : gemm_sliver;
+    const auto take_rows = [&](const matrix& from, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t next, float* to) {
+      pack(lying(from, offset, row, next).part(place_.rows.begin, 0),
+                 {.u = n, .v = rows, .out = to + depth * step, .out_step = step, .out_group = group});
+    };
+    take_rows(a_, a, of_.rows.a, a_step, panels_.a);
+    if (!of_.is_product) return take_rows(b_, b, of_.rows.b, b_step, panels_.b);
+    pack(lying(b_, b, b_step, of_.columns.b).part(0, place_.columns.begin),
+               {.u = place_.width(), .v = n, .out = panels_.b + depth, .out_step = gemm_depth});
   }
 
   void add(size_t depth) {

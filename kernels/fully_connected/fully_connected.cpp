@@ -116,8 +116,6 @@ class piece {
   }
 
  private:
-  void pack(const matrix& from, const gemm_packing& packing) const { gemm_.of[from.type].pack(packing); }
-
   // --- Few rows, or few weights -----------------------------------------------------------------------
 
   void multiply_dots() {
@@ -150,8 +148,7 @@ class piece {
     all.neurons = place_.height();
     const bool is_uneven = all.neurons != line && all.rows > few_rows && of_.k * line <= std::size(panels_.w[0]);
     if (w.stride[0] != 1 || is_uneven) {             // whole registers are read faster
-      pack(w, {.in = w.data, .u_step = w.stride[1], .v_step = w.stride[0], .u = of_.k, .v = all.neurons,
-               .out = panels_.w[0], .out_step = line});
+      pack(w, {.u = of_.k, .v = all.neurons, .out = panels_.w[0], .out_step = line});
       w = matrix(panels_.w[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
       all.neurons = line;
     }
@@ -171,9 +168,8 @@ class piece {
                     .out_step = column_};
     if (of_.has_plain_inputs()) return thin;
     thin.x_step = static_cast<ptrdiff_t>(round_up(of_.k, 8));
-    const matrix x = as_readable(of_.x, {{0, of_.k}, place_.columns});
-    pack(x, {.in = x.data, .u_step = x.stride[1], .v_step = x.stride[0], .u = thin.rows, .v = of_.k,
-             .out = panels_.x[0], .out_step = static_cast<size_t>(thin.x_step)});
+    pack(as_readable(of_.x, {{0, of_.k}, place_.columns}),
+         {.u = thin.rows, .v = of_.k, .out = panels_.x[0], .out_step = static_cast<size_t>(thin.x_step)});
     thin.x = panels_.x[0];
     return thin;
   }
@@ -262,16 +258,9 @@ class piece {
     const auto take = [&](range from, float* out, size_t out_step) {
       for (size_t n = place_.rows.begin; n < place_.rows.end; n += step, out += step / gemm_sliver * gemm_sliver_size) {
         const range strip = {n, std::min(n + step, place_.rows.end)};
-        const matrix w = as_readable(of_.w, {strip, from});
-        pack(w, {.in = w.data,
-                 .u_step = w.stride[1],
-                 .v_step = w.stride[0],
-                 .u = from.end - from.begin,
-                 .v = strip.end - strip.begin,
-                 .out = out,
-                 .out_step = out_step,
-                 .out_group = gemm_sliver_size,
-                 .out_block = gemm_sliver});
+        pack(as_readable(of_.w, {strip, from}),
+             {.u = from.end - from.begin, .v = strip.end - strip.begin, .out = out, .out_step = out_step,
+              .out_group = gemm_sliver_size, .out_block = gemm_sliver});
       }
     };
     if (before > 0) take({k.begin - before, k.begin}, panels_.w[0] + (room_ - before) * gemm_sliver, gemm_sliver);
@@ -283,29 +272,21 @@ class piece {
     const matrix x = as_readable(of_.x, {{k.begin - before, k.end}, place_.columns});
     for (size_t row = 0; row < place_.width(); ++row) {
       float* out = panels_.x[0] + row * gemm_depth + room_;
-      const auto one_part = [&](size_t from, size_t n, float* to) {
-        pack(x, {.in = x.at(from, row), .u_step = 0, .v_step = x.stride[0], .u = 1, .v = n, .out = to});
-      };
-      if (before > 0) one_part(0, before, out - before);
-      if (is_group)
-        pack(x, {.in = x.at(before, row),
-                 .u_step = x.stride[0],
-                 .v_step = 8 * x.stride[0],
-                 .u = 8,
-                 .v = (k.end - k.begin) / 8,
-                 .out = out,
-                 .out_step = sizeof panels_.x[0] / sizeof(float)});
-      else
-        one_part(0, k.end - k.begin, out);
+      if (before > 0) read_column(x, 0, row, before, out - before);
+      if (!is_group) {
+        read_column(x, 0, row, k.end - k.begin, out);
+        continue;
+      }
+      matrix parts = x.part(before, row);
+      parts.stride[0] = 8 * x.stride[0], parts.stride[1] = x.stride[0];
+      pack(parts, {.u = 8, .v = (k.end - k.begin) / 8, .out = out, .out_step = sizeof panels_.x[0] / sizeof(float)});
     }
   }
 
   // A part of an operand, with its (0, 0) first: where it lies, or its values as fp32.
   matrix as_readable(const operand& from, const area& part) const {
-    if (!of_.is_readable(from)) return read_values(from, part, panels_.values);
-    matrix result = from;
-    result.data = from.at(part.rows.begin, part.columns.begin);
-    return result;
+    return of_.is_readable(from) ? from.part(part.rows.begin, part.columns.begin)
+                                 : read_values(from, part, panels_.values);
   }
 
   // --- The last neurons of the last rows --------------------------------------------------------------
@@ -329,8 +310,7 @@ class piece {
     constexpr size_t most = 4096;                    // a multiple of all that is added in turns
     wide_sum sum = {};
     const auto add = [&](size_t k, size_t n) {
-      const matrix x = as_readable(of_.x, {{k, k + n}, {row, row + 1}});
-      pack(x, {.in = x.data, .u_step = 0, .v_step = x.stride[0], .u = 1, .v = n, .out = panels_.x[0]});
+      read_column(as_readable(of_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, panels_.x[0]);
       kernels_.of[of_.w.type].add_products(sum, sets, of_.w.at(neuron, k), panels_.x[0], n);
     };
     const size_t first = of_.k % 8;

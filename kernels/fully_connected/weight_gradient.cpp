@@ -60,15 +60,11 @@ class gradient_piece {
  private:
   // `by_columns`: the columns of the part become lines of the panel.
   void pack(const operand& from, const area& part, gemm_packing packing, bool by_columns) {
-    matrix in = from;
-    if (from.is_float()) in.data = from.at(part.rows.begin, part.columns.begin);
-    else in = read_values(from, part, panels_.values);
-    packing.in = in.data;
-    packing.u_step = in.stride[by_columns];
-    packing.v_step = in.stride[!by_columns];
+    const matrix in = from.is_float() ? from.part(part.rows.begin, part.columns.begin)
+                                      : read_values(from, part, panels_.values);
     packing.u = by_columns ? part.width() : part.height();
     packing.v = by_columns ? part.height() : part.width();
-    gemm_.of[in.type].pack(packing);
+    velt::pack(by_columns ? in : in.turned(), packing);
   }
 
   void store(float* line, size_t column) {

@@ -59,8 +59,6 @@ class piece {
   static bool has_lines(const product& of) { return of.n < 8 && of.m >= 8 && of.k > 3 && of.a.stride[0] == 1; }
 
  private:
-  void pack(const matrix& from, const gemm_packing& packing) const { kernels_.of[from.type].pack(packing); }
-
   // --- C as fp32 ------------------------------------------------------------------------------------
 
   // Sums go to C itself, unless it is no fp32. But where its columns compete for the same places of the cache or lie
@@ -77,13 +75,8 @@ class piece {
               .column = static_cast<size_t>(c.stride[1])};
       if (!is_unhandy || of_.k <= 2 * gemm_depth || of_.n < 8) sums_ = end_;
     } else if (of_.beta != 0) {
-      pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin),
-               .u_step = c.stride[1],
-               .v_step = 1,
-               .u = place_.width(),
-               .v = place_.height(),
-               .out = end_.c,
-               .out_step = end_.column});
+      pack(c.part(place_.rows.begin, place_.columns.begin),
+           {.u = place_.width(), .v = place_.height(), .out = end_.c, .out_step = end_.column});
     }
   }
 
@@ -144,23 +137,12 @@ class piece {
       block.lying_type = a.type;
       block.lying_step = static_cast<size_t>(a.stride[1]);
     } else {
-      pack(a, {.in = a.at(rows.begin, p.begin),
-               .u_step = a.stride[1],
-               .v_step = a.stride[0],
-               .u = p.end - p.begin,
-               .v = whole,
-               .out = panels_.a,
-               .out_step = gemm_sliver,
-               .out_group = gemm_sliver_size});
+      pack(a.part(rows.begin, p.begin), {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver,
+                                         .out_group = gemm_sliver_size});
     }
     if (whole < m)
-      pack(a, {.in = a.at(rows.begin + whole, p.begin),
-               .u_step = a.stride[0],
-               .v_step = a.stride[1],
-               .u = m - whole,
-               .v = p.end - p.begin,
-               .out = panels_.a_rows,
-               .out_step = gemm_depth});
+      pack(a.part(rows.begin + whole, p.begin).turned(),
+           {.u = m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
   }
 
   // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
@@ -177,15 +159,8 @@ class piece {
     }
   }
   void pack_b(range p, float* out, size_t column) const {
-    const matrix& b = of_.b;
-    pack(b, {.in = b.at(p.begin, place_.columns.begin),
-             .u_step = b.stride[1],
-             .v_step = b.stride[0],
-             .u = place_.width(),
-             .v = p.end - p.begin,
-             .out = out,
-             .out_step = column,
-             .scale = of_.alpha});
+    pack(of_.b.part(p.begin, place_.columns.begin),
+         {.u = place_.width(), .v = p.end - p.begin, .out = out, .out_step = column, .scale = of_.alpha});
   }
 
   void multiply_thin(size_t m) const {
@@ -310,13 +285,7 @@ void multiply_widened(const product& of, range columns) {
   };
   const auto widen = [&](const matrix& from, size_t column, size_t rows, size_t n, float* to) {
     const bool is_line = are_line(from, rows);
-    kernels.of[from.type].pack({.in = from.at(0, column),
-                                .u_step = from.stride[1],
-                                .v_step = from.stride[0],
-                                .u = is_line ? 1 : n,
-                                .v = is_line ? rows * n : rows,
-                                .out = to,
-                                .out_step = room});
+    pack(from.part(0, column), {.u = is_line ? 1 : n, .v = is_line ? rows * n : rows, .out = to, .out_step = room});
     return widened(to, is_line ? rows : room);
   };
   product wide = of;

@@ -12,8 +12,13 @@ const gemm_element_kernels& kernels_of(const matrix& m) {
 
 }  // namespace
 
+void pack(const matrix& from, gemm_packing how) {
+  how.in = from.data, how.u_step = from.stride[1], how.v_step = from.stride[0];
+  kernels_of(from).pack(how);
+}
+
 void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values) {
-  kernels_of(from).pack({.in = from.at(row, column), .v_step = from.stride[0], .u = 1, .v = n, .out = values});
+  pack(from.part(row, column), {.u = 1, .v = n, .out = values});
 }
 
 void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values) {

@@ -8,6 +8,7 @@
 #include "kernels/gemm/gemm_kernels.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace velt {
 
@@ -41,9 +42,21 @@ struct matrix {
       : matrix(v.data, v.data_type, row_stride, column_stride) {
     data += offset * static_cast<ptrdiff_t>(bytes);
   }
-  char* at(size_t i, size_t j) const {
-    return data + (static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]) *
-                      static_cast<ptrdiff_t>(bytes);
+
+  matrix moved(ptrdiff_t elements) const {
+    matrix result = *this;
+    result.data += elements * static_cast<ptrdiff_t>(bytes);
+    return result;
+  }
+  // What begins with element (i, j).
+  matrix part(size_t i, size_t j) const {
+    return moved(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]);
+  }
+  char* at(size_t i, size_t j) const { return part(i, j).data; }
+  matrix turned() const {
+    matrix result = *this;
+    std::swap(result.stride[0], result.stride[1]);
+    return result;
   }
 };
 
@@ -52,6 +65,9 @@ struct area {
   size_t height() const { return rows.end - rows.begin; }
   size_t width() const { return columns.end - columns.begin; }
 };
+
+// Copies columns of a matrix as lines. `how` says how many there are and where they go.
+void pack(const matrix& from, gemm_packing how);
 
 // n elements of a column, from `row` on, as fp32 and back, rounded. Reading fills `values` up to a multiple of 8.
 void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values);

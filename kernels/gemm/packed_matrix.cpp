@@ -35,21 +35,14 @@ std::optional<size_t> packed_matrix::floats(size_t rows, size_t depth) {
 
 void packed_matrix::pack(size_t first_row, const view& rows, size_t threads) const {
   const matrix from(rows, rows.stride[0], rows.stride[1]);
-  const auto pack = for_this_processor(gemm_table).of[from.type].pack;
   constexpr size_t together = 64;
   parallel_apply(pieces_of(rows.size[0], together) * panels_of(depth_), threads, [&](size_t piece, size_t) {
     const size_t panel = piece % panels_of(depth_), p = panel * gemm_depth, depth = std::min(gemm_depth, depth_ - p),
                  i = piece / panels_of(depth_) * together, n = std::min(together, rows.size[0] - i);
     float* const out = data_ + (panel * slivers_of(rows_) + (first_row + i) / gemm_sliver) * gemm_sliver_size;
     if (n % gemm_sliver != 0) std::fill_n(out + n / gemm_sliver * gemm_sliver_size, gemm_sliver_size, 0.0f);
-    pack({.in = from.at(i, p),
-          .u_step = from.stride[1],
-          .v_step = from.stride[0],
-          .u = depth,
-          .v = n,
-          .out = out,
-          .out_step = gemm_sliver,
-          .out_group = gemm_sliver_size});
+    velt::pack(from.part(i, p),
+               {.u = depth, .v = n, .out = out, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
   });
 }
 
