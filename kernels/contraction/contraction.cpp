@@ -260,7 +260,6 @@ class piece {
                         .n = place_.width(),
                         .depth = depth,
                         .a = panels_.a,
-                        .a_rows = nullptr,
                         .b = panels_.b,
                         .to = gemm_target::running(panels_.sums, panels::column, true)});
     else

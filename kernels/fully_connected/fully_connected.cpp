@@ -234,7 +234,6 @@ class piece {
                           .n = place_.width(),
                           .depth = room_ + groups - begin,
                           .a = panels_.w[part] + n / gemm_sliver * gemm_sliver_size + begin * gemm_sliver,
-                          .a_rows = nullptr,
                           .b = panels_.x[part] + begin,
                           .to = gemm_target::running(panels_.parts[part] + n, column_, keep)});
     }

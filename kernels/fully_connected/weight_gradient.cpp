@@ -48,7 +48,6 @@ class gradient_piece {
              .n = place_.width(),
              .depth = p.end - p.begin,
              .a = panels_.a,
-             .a_rows = nullptr,
              .b = panels_.b,
              .to = gemm_target::running(panels_.sums + (i - place_.rows.begin), gradient_panels::column, p.begin > 0)});
       }

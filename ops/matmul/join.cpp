@@ -55,6 +55,12 @@ void cut_columns(const Operation& of, const std::string& family, Tensor* whole, 
 
 }  // namespace
 
+bool waits_for(const Operation& op, std::string_view shared, const Operation& other) {
+  return std::ranges::any_of(op.inputs(), [&](const auto& input) {
+    return input.first != shared && !input.second->is_constant() && reachable(other.output("output"), input.second);
+  });
+}
+
 void join_products(Operation& op, Operation& other, size_t axis, const product_names& names) {
   const auto name = [&](const char* what, const Tensor* a, const Tensor* b) {
     return names.family + "_concat_" + what + "(" + a->name() + ", " + b->name() + ")";

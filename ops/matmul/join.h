@@ -15,9 +15,23 @@ struct product_names { std::string family; const char *weights, *weights_in_name
 // put together anew every time.
 inline constexpr uint32_t most_joined = 16;
 
-// Where to look for another product of the same operand. Thousands may read it: the first ones have to do.
+// The operations that read a tensor, as far as one looks for another product there. Thousands may: the first have to do.
 inline auto readers_to_join(const Operation& op, const Tensor* operand) {
   return op.owner->users_of(operand) | std::views::take(4 * most_joined);
+}
+
+// Whether an operation needs what is computed from the result of another one, but for the operand that both share.
+bool waits_for(const Operation& op, std::string_view shared, const Operation& other);
+
+// Another product that reads the operand `shared` as this one does, and that fits. Neither waits for the other.
+template <class Op, class F> Op* find_sibling(const Op& op, std::string_view shared, F&& fits) {
+  for (Operation* user : readers_to_join(op, op.input(shared))) {
+    auto* other = dynamic_cast<Op*>(user);
+    if (other && other != &op && other->input(shared) == op.input(shared) && op.joined + other->joined <= most_joined &&
+        fits(*other) && !waits_for(op, shared, *other) && !waits_for(*other, shared, op))
+      return other;
+  }
+  return nullptr;
 }
 
 // `op` computes the columns of `other` as well: the weights lie one behind the other along `axis`, so do both biases,

@@ -126,26 +126,14 @@ bool is_row_result(const Tensor& out) {
   return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
 }
 
-// Whether an operation would have to wait for a result.
-bool needs(const Operation& op, const Tensor* result) {
-  return std::ranges::any_of(op.inputs(), [&](const auto& input) {
-    return input.first != "vector" && !input.second->is_constant() && reachable(result, input.second);
-  });
-}
-
 }  // namespace
 
 // Another product of the same rows, whose weights are of the same kind: both become one product.
 matvec* matvec::sibling() const {
   if (!is_row_result(*output("output"))) return nullptr;
-  for (Operation* user : readers_to_join(*this, input("vector"))) {
-    auto* other = dynamic_cast<matvec*>(user);
-    if (other && other != this && joined + other->joined <= most_joined && has_same_kind(*other) &&
-        (!runs_on_host() || pays_to_join(*other)) &&
-        !needs(*this, other->output("output")) && !needs(*other, output("output")))
-      return other;
-  }
-  return nullptr;
+  return find_sibling(*this, "vector", [&](const matvec& other) {
+    return has_same_kind(other) && (!runs_on_host() || pays_to_join(other));
+  });
 }
 
 bool matvec::has_same_kind(const matvec& other) const {
@@ -154,7 +142,7 @@ bool matvec::has_same_kind(const matvec& other) const {
   };
   const Tensor *w = input("matrix"), *their_w = other.input("matrix"), *out = output("output"),
                *their_out = other.output("output");
-  return other.input("vector") == input("vector") && fit(w, their_w) && fit(out, their_out) &&
+  return fit(w, their_w) && fit(out, their_out) &&
          fit(find_input("bias"), other.find_input("bias")) && w->is_constant() == their_w->is_constant() &&
          *w->attribute_strings == *their_w->attribute_strings && inner_size() == other.inner_size() &&
          out->rank() == their_out->rank() && is_row_result(*their_out) && transpose == other.transpose &&

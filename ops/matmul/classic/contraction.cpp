@@ -21,26 +21,11 @@ size_t find_neighbours(const contraction_indices& indices, operand x) {
   return find(indices, [=](const contraction_index& index) { return (index.*x).stride == 1; });
 }
 
-// The largest result index that only x has.
-size_t find_own_index(const contraction_indices& kept, operand x, operand y) {
+template <class F> size_t find_largest(const contraction_indices& indices, F&& serves) {
   size_t best = none;
-  for (size_t d = 0; d < kept.size(); ++d) {
-    const contraction_index& index = kept[d];
-    if (index.out == 0 || (index.*x).stride == 0 || !(index.*y).lacks_index()) continue;
-    if (best == none || index.size > kept[best].size) best = d;
-  }
+  for (size_t d = 0; d < indices.size(); ++d)
+    if (serves(indices[d]) && (best == none || indices[d].size > indices[best].size)) best = d;
   return best;
-}
-
-// The longest index that both factors move along.
-size_t find_longest(const contraction_indices& summed) {
-  size_t longest = none;
-  for (size_t k = 0; k < summed.size(); ++k) {
-    const contraction_index& index = summed[k];
-    if (index.a.stride != 0 && index.b.stride != 0 && (longest == none || index.size > summed[longest].size))
-      longest = k;
-  }
-  return longest;
 }
 
 contraction_terms terms_of(const contraction& c, const matmul_route* route) {
@@ -106,8 +91,12 @@ std::optional<matmul_route> find_matmul_route(const contraction& c) {
   const size_t k = find_neighbours(c.summed, first), l = find_neighbours(c.summed, second);
   if (k == none ? find_neighbours(c.kept, first) != row : (c.kept[row].*first).stride == 0) return std::nullopt;
   if (k != none && l != none && k != l) return std::nullopt;
-  const size_t column = l == none ? find_neighbours(c.kept, second) : find_own_index(c.kept, second, first);
-  const size_t inner = k != none ? k : l != none ? l : find_longest(c.summed);
+  const auto is_column = [&](const contraction_index& index) {
+    return index.out != 0 && (index.*second).stride != 0 && (index.*first).lacks_index();
+  };
+  const auto moves_both = [](const contraction_index& index) { return index.a.stride != 0 && index.b.stride != 0; };
+  const size_t column = l == none ? find_neighbours(c.kept, second) : find_largest(c.kept, is_column);
+  const size_t inner = k != none ? k : l != none ? l : find_largest(c.summed, moves_both);
   if (column == none || inner == none || has(first, column) || !has(second, column)) return std::nullopt;
   if (c.kept[column].out == 0) return std::nullopt;            // results would overwrite each other
 

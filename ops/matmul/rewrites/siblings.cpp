@@ -26,33 +26,17 @@ bool biases_join(const Tensor* a, const Tensor* b) {
   return a->data_type == b->data_type && a->rank() == b->rank() && !a->is_same_as(*b);
 }
 
-// Whether the joined product would need what is computed from its own result.
-bool needs(const matmul& op, const matmul& result_of) {
-  const Tensor* result = result_of.output("output");
-  return std::ranges::any_of(op.inputs(), [&](const auto& input) {
-    return !input.second->is_constant() && input.first != "input0" && reachable(result, input.second);
-  });
-}
-
 matmul* sibling_of(const matmul& op) {
-  if (!is_plain(op)) return nullptr;
-  const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
+  const Tensor &weights = *op.input("input1"), &out = *op.output("output");
   // This processor gains less from a wider product than it takes to join computed weights at every run.
-  if (!weights.is_constant() && !get_target_hardware(target_of(op)).device) return nullptr;
-  for (Operation* user : readers_to_join(op, &x)) {
-    auto* other = dynamic_cast<matmul*>(user);
-    if (!other || other == &op || other->input("input0") != &x || !is_plain(*other) ||
-        op.joined + other->joined > most_joined)
-      continue;
-    const Tensor& other_weights = *other->input("input1");
-    if (&other_weights != &weights && other_weights.is_constant() == weights.is_constant() &&
-        other->transpose_x == op.transpose_x && other->transpose_y == op.transpose_y &&
-        other->compute_type == op.compute_type && have_equal_batches(out, *other->output("output")) &&
-        have_equal_batches(weights, other_weights) && biases_join(op.find_input("bias"), other->find_input("bias")) &&
-        !needs(op, *other) && !needs(*other, op))
-      return other;
-  }
-  return nullptr;
+  if (!is_plain(op) || (!weights.is_constant() && !get_target_hardware(target_of(op)).device)) return nullptr;
+  return find_sibling(op, "input0", [&](const matmul& other) {
+    const Tensor& other_weights = *other.input("input1");
+    return is_plain(other) && &other_weights != &weights && other_weights.is_constant() == weights.is_constant() &&
+           other.transpose_x == op.transpose_x && other.transpose_y == op.transpose_y &&
+           other.compute_type == op.compute_type && have_equal_batches(out, *other.output("output")) &&
+           have_equal_batches(weights, other_weights) && biases_join(op.find_input("bias"), other.find_input("bias"));
+  });
 }
 
 }  // namespace
