@@ -5,7 +5,7 @@
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
-#include "kernels/fully_connected/operand.h"
+#include "kernels/gemm/matrix.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 
@@ -19,11 +19,6 @@ namespace {
 using descriptor = VELTNDArrayDescriptor;
 
 bool is_delta(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
-
-template <class F> void with_delta_type(VELTDataType type, F&& f) {
-  if (type == VELTDataTypeBFloat16) f(std::type_identity<bf16>{});
-  else f(std::type_identity<float>{});
-}
 
 // Whether a row of n elements lies in the memory that a delta describes. One without sizes leaves them to the layer.
 bool holds_row(const descriptor& delta, size_t n) {
@@ -42,23 +37,26 @@ view packed_like(const view& rows, void* data) {
   return packed;
 }
 
-template <class T> T& element(const view& v, size_t i, size_t row) {
-  return static_cast<T*>(v.data)[static_cast<ptrdiff_t>(i) * v.stride[0] + static_cast<ptrdiff_t>(row) * v.stride[1]];
+matrix columns_of(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
+
+// sums[i] += the element of a row, for i < n; there is room for n in eights behind both.
+void add_row(float* sums, const matrix& from, size_t row, size_t n, std::vector<float>& room) {
+  room.resize(round_up(n, 8));
+  read_column(from, 0, row, n, room.data());
+  for (size_t i = 0; i < n; ++i) sums[i] += room[i];
 }
 
 // result = the activation's derivative at y, times dy. False for functions whose gradient needs more than y.
 bool apply_derivative(const VELTActivation& activation, const view& y, const view& dy, const view& result) {
   if (activation_backward_needs_input(activation, false)) return false;
   const size_t n = dy.size[0];
-  std::vector<float> row(2 * n);
-  const operand outputs(y, y.stride[0], y.stride[1]), deltas(dy, dy.stride[0], dy.stride[1]);
+  std::vector<float> outputs(round_up(n, 8)), deltas(outputs.size());
   for (size_t r = 0; r < dy.size[1]; ++r) {
-    const area place = {{0, n}, {r, r + 1}};
-    read_values(outputs, place, row.data());
-    read_values(deltas, place, row.data() + n);
+    read_column(columns_of(y), 0, r, n, outputs.data());
+    read_column(columns_of(dy), 0, r, n, deltas.data());
     activation_backward_operands operands;
-    operands.out = row.data();
-    operands.out_delta = row.data() + n;
+    operands.out = outputs.data();
+    operands.out_delta = deltas.data();
     operands.in_delta_type = result.data_type;
     operands.in_delta = element_at(result, r * n);
     apply_activation_backward(activation, operands, n);
@@ -67,11 +65,13 @@ bool apply_derivative(const VELTActivation& activation, const view& y, const vie
 }
 
 void add(const view& to, const view& from) {
-  with_delta_type(to.data_type, [&]<class T>(std::type_identity<T>) {
-    for (size_t r = 0; r < to.size[1]; ++r)
-      for (size_t i = 0; i < to.size[0]; ++i)
-        element<T>(to, i, r) = from_float<T>(to_float(element<T>(to, i, r)) + to_float(element<T>(from, i, r)));
-  });
+  const size_t n = to.size[0];
+  std::vector<float> sums(round_up(n, 8)), room;
+  for (size_t r = 0; r < to.size[1]; ++r) {
+    read_column(columns_of(to), 0, r, n, sums.data());
+    add_row(sums.data(), columns_of(from), r, n, room);
+    write_column(columns_of(to), 0, r, n, sums.data());
+  }
 }
 
 // One pass of the backward apply, after its arguments were accepted.
@@ -139,19 +139,11 @@ class gradients_of {
       if (get_global_config().parameter_dumps) refuse("VELT Fully Connected Backward: no bias, bias delta ignored");
       return;
     }
-    with_delta_type(delta.data_type, [&]<class T>(std::type_identity<T>) {
-      if (!b.data) {
-        for (size_t o = 0; o < n; ++o) element<T>(db, o, 0) = T{};
-        return;
-      }
-      std::vector<float> sums(std::min(n, dy_.size[0]));
-      with_delta_type(dy_.data_type, [&]<class D>(std::type_identity<D>) {
-        for (size_t r = 0; r < rows_; ++r)
-          for (size_t o = 0; o < sums.size(); ++o) sums[o] += to_float(element<const D>(dy_, o, r));
-      });
-      for (size_t o = 0; o < sums.size(); ++o)
-        element<T>(db, o, 0) = from_float<T>((accumulates(&delta) ? to_float(element<T>(db, o, 0)) : 0.0f) + sums[o]);
-    });
+    if (b.data) n = std::min(n, dy_.size[0]);
+    std::vector<float> sums(round_up(n, 8)), room;
+    for (size_t r = 0; r < rows_ && b.data; ++r) add_row(sums.data(), columns_of(dy_), r, n, room);
+    if (accumulates(&delta)) add_row(sums.data(), columns_of(db), 0, n, room);
+    write_column(columns_of(db), 0, 0, n, sums.data());
   }
 
  private:
