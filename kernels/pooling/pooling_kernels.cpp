@@ -588,7 +588,7 @@ void repeat(const pool_repeats& p) {
   int64_t row = 0;
   const auto fill_up_to = [&](int64_t end, const float* of_windows) {
     for (int64_t i = 0; i < width && row < end; i += pool_block) {
-      const block share = of_windows ? spread(of_windows, p.blocks[i / pool_block]) : block(0.0f);
+      const block share = of_windows ? spread(of_windows, p.blocks[i / pool_block]) * block(p.factor) : block(0.0f);
       float* to = p.plane + row * line + i;
       for (int64_t y = row; y < end; ++y, to += line) {
         const block old = adds ? bounded_row<f32>{to, 0, width - i, 0}.load<block>(0) : block(0.0f);

@@ -105,6 +105,7 @@ struct pool_repeats {
   const window_axis &rows, &columns;
   const block_windows* blocks;           // of the columns
   bool adds;                             // to what the plane holds
+  float factor = 1;                      // of all numbers
 };
 
 using pools_by_lines = void (*const (*)[2])(const pool_plane&);              // [window - 2][step - 1]

@@ -43,9 +43,11 @@ void window_shares::add_to_row(float* row, const float* spread, bool rounds) con
   }
 }
 
-void window_shares::give(const float* of_windows, float* plane, ptrdiff_t line, bool adds, bool rounds) const {
+void window_shares::give(const float* of_windows, float factor, float* plane, ptrdiff_t line, bool adds,
+                         bool rounds) const {
   if (!blocks_.empty())
-    return for_this_processor(pool_kernels_of).repeat({of_windows, plane, line, rows_, columns_, blocks_.data(), adds});
+    return for_this_processor(pool_kernels_of)
+        .repeat({of_windows, plane, line, rows_, columns_, blocks_.data(), adds, factor});
   for (int64_t y = 0; y < rows_.in && !adds; ++y) std::fill_n(plane + y * line, columns_.in, 0.0f);
   // Numbers of a line are spread out as their windows are. Each element then finds those that reach it side by side.
   const int64_t before = columns_.window - 1, out = columns_.out, step = columns_.step,
@@ -53,7 +55,7 @@ void window_shares::give(const float* of_windows, float* plane, ptrdiff_t line, 
   auto* const spread = static_cast<float*>(thread_memory(static_cast<size_t>(room) * sizeof(float)));
   std::fill_n(spread, room, 0.0f);
   for (int64_t y = 0; y < rows_.out; ++y, of_windows += out) {
-    for (int64_t i = 0; i < out; ++i) spread[before + i * step] = of_windows[i];
+    for (int64_t i = 0; i < out; ++i) spread[before + i * step] = of_windows[i] * factor;
     const window_axis::taps rows = taps_inside(rows_, y);
     for (int64_t i = 0; i < rows.count; ++i)
       add_to_row(plane + (rows.place + i) * line, spread + columns_.before, rounds);

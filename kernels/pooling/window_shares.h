@@ -1,7 +1,7 @@
 // Gives the elements of a plane their shares of what belongs to the windows over it: the gradients of sums.
 //
 //   const window_shares shares(rows, columns);
-//   shares.give(of_windows, plane, line, adds, rounds);
+//   shares.give(of_windows, factor, plane, line, adds, rounds);
 #pragma once
 
 #include "kernels/pooling/pooling_kernels.h"
@@ -14,10 +14,10 @@ class window_shares {
  public:
   window_shares(const window_axis& rows, const window_axis& columns);          // without dilation
 
-  // `of_windows` has a number for each window, line by line; up to `pool_block` more are read. Lines of the plane lie
-  // `line` elements apart. Its elements sum their shares in the order of the windows, from 0 on, or from what they hold
-  // if this `adds`. `rounds`: to bf16, after each share.
-  void give(const float* of_windows, float* plane, ptrdiff_t line, bool adds, bool rounds) const;
+  // `of_windows` has a number for each window, line by line, which the factor multiplies; up to `pool_block` more are
+  // read. Lines of the plane lie `line` elements apart. Its elements sum their shares in the order of the windows, from 0
+  // on, or from what they hold if this `adds`. `rounds`: to bf16, after each share.
+  void give(const float* of_windows, float factor, float* plane, ptrdiff_t line, bool adds, bool rounds) const;
 
  private:
   void add_to_row(float* row, const float* spread, bool rounds) const;

@@ -18,8 +18,8 @@ template <class F> static void each_run(const VELTNDArrayDescriptor& image, size
     f(i, i / plane * image.stride[2] + i % plane / width * image.stride[1] + i % width * image.stride[0], together);
 }
 
-void image_batch::read(size_t item, size_t channel, float* to, size_t planes, float factor) const {
-  const element_conversion conversion(type, VELTDataTypeFloat32, {{}, factor});
+void image_batch::read(size_t item, size_t channel, float* to, size_t planes) const {
+  const element_conversion conversion(type, VELTDataTypeFloat32);
   each_run(shape, planes, [&, from = plane(item, channel)](size_t i, size_t place, size_t count) {
     conversion.run(count, element_at(from, type, place), to + i);
   });
@@ -48,31 +48,36 @@ class gradient_planes {
         own_(is_in_place() || memory ? 0 : g.in_delta.shape.size[0] * g.in_delta.shape.size[1]),
         memory_(memory ? memory : own_.data()) {}
 
-  // Calls prepare(item, channel, count, results) for some neighbouring planes, whose results are multiplied by the factor
-  // already, and then give(plane) for each of them. Unless that sets all sums, they begin with 0, or with what `in_delta`
-  // holds.
-  template <class Prepare, class Give> void each(bool sets_all, float factor, Prepare&& prepare, Give&& give) const {
+  // Calls prepare(item, channel, count, results) for some neighbouring planes, if it is no null, and then give(plane) for
+  // each of them. Unless that sets all sums, they begin with 0, or with what `in_delta` holds.
+  template <class Prepare, class Give> void each(bool sets_all, Prepare prepare, Give&& give) const {
+    constexpr bool prepares = !std::is_null_pointer_v<Prepare>;
     const VELTNDArrayDescriptor &in = g.in_delta.shape, &out = g.out_delta.shape;
     const size_t windows = out.size[0] * out.size[1], together = std::max<size_t>(1, 1024 / windows);
+    const bool may_lie = !prepares && g.out_delta.type == VELTDataTypeFloat32 && out.stride[0] == 1 &&
+                         out.stride[1] == out.size[0] && g.out_delta.data != g.in_delta.data;
     std::vector<float> results(windows * together + pool_block);
     for (size_t i = planes_.begin, count = 0; i < planes_.end; i += count) {
       const size_t item = i / in.size[2], first = i % in.size[2];
       count = std::min({together, planes_.end - i, in.size[2] - first});
-      g.out_delta.read(item, first, results.data(), count, factor);
-      prepare(item, first, count, results.data());
+      // Results are read where they lie, if something follows them.
+      const bool lie = may_lie && (in.size[2] - first - count) * out.stride[2] >= pool_block;
+      if (!lie) g.out_delta.read(item, first, results.data(), count);
+      if constexpr (prepares) prepare(item, first, count, results.data());
       for (size_t channel = first; channel < first + count; ++channel) {
         float* const sums = is_in_place() ? reinterpret_cast<float*>(g.in_delta.plane(item, channel)) : memory_;
         if (!sets_all && !g.adds)
           for (size_t y = 0; y < in.size[1]; ++y) std::fill_n(sums + y * line, in.size[0], 0.0f);
         if (g.adds && !is_in_place()) g.in_delta.read(item, channel, sums);
-        give(gradient_plane{item, channel, &results[(channel - first) * windows], sums});
+        give(gradient_plane{item, channel,
+                            lie ? reinterpret_cast<const float*>(g.out_delta.plane(item, channel))
+                                : &results[(channel - first) * windows],
+                            sums});
         if (!is_in_place()) g.in_delta.write(item, channel, sums);
       }
     }
   }
-  template <class Give> void each(Give&& give) const {
-    each(false, 1, [](size_t, size_t, size_t, float*) {}, give);
-  }
+  template <class Give> void each(Give&& give) const { each(false, nullptr, give); }
   void add(float& sum, float more) const {
     sum += more;
     if (g.rounds) sum = to_float(to_bf16(sum));
@@ -160,12 +165,14 @@ void give_averages(const gradient_planes& planes) {
   const pool_gradient& g = planes.g;
   const window_shares shares(g.filter.rows, g.filter.columns);
   const std::optional<float> share = share_of_elements(g.filter);
-  const auto divide = [&](size_t, size_t, size_t count, float* results) {
-    if (!share) divide_by_elements(g.filter, results, count);
+  const auto give = [&](const gradient_plane& p) {
+    shares.give(p.results, share.value_or(1), p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
   };
-  planes.each(!g.adds, share.value_or(1), divide, [&](const gradient_plane& p) {
-    shares.give(p.results, p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
-  });
+  const auto divide = [&](size_t, size_t, size_t count, float* results) {
+    divide_by_elements(g.filter, results, count);
+  };
+  if (share) planes.each(!g.adds, nullptr, give);
+  else planes.each(!g.adds, divide, give);
 }
 
 // An element's part in a norm is the element divided by the norm, and nothing where that is 0.
@@ -180,7 +187,7 @@ void give_norms(const gradient_planes& planes) {
   const window_shares shares(rows, columns);
   std::vector<float> norms, factors(width * height), elements(width * height);
   // What no window sees gets nothing, whatever it holds.
-  shares.give(std::vector<float>(windows + pool_block, 1.0f).data(), factors.data(), columns.in, false, false);
+  shares.give(std::vector<float>(windows + pool_block, 1.0f).data(), 1, factors.data(), columns.in, false, false);
   std::vector<size_t> unseen;
   for (size_t i = 0; i < factors.size(); ++i)
     if (factors[i] == 0) unseen.push_back(i);
@@ -192,8 +199,8 @@ void give_norms(const gradient_planes& planes) {
       results[i] = norms[i] == 0 ? 0 : share;
     }
   };
-  planes.each(false, 1, divide, [&](const gradient_plane& p) {
-    shares.give(p.results, factors.data(), columns.in, false, false);
+  planes.each(false, divide, [&](const gradient_plane& p) {
+    shares.give(p.results, 1, factors.data(), columns.in, false, false);
     g.in.read(p.item, p.channel, elements.data());
     for (const size_t i : unseen) elements[i] = 0;
     for (size_t y = 0; y < height; ++y) {

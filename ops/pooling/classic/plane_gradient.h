@@ -17,8 +17,8 @@ struct image_batch {
   std::byte* plane(size_t item, size_t channel) const {
     return element_at(data, type, item * item_stride + channel * shape.stride[2]);
   }
-  // Neighbouring planes as floats without gaps, times the factor.
-  void read(size_t item, size_t channel, float* to, size_t planes = 1, float factor = 1) const;
+  // Neighbouring planes as floats without gaps.
+  void read(size_t item, size_t channel, float* to, size_t planes = 1) const;
   void write(size_t item, size_t channel, const float* from) const;
 };
 
