@@ -54,7 +54,8 @@ inline void sample_pixels(const pixel_planes& out, ptrdiff_t first, size_t count
   for (size_t c = 0; c < out.channels; ++c) {
     const auto channel = static_cast<ptrdiff_t>(c);
     sample({pixels, count, in.data + channel * in.channel * bytes,
-            out.data + (channel * out.channel + first) * bytes, out.column, method.padding});
+            out.data + (channel * out.channel + first) * bytes, out.column, method.padding,
+            in.data + (channel + 1) * in.channel * bytes});
   }
 }
 

@@ -317,11 +317,20 @@ template <class E, pixel_blend form> lanes blend_pixels(const neighbours& p) {
   }
 }
 
+// Crops jump about in large images, which the processor doesn't foresee: what they want of the next plane comes
+// meanwhile.
+template <class E> void fetch(const pixel_block& of, const void* plane) {
+  for (const int k : {0, 3, 7})
+    for (const int64_t place : {of.upper_left[k], of.lower_left[k]})
+      __builtin_prefetch(static_cast<const typename E::type*>(plane) + place);
+}
+
 template <class E, pixel_blend form> void blend(const sample_row& row) {
   auto* out = static_cast<typename E::type*>(row.out);
   const auto padding = from_float<typename E::type>(row.padding);
   for (size_t i = 0; i < row.count; i += 8) {
     const size_t n = std::min<size_t>(8, row.count - i);
+    if constexpr (form == pixel_blend::products) fetch<E>(row.pixels[i / 8], row.next);
     const lanes x = blend_pixels<E, form>(load_pixels<E>(row.pixels[i / 8], row.plane, padding));
     if (n == 8 && row.out_distance == 1) {
       E::store(out + i, x);

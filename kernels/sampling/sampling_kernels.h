@@ -59,6 +59,7 @@ struct sample_row {
   void* out;
   ptrdiff_t out_distance;
   float padding;                         // where there is no element
+  const void* next;                      // the plane whose pixels are sampled then
 };
 
 // What a row of outputs gives to the elements of two rows of the input: to each the first share, then the second...
