@@ -16,8 +16,6 @@ namespace {
 constexpr std::array<const char*, 5> names = {"random_uniform", "random_normal", "random_categorical",
                                               "random_bernoulli", "undefined"};
 
-bool is_drawn_type(VELTDataType type) { return is_floating(type); }
-
 }  // namespace
 
 random::random(const std::string& name)
@@ -30,7 +28,7 @@ std::string random::to_string() const {
 
 int random::validate() {
   const VELTDataType type = output("output")->data_type;
-  if (!is_drawn_type(type))
+  if (!is_floating(type))
     return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
   // Of a parameter's values: those that nothing can be drawn from, and those where nothing is left to chance.
   const auto judge = [&](bool is_invalid, bool is_constant, const char* name, const char* wants) {

@@ -16,25 +16,23 @@ bool is_known(uint32_t function) {
          is_graph_activation(static_cast<VELTActivationFunction>(function));
 }
 
-template <class Record> int deduce_recurrent_shape(const ShapeCall& call) {
-  const auto& record = op_params<Record>(call);
-  const rnn_params& layer = [&]() -> const rnn_params& {
-    if constexpr (std::is_same_v<Record, rnn_params>) return record;
-    else return record.layer;
-  }();
+// All records begin with the layer's.
+int deduce_recurrent_shape(const ShapeCall& call) {
+  const auto& layer = op_params<rnn_params>(call);
+  const uint32_t kernel = plain_recurrent_kernel(call.op.kernel_id);
   const QEF::shape x = input_sizes(call, 0), h = input_sizes(call, 1);
   if (x.rank != 3 || h.rank != 2) return -1;
   const size_t last = call.op.output_count - 1;
   if (const int status = write_sizes(call, {}, {layer.output_sequence ? x[0] : 1, x[1], h[1]})) return status;
   for (size_t i = 1; i < last; ++i)
     if (const int status = write_sizes(call, {}, {x[1], h[1]}, i)) return status;
-  const uint32_t kernel = plain_recurrent_kernel(call.op.kernel_id);
-  const VELTDataType type = get_tensor_data_type(call.context, call.input());
-  bool has_apart_biases = false;
-  if constexpr (std::is_same_v<Record, gru_params>)
-    has_apart_biases = record.reset_after == 1 && layer.has_bias == 1 && record.has_input_bias == 1;
-  const recurrent_sizes sizes = {x[0], x[1], h[1], x[2], layer.direction == 2 ? 2u : 1u, has_apart_biases};
-  return write_sizes(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, last);
+  const auto has_apart_biases = [&](const gru_params& gru) {
+    return gru.reset_after == 1 && layer.has_bias == 1 && gru.has_input_bias == 1;
+  };
+  const recurrent_sizes sizes = {x[0], x[1], h[1], x[2], layer.direction == 2 ? 2u : 1u,
+                                 kernel == KERNEL_GRU && has_apart_biases(op_params<gru_params>(call))};
+  return write_sizes(call, {}, {recurrent_scratch_size(kernel, get_tensor_data_type(call.context, call.input()), sizes)},
+                     last);
 }
 
 int deduce_step_shape(const ShapeCall& call) {
@@ -84,7 +82,7 @@ constexpr kernel_row gru_fused(kernel_name name, uint8_t outputs, uint8_t inputs
 template <class Record>
 constexpr kernel_row layer(kernel_name name, uint8_t outputs, uint8_t inputs,
                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape<Record>);
+  return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape);
 }
 
 constexpr kernel_row rows[] = {

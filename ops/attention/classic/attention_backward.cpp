@@ -20,23 +20,14 @@ class backward_pass {
  public:
   backward_pass(const multihead_attention_filter& f, const attention_call& call, const attention_gradients& from,
                 const all_gradients& g, const attention_cache& cache)
-      : f_(f),
-        call_(call),
-        from_(from),
-        g_(g),
-        cache_(cache),
-        threads_(thread_count_of(f.parameters)),
+      : f_(f), call_(call), from_(from), g_(g), cache_(cache), threads_(thread_count_of(f.parameters)),
         height_(f.dropout ? f.target_length : std::min(f.target_length, queries_at_once)),
         memory_(f.parameters, count_floats(), sizeof(float)) {}
 
   int run() {
     if (!memory_.data) return -1;
     float* next = static_cast<float*>(memory_.data);
-    const auto take = [&](size_t count) { return std::exchange(next, next + count * call_.batch_size); };
-    heads_ = take(outputs());
-    queries_ = take(queries());
-    keys_ = take(keys());
-    values_ = take(values());
+    for (const attention_slot slot : slots) deltas_[slot] = std::exchange(next, next + f_.slot_elements(slot) * call_.batch_size);
     ones_ = next;
     scores_ = ones_ + longest();
     std::fill_n(ones_, longest(), 1.0f);
@@ -44,51 +35,49 @@ class backward_pass {
     int status = differentiate_output();
     if (status == 0) status = differentiate_attention();
     if (status != 0) return status;
-    store_extra(values_, g_.value_extra, from_.value_extra, f_.value);
-    store_extra(keys_, g_.key_extra, from_.key_extra, f_.key);
+    store_extra(projected_values, g_.value_extra, from_.value_extra);
+    store_extra(projected_keys, g_.key_extra, from_.key_extra);
     return differentiate_projections();
   }
 
  private:
-  // Elements of an item.
-  size_t outputs() const { return f_.heads * f_.value.columns() * f_.target_length; }
-  size_t queries() const { return f_.heads * f_.key.columns() * f_.target_length; }
-  size_t keys() const { return f_.heads * f_.key.columns() * f_.all_keys(); }
-  size_t values() const { return f_.heads * f_.value.columns() * f_.all_keys(); }
+  static constexpr attention_slot slots[] = {head_outputs, projected_queries, projected_keys, projected_values};
+
   size_t longest() const { return std::max(f_.target_length, f_.source_length); }
 
   std::optional<size_t> count_floats() const {
-    const auto items = checked_mul(call_.batch_size, outputs() + queries() + keys() + values());
-    return checked_add(items, longest() + threads_ * height_ * f_.all_keys());
+    size_t of_item = 0;
+    for (const attention_slot slot : slots) of_item += f_.slot_elements(slot);
+    return checked_add(checked_mul(call_.batch_size, of_item), longest() + threads_ * height_ * f_.all_keys());
   }
 
-  view cached(attention_slot slot, size_t item, size_t head, size_t positions, size_t columns) const {
-    const VELTDataType type = f_.slot_type(slot);
-    return matrix_at(cache_.place[slot] + item * f_.slot_bytes(slot) + head * positions * columns * element_bytes(type),
-                     type, positions, columns, 1, static_cast<ptrdiff_t>(positions));
+  // What a head has in a slot, and the gradient of that; heads are counted through all items.
+  view cached(attention_slot slot, size_t index) const {
+    return head_matrix(f_, slot, cache_.place[slot], f_.slot_type(slot), index);
   }
-  static view own(const float* data, size_t index, size_t positions, size_t columns) {
-    return matrix_at(data + index * positions * columns, fp32, positions, columns, 1,
-                     static_cast<ptrdiff_t>(positions));
+  view delta_of(attention_slot slot, size_t index) const { return head_matrix(f_, slot, deltas_[slot], fp32, index); }
+  // All heads of an item, whose columns follow each other.
+  view joined(view head) const {
+    head.size[1] *= f_.heads;
+    return head;
   }
 
   int differentiate_output() const {
     const VELTNDArrayDescriptor& given = from_.output->target_desc;
-    const size_t stride = item_stride_of(given), width = f_.heads * f_.value.columns();
+    const size_t stride = item_stride_of(given);
     const view& delta = g_.output.input;
     int status = store_bias(delta, stride, g_.output.bias, from_.output->bias);
     if (status != 0) return status;
     loop_nest<3> batch;
-    batch.add(call_.batch_size, {static_cast<ptrdiff_t>(outputs()), static_cast<ptrdiff_t>(stride), 0});
-    status = multiply(delta, turned(f_.output_weights), own(heads_, 0, f_.target_length, width), 1, false, batch,
-                      threads_);
+    batch.add(call_.batch_size, {static_cast<ptrdiff_t>(f_.slot_elements(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
+    status = multiply(delta, turned(f_.output_weights), joined(delta_of(head_outputs, 0)), 1, false, batch, threads_);
     gradient_sum weights("output_weights_delta", from_.output->weights, g_.output.weights, 1, 0, f_.parameters);
     if (!weights.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = delta;
       from.data = element_at(delta, item * stride);
-      status = multiply(turned(cached(head_outputs, item, 0, f_.target_length, width)), from, weights.tensor(), 1,
-                        weights.keeps(), {}, threads_);
+      status = multiply(turned(joined(cached(head_outputs, item * f_.heads))), from, weights.tensor(), 1, weights.keeps(), {},
+                        threads_);
     }
     return status != 0 ? status : weights.finish();
   }
@@ -105,34 +94,27 @@ class backward_pass {
   }
 
   int differentiate_queries(size_t index, range queries, size_t worker) const {
-    const size_t item = index / f_.heads, head = index % f_.heads, n = queries.end - queries.begin;
-    const size_t length = f_.target_length, all_keys = f_.all_keys(), d_key = f_.key.columns(),
-                 d_value = f_.value.columns();
-    const auto rows_of = [&](view m) {
-      m.data = element_at(m, queries.begin);
-      m.size[0] = n;
-      return m;
-    };
+    const size_t n = queries.end - queries.begin, all_keys = f_.all_keys();
     const bool keeps = queries.begin > 0;
-    const view out = rows_of(own(heads_, index, length, d_value));
-    const view weights = rows_of(cached(attention_weights, item, head, length, all_keys));
+    const view out = rows_of(delta_of(head_outputs, index), queries);
+    const view weights = rows_of(cached(attention_weights, index), queries);
     const view delta = matrix_at(scores_ + worker * height_ * all_keys, fp32, n, all_keys, 1,
                                  static_cast<ptrdiff_t>(height_));
-    int status = multiply(out, turned(cached(projected_values, item, head, all_keys, d_value)), delta, 1, false);
+    int status = multiply(out, turned(cached(projected_values, index)), delta, 1, false);
     if (status != 0) return status;
-    const view used = f_.dropout ? cached(dropped_attention, item, head, length, all_keys) : weights;
-    status = multiply(turned(used), out, own(values_, index, all_keys, d_value), 1, keeps);
+    const view used = f_.dropout ? cached(dropped_attention, index) : weights;
+    status = multiply(turned(used), out, delta_of(projected_values, index), 1, keeps);
     if (status == 0 && f_.dropout) status = drop_again(index, delta);
     if (status != 0) return status;
     for_this_processor(attention_table)
-        .softmax_gradient[gemm_type(weights.data_type)](static_cast<float*>(delta.data), height_, weights.data, length,
-                                                        all_keys, n);
-    const float scale = 1 / std::sqrt(static_cast<float>(d_key));
-    status = multiply(delta, cached(projected_keys, item, head, all_keys, d_key),
-                      rows_of(own(queries_, index, length, d_key)), scale, false);
+        .softmax_gradient[gemm_type(weights.data_type)](static_cast<float*>(delta.data), height_, weights.data,
+                                                        f_.target_length, all_keys, n);
+    const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
+    status = multiply(delta, cached(projected_keys, index), rows_of(delta_of(projected_queries, index), queries),
+                      scale, false);
     if (status != 0) return status;
-    return multiply(turned(delta), rows_of(cached(projected_queries, item, head, length, d_key)),
-                    own(keys_, index, all_keys, d_key), scale, keeps);
+    return multiply(turned(delta), rows_of(cached(projected_queries, index), queries),
+                    delta_of(projected_keys, index), scale, keeps);
   }
 
   // The same words as in the forward pass meet the gradients.
@@ -171,25 +153,36 @@ class backward_pass {
   }
 
   // The position behind the source's.
-  void store_extra(const float* delta, const view& to, const VELTNDArrayDescriptor* descriptor,
-                   const head_projection& p) const {
-    const size_t all_keys = f_.all_keys();
-    for (size_t i = 0; to.data && i < f_.heads * p.columns(); ++i) {
+  void store_extra(attention_slot slot, const view& to, const VELTNDArrayDescriptor* descriptor) const {
+    const auto [positions, columns] = f_.slot_size(slot);
+    for (size_t i = 0; to.data && i < f_.heads * columns; ++i) {
       float sum = 0;
       for (size_t item = 0; item < call_.batch_size; ++item)
-        sum += delta[(item * f_.heads * p.columns() + i) * all_keys + f_.source_length];
-      store(to, accumulates(descriptor), i % p.columns(), i / p.columns(), sum);
+        sum += deltas_[slot][(item * f_.heads * columns + i) * positions + f_.source_length];
+      store(to, accumulates(descriptor), i % columns, i / columns, sum);
     }
   }
 
   // --- Projections ---
 
+  // What one of them has read and made, and the gradients of that.
+  struct side {
+    const char* name;
+    attention_slot slot;
+    const head_projection& p;
+    const attention_input& input;
+    const side_gradients& g;
+    const multihead_attention_projection& delta;
+  };
+
   int differentiate_projections() const {
-    const size_t length = f_.target_length, all_keys = f_.all_keys();
-    std::optional<gradient_sum> inputs[3];
-    const auto differentiate = [&](size_t i, const char* name, const head_projection& p, const attention_input& input,
-                                   const side_gradients& g, const multihead_attention_projection& delta,
-                                   const float* projected, size_t positions) {
+    const side sides[] = {{"value_delta", projected_values, f_.value, call_.value, g_.value, *from_.value},
+                          {"key_delta", projected_keys, f_.key, call_.key, g_.key, *from_.key},
+                          {"query_delta", projected_queries, f_.query, call_.query, g_.query, *from_.query}};
+    std::optional<gradient_sum> inputs[std::size(sides)];
+    int status = 0;
+    for (size_t i = 0; i < std::size(sides) && status == 0; ++i) {
+      const auto& [name, slot, p, input, g, delta] = sides[i];
       // Inputs that are read twice have one gradient.
       size_t sum = 0;
       while (sum < i && !(inputs[sum] && inputs[sum]->is_for(g.input) && same_sizes(inputs[sum]->tensor(), g.input)))
@@ -197,41 +190,33 @@ class backward_pass {
       if (sum == i)
         inputs[i].emplace(name, delta.target_desc, g.input, call_.batch_size, item_stride_of(delta.target_desc),
                           f_.parameters);
-      if (!inputs[sum]->has_memory()) return -1;
-      return differentiate_projection(p, input, projected, positions, *inputs[sum], g.weights, delta.weights);
-    };
-    int status = differentiate(0, "value_delta", f_.value, call_.value, g_.value, *from_.value, values_, all_keys);
-    if (status == 0)
-      status = differentiate(1, "key_delta", f_.key, call_.key, g_.key, *from_.key, keys_, all_keys);
-    if (status == 0)
-      status = differentiate(2, "query_delta", f_.query, call_.query, g_.query, *from_.query, queries_, length);
+      status = inputs[sum]->has_memory() ? differentiate_projection(sides[i], *inputs[sum]) : -1;
+    }
     for (const auto& sum : inputs)
       if (status == 0 && sum) status = sum->finish();
-
-    const auto store_side = [&](const head_projection& p, const float* delta, size_t positions, const view& to,
-                                const VELTNDArrayDescriptor& descriptor) {
-      view source = own(delta, 0, positions, p.columns() * f_.heads);
-      source.size[0] = p.input.size[0];
-      return store_bias(source, positions * p.columns() * f_.heads, to, descriptor);
-    };
-    if (status == 0) status = store_side(f_.value, values_, all_keys, g_.value.bias, from_.value->bias);
-    if (status == 0) status = store_side(f_.query, queries_, length, g_.query.bias, from_.query->bias);
-    if (status != 0) return status;
-    if (all_keys != f_.source_length) return store_side(f_.key, keys_, all_keys, g_.key.bias, from_.key->bias);
-    clear_sum(g_.key.bias, &from_.key->bias);
-    return 0;
+    for (const side& s : sides) {
+      if (status != 0) break;
+      if (s.slot == projected_keys && f_.all_keys() == f_.source_length) clear_sum(s.g.bias, &s.delta.bias);
+      else status = store_bias(projected(s), f_.slot_elements(s.slot), s.g.bias, s.delta.bias);
+    }
+    return status;
   }
 
-  int differentiate_projection(const head_projection& p, const attention_input& input, const float* projected,
-                               size_t positions, gradient_sum& of_input, const view& weights_delta,
-                               const VELTNDArrayDescriptor& descriptor) const {
-    const size_t columns = p.columns(), item_size = positions * columns * f_.heads;
-    view all = own(projected, 0, positions, columns * f_.heads);
-    all.size[0] = p.input.size[0];
+  // The gradient of what it has made of its input, in the first item.
+  view projected(const side& s) const {
+    view all = joined(delta_of(s.slot, 0));
+    all.size[0] = s.p.input.size[0];
+    return all;
+  }
+
+  int differentiate_projection(const side& s, gradient_sum& of_input) const {
+    const head_projection& p = s.p;
+    const view all = projected(s);
+    const size_t item_size = f_.slot_elements(s.slot), head_size = item_size / f_.heads;
     const auto of_head = [&](size_t head) {
       view m = all;
-      m.data = element_at(all.data, fp32, head * positions * columns);
-      m.size[1] = columns;
+      m.data = element_at(all, head * head_size);
+      m.size[1] = p.columns();
       return m;
     };
     loop_nest<3> items;
@@ -242,15 +227,15 @@ class backward_pass {
                         turned(p.all_heads ? all_matrices_of(p.weights) : matrix_of(p.weights, head)),
                         of_input.tensor(), 1, of_input.keeps(), items, threads_);
 
-    gradient_sum weights("weights_delta", descriptor, weights_delta, 1, 0, f_.parameters);
+    gradient_sum weights("weights_delta", s.delta.weights, s.g.weights, 1, 0, f_.parameters);
     if (!weights.has_memory()) return -1;
     const view& to = weights.tensor();
     loop_nest<3> heads;
-    heads.add(f_.heads, {to.stride[2], 0, static_cast<ptrdiff_t>(positions * columns)});
+    heads.add(f_.heads, {to.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = p.input, delta = of_head(0);
-      from.data = element_at(input.data, from.data_type, item * input.stride);
-      delta.data = element_at(delta.data, fp32, item * item_size);
+      from.data = element_at(s.input.data, from.data_type, item * s.input.stride);
+      delta.data = element_at(delta, item * item_size);
       status = multiply(turned(from), delta, matrix_of(to, 0), 1, weights.keeps(), heads, threads_);
     }
     return status != 0 ? status : weights.finish();
@@ -263,7 +248,7 @@ class backward_pass {
   const attention_cache& cache_;
   const size_t threads_, height_;                        // height: queries at a time
   const call_memory memory_;
-  float *heads_ = nullptr, *queries_ = nullptr, *keys_ = nullptr, *values_ = nullptr;     // gradients of all items
+  std::array<float*, attention_slots> deltas_{};         // of all items
   float *ones_ = nullptr, *scores_ = nullptr;            // scores: a matrix for each thread
 };
 

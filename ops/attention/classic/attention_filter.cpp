@@ -267,18 +267,25 @@ VELTDataType multihead_attention_filter::slot_type(attention_slot slot) const {
   }
 }
 
-size_t multihead_attention_filter::slot_bytes(attention_slot slot) const {
-  const size_t of_one_element = heads * element_bytes(slot_type(slot));
+std::pair<size_t, size_t> multihead_attention_filter::slot_size(attention_slot slot) const {
   switch (slot) {
-    case head_outputs: return of_one_element * target_length * value.columns();
-    case attention_weights: return of_one_element * target_length * all_keys();
-    case dropped_attention: return dropout ? of_one_element * target_length * all_keys() : 0;
-    case projected_values: return of_one_element * all_keys() * value.columns();
-    case projected_keys: return of_one_element * all_keys() * key.columns();
-    case projected_queries: return of_one_element * target_length * key.columns();
-    case dropout_states: return dropout ? heads * sizeof(dropout_filter::streams) : 0;
-    default: return 0;
+    case head_outputs: return {target_length, value.columns()};
+    case projected_values: return {all_keys(), value.columns()};
+    case projected_keys: return {all_keys(), key.columns()};
+    case projected_queries: return {target_length, key.columns()};
+    default: return {target_length, all_keys()};
   }
+}
+
+size_t multihead_attention_filter::slot_elements(attention_slot slot) const {
+  const auto [positions, columns] = slot_size(slot);
+  return heads * positions * columns;
+}
+
+size_t multihead_attention_filter::slot_bytes(attention_slot slot) const {
+  if (!dropout && (slot == dropped_attention || slot == dropout_states)) return 0;
+  if (slot == dropout_states) return heads * sizeof(dropout_filter::streams);
+  return slot_elements(slot) * element_bytes(slot_type(slot));
 }
 
 size_t multihead_attention_filter::cache_bytes() const {

@@ -51,6 +51,9 @@ struct multihead_attention_filter : filter_record {
   // A bias of keys moves all scores of a query alike, which changes nothing unless there are other positions.
   bool uses_key_bias() const { return key.bias.data && all_keys() != source_length; }
   VELTDataType slot_type(attention_slot slot) const;
+  // Positions and columns of the matrix that each head has there.
+  std::pair<size_t, size_t> slot_size(attention_slot slot) const;
+  size_t slot_elements(attention_slot slot) const;       // of one item
   size_t slot_bytes(attention_slot slot) const;          // of one item; 0 for a slot that the layer doesn't have
   size_t cache_bytes() const;                            // of one item
 };

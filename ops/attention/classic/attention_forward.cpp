@@ -67,12 +67,7 @@ class forward_pass {
  public:
   forward_pass(const multihead_attention_filter& f, const attention_call& call, const view& term, const view& key_mask,
                const attention_cache& cache, const caller_memory& workspace)
-      : f_(f),
-        call_(call),
-        term_(term),
-        key_mask_(key_mask),
-        cache_(cache),
-        threads_(thread_count_of(f.parameters)),
+      : f_(f), call_(call), term_(term), key_mask_(key_mask), cache_(cache), threads_(thread_count_of(f.parameters)),
         height_(f.dropout ? f.target_length : std::min(f.target_length, queries_at_once)),
         items_(std::min(call.batch_size, (4 * threads_ - 1) / (f.heads * pieces()) + 1)),
         scores_bytes_(align_up(height_ * f.all_keys() * element_bytes(f.score_type), size_t{64})),
@@ -135,24 +130,18 @@ class forward_pass {
     return cache_.place[slot] ? cache_.place[slot] + (first_ + item) * bytes
                               : data_ + own_[slot] + item * bytes;
   }
-  ptrdiff_t item_stride(attention_slot slot) const {
-    return static_cast<ptrdiff_t>(f_.slot_bytes(slot) / element_bytes(f_.slot_type(slot)));
-  }
-  // A head's matrix of `positions` times `columns`.
-  view head_matrix(attention_slot slot, size_t item, size_t head, size_t positions, size_t columns) const {
-    const VELTDataType type = f_.slot_type(slot);
-    return matrix_at(element_at(at(slot, item), type, head * positions * columns), type, positions, columns, 1,
-                     static_cast<ptrdiff_t>(positions));
+  ptrdiff_t item_stride(attention_slot slot) const { return static_cast<ptrdiff_t>(f_.slot_elements(slot)); }
+  view matrix(attention_slot slot, size_t item, size_t head) const {
+    return head_matrix(f_, slot, at(slot, item), f_.slot_type(slot), head);
   }
 
   int compute_items() {
-    const size_t keys = f_.all_keys();
-    int status = project(projected_queries, call_.query, f_.target_length, f_.query.bias.data);
-    if (status == 0) status = project(projected_keys, call_.key, keys, f_.uses_key_bias());
-    if (status == 0) status = project(projected_values, call_.value, keys, f_.value.bias.data);
+    int status = project(projected_queries, call_.query, f_.query.bias.data);
+    if (status == 0) status = project(projected_keys, call_.key, f_.uses_key_bias());
+    if (status == 0) status = project(projected_values, call_.value, f_.value.bias.data);
     if (status != 0) return status;
-    add_positions(projected_keys, f_.key_extra, f_.key.columns());
-    add_positions(projected_values, f_.value_extra, f_.value.columns());
+    add_positions(projected_keys, f_.key_extra);
+    add_positions(projected_values, f_.value_extra);
 
     std::atomic<int> attended = 0;
     parallel_apply(count_ * f_.heads * pieces(), threads_, [&](size_t i, size_t worker) {
@@ -164,33 +153,32 @@ class forward_pass {
     return attended != 0 ? attended.load() : join_heads();
   }
 
-  int project(attention_slot slot, const attention_input& in, size_t positions, bool has_bias) const {
+  int project(attention_slot slot, const attention_input& in, bool has_bias) const {
     const head_projection& p = projection_of(slot);
     const view& weights = weights_[slot];
     for (size_t i = 0; i < count_ * f_.heads && has_bias; ++i) {
-      view to = head_matrix(slot, i / f_.heads, i % f_.heads, positions, p.columns());
+      view to = matrix(slot, i / f_.heads, i % f_.heads);
       to.size[0] = p.input.size[0];
       fill_with_bias(to, p.bias, i % f_.heads);
     }
-    view from = p.input, to = head_matrix(slot, 0, 0, positions, p.columns());
+    view from = p.input, to = matrix(slot, 0, 0);
     from.data = element_at(in.data, from.data_type, first_ * in.stride);
     to.size[0] = from.size[0];
     if (p.all_heads) to.size[1] *= f_.heads;
     loop_nest<3> batch;
     batch.add(count_, {item_stride(slot), static_cast<ptrdiff_t>(in.stride), 0});
-    if (!p.all_heads)
-      batch.add(f_.heads, {static_cast<ptrdiff_t>(positions * p.columns()), 0, weights.stride[2]});
+    if (!p.all_heads) batch.add(f_.heads, {to.stride[1] * static_cast<ptrdiff_t>(p.columns()), 0, weights.stride[2]});
     return multiply(from, p.all_heads ? all_matrices_of(weights) : matrix_of(weights, 0), to, 1, has_bias, batch,
                     threads_);
   }
 
   // The positions behind the source's.
-  void add_positions(attention_slot slot, const view& extra, size_t columns) const {
+  void add_positions(attention_slot slot, const view& extra) const {
     const size_t keys = f_.all_keys();
     const VELTDataType type = f_.slot_type(slot);
     for (size_t i = 0; i < count_ * f_.heads && keys != f_.source_length; ++i) {
-      const view to = head_matrix(slot, i / f_.heads, i % f_.heads, keys, columns);
-      for (size_t j = 0; j < columns; ++j) {
+      const view to = matrix(slot, i / f_.heads, i % f_.heads);
+      for (size_t j = 0; j < to.size[1]; ++j) {
         const auto write = [&](size_t position, float value) {
           convert_elements(1, VELTDataTypeFloat32, &value, type, element_at(to.data, type, j * keys + position));
         };
@@ -202,33 +190,24 @@ class forward_pass {
 
   int attend(size_t item, size_t head, range queries, size_t worker) {
     const size_t n = queries.end - queries.begin, keys = f_.all_keys();
-    const auto rows_of = [&](view m) {
-      m.data = element_at(m, queries.begin);
-      m.size[0] = n;
-      return m;
-    };
-    const view values = head_matrix(projected_values, item, head, keys, f_.value.columns());
-    const view own = matrix_at(data_ + worker * scores_bytes_, f_.score_type, n, keys,
-                               1, static_cast<ptrdiff_t>(height_));
-    const view scores = cache_.place[attention_weights]
-                            ? rows_of(head_matrix(attention_weights, item, head, f_.target_length, keys))
-                            : own;
+    const view own =
+        matrix_at(data_ + worker * scores_bytes_, f_.score_type, n, keys, 1, static_cast<ptrdiff_t>(height_));
+    const view scores =
+        cache_.place[attention_weights] ? rows_of(matrix(attention_weights, item, head), queries) : own;
     if (term_.data) write_term(scores, item, head, queries);
     const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
-    int status = multiply(rows_of(head_matrix(projected_queries, item, head, f_.target_length, f_.key.columns())),
-                          turned(head_matrix(projected_keys, item, head, keys, f_.key.columns())), scores, scale,
-                          term_.data);
+    int status = multiply(rows_of(matrix(projected_queries, item, head), queries),
+                          turned(matrix(projected_keys, item, head)), scores, scale, term_.data);
     if (status != 0) return status;
     normalise(scores, item);
     view weights = scores;
     if (f_.dropout) {
-      if (cache_.place[dropped_attention])
-        weights = head_matrix(dropped_attention, item, head, f_.target_length, keys);
+      if (cache_.place[dropped_attention]) weights = matrix(dropped_attention, item, head);
       status = drop((first_ + item) * f_.heads + head, scores, weights);
     }
     if (status != 0) return status;
-    return multiply(weights, values,
-                    rows_of(head_matrix(head_outputs, item, head, f_.target_length, f_.value.columns())), 1, false);
+    return multiply(weights, matrix(projected_values, item, head), rows_of(matrix(head_outputs, item, head), queries), 1,
+                    false);
   }
 
   // What is added to the scores; 0 for the positions that were added.
@@ -239,20 +218,15 @@ class forward_pass {
     };
     const size_t first = step(4, first_ + item) + step(3, head) + step(2, queries.begin);
     const auto columns = static_cast<size_t>(scores.stride[1]), n = scores.size[0];
-    const element_conversion convert(term_.data_type, scores.data_type);
-    for (size_t s = 0; s < f_.source_length; ++s)
-      for (size_t t = 0; t < n && term_.data_type == VELTDataTypeBoolean; ++t)
-        write(scores, t, s,
-              static_cast<const uint8_t*>(term_.data)[first + step(2, t) + step(1, s)] ? minus_infinity : 0);
-    if (term_.data_type != VELTDataTypeBoolean) {
-      const void* const from = element_at(term_, first);
-      if (stride[-1] == 1)
-        convert.tile(f_.source_length, n, from, static_cast<size_t>(stride[-2]), scores.data, columns);
-      else
-        for (size_t s = 0, together = stride[-2] == 1 ? n : 1; s < f_.source_length; ++s)
-          for (size_t t = 0; t < n; t += together)
-            convert.run(together, element_at(from, term_.data_type, step(2, t) + step(1, s)),
-                        element_at(scores, s * columns + t));
+    if (term_.data_type == VELTDataTypeBoolean) {
+      const auto* const is_hidden = static_cast<const uint8_t*>(term_.data) + first;
+      for (size_t s = 0; s < f_.source_length; ++s)
+        for (size_t t = 0; t < n; ++t) write(scores, t, s, is_hidden[step(2, t) + step(1, s)] ? minus_infinity : 0);
+    } else {
+      const view from = matrix_at(element_at(term_, first), term_.data_type, n, f_.source_length, stride[-2], stride[-1]);
+      view to = scores;
+      to.size[1] = f_.source_length;
+      run_copy(*plan_copy(to, from), true, to.data, to.data_type, from.data, from.data_type);
     }
     for (size_t s = f_.source_length; s < scores.size[1]; ++s)
       std::memset(element_at(scores, s * columns), 0, n * element_bytes(scores.data_type));
@@ -327,7 +301,8 @@ class forward_pass {
     };
     for (size_t item = 0; item < count_ && f_.output_bias.data; ++item)
       fill_with_bias(at_item(item), f_.output_bias, 0);
-    const view heads = head_matrix(head_outputs, 0, 0, f_.target_length, f_.heads * f_.value.columns());
+    view heads = matrix(head_outputs, 0, 0);
+    heads.size[1] *= f_.heads;
     loop_nest<3> batch;
     batch.add(count_, {stride, item_stride(head_outputs), 0});
     return multiply(heads, f_.output_weights, at_item(0), 1, f_.output_bias.data, batch, threads_);

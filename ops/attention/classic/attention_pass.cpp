@@ -38,6 +38,19 @@ view all_matrices_of(const view& t) {
   return m;
 }
 
+view head_matrix(const multihead_attention_filter& f, attention_slot slot, const void* data, VELTDataType type,
+                 size_t head) {
+  const auto [positions, columns] = f.slot_size(slot);
+  return matrix_at(element_at(data, type, head * positions * columns), type, positions, columns, 1,
+                   static_cast<ptrdiff_t>(positions));
+}
+
+view rows_of(view m, range rows) {
+  m.data = element_at(m, rows.begin);
+  m.size[0] = rows.end - rows.begin;
+  return m;
+}
+
 int multiply(const view& a, const view& b, const view& c, float alpha, bool keep, const loop_nest<3>& batch,
              size_t threads) {
   const auto has_neighbours = [&](size_t d) { return c.stride[d] == 1 || c.size[d] == 1; };

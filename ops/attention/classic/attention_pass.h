@@ -25,6 +25,11 @@ struct attention_cache {
 // Matrix `i` of a tensor of three dimensions; all of its matrices side by side, where they follow each other.
 view matrix_of(const view& tensor, size_t i);
 view all_matrices_of(const view& tensor);
+// What a head has in a slot, or its gradient; heads follow each other from `data` on.
+view head_matrix(const multihead_attention_filter& filter, attention_slot slot, const void* data, VELTDataType type,
+                 size_t head);
+// Some rows of a matrix whose rows are neighbours.
+view rows_of(view matrix, range rows);
 
 // c = alpha * a * b, added to c if `keep` is set, for every position of `batch` (strides of c, a and b). 0 or -1.
 int multiply(const view& a, const view& b, const view& c, float alpha, bool keep, const loop_nest<3>& batch = {},

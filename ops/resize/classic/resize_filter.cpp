@@ -198,14 +198,14 @@ bool check_delta(const view& delta, const view& tensor, const char* what, const 
   return true;
 }
 
-template <class T> float rounded(float x) { return to_float(from_float<T>(x)); }
+float rounded(VELTDataType type, float x) { return type == VELTDataTypeFloat32 ? x : to_float(to_half(x)); }
 
 // What a row of outputs gives to rows of the input. Elements take their shares in the order of the outputs: the first
 // of all elements, then the second, and so on.
-template <class T> class row_shares {
+class row_shares {
  public:
-  explicit row_shares(const axis_taps& taps)
-      : columns_(static_cast<size_t>(taps.in)), blocks_((columns_ - 1) / 16 + 1), outputs_(taps.out),
+  row_shares(const axis_taps& taps, VELTDataType type)
+      : type_(type), columns_(static_cast<size_t>(taps.in)), blocks_((columns_ - 1) / 16 + 1), outputs_(taps.out),
         source_(resize_room(taps.out)) {
     std::vector<size_t> taken(columns_);
     const auto give = [&](int64_t to, size_t from, float weight) {
@@ -215,8 +215,8 @@ template <class T> class row_shares {
       taps_[block].places[i % 16] = static_cast<int32_t>(from), taps_[block].weights[i % 16] = weight;
     };
     for (size_t i = 0; i < taps.out; ++i) {
-      const float right = rounded<T>(taps.weights[i]);
-      give(taps.places[i], i, rounded<T>(1 - right));
+      const float right = rounded(type, taps.weights[i]);
+      give(taps.places[i], i, rounded(type, 1 - right));
       if (right != 0) give(std::min<int64_t>(taps.places[i] + 1, taps.in - 1), i, right);
     }
     // Elements without a share look where the next one does.
@@ -231,14 +231,13 @@ template <class T> class row_shares {
   struct row { float* data; ptrdiff_t step; float weight; };
 
   // Both rows may be the same one. `behind`: elements that follow the outputs in memory and may be read.
-  void give(const T* outputs, ptrdiff_t step, size_t behind, row upper, row lower) {
+  void give(const std::byte* outputs, ptrdiff_t step, size_t behind, row upper, row lower) {
     const float* source = source_.data();
-    if constexpr (std::is_same_v<T, float>) {
-      if (step == 1 && behind >= resize_slack) source = outputs;
-    }
+    if (type_ == VELTDataTypeFloat32 && step == 1 && behind >= resize_slack)
+      source = reinterpret_cast<const float*>(outputs);
     const size_t together = step == 1 ? outputs_ : 1;
     for (size_t i = 0; i < outputs_ && source == source_.data(); i += together)
-      convert_elements(together, element_code<T>::value, outputs + static_cast<ptrdiff_t>(i) * step,
+      convert_elements(together, type_, element_at(outputs, type_, static_cast<ptrdiff_t>(i) * step),
                        VELTDataTypeFloat32, &source_[i]);
     const bool is_one = upper.data == lower.data;
     float* const above = packed(upper, rows_[0]);
@@ -268,30 +267,34 @@ template <class T> class row_shares {
       for (size_t i = 0; i < columns_; ++i) to.data[static_cast<ptrdiff_t>(i) * to.step] = from[i];
   }
 
+  VELTDataType type_;
   size_t columns_, blocks_, outputs_;
   std::vector<float> source_;
   std::vector<float> rows_[2];
   std::vector<tap_block> taps_;          // of each layer of shares
 };
 
-template <class T> void scatter(const resize_filter& f, const view& out, const view& in, const T* g, float* delta) {
+void scatter(const resize_filter& f, const view& out, const view& in) {
+  auto* const delta = static_cast<float*>(in.data);
+  const VELTDataType type = out.data_type;
   const std::vector<size_t> resized = resized_dimensions(f);
   if (resized.size() > 2)
     return for_each_nearest(f, out, in, [&](ptrdiff_t to, ptrdiff_t from) {
-      delta[from] += to_float(g[to]);
+      delta[from] += type == VELTDataTypeFloat32 ? static_cast<const float*>(out.data)[to]
+                                                 : to_float(static_cast<const half*>(out.data)[to]);
     });
   const size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
   const resize_plan plan = make_plan(f, out, in, column, row);
-  row_shares<T> shares(plan.columns);
+  row_shares shares(plan.columns, type);
   for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
     for (size_t j = 0; j < plan.rows.out; ++j) {
-      const float down = rounded<T>(plan.rows.weights[j]), up = rounded<T>(1 - down);
+      const float down = rounded(type, plan.rows.weights[j]), up = rounded(type, 1 - down);
       const int64_t upper = plan.rows.places[j], lower = std::min(upper + 1, plan.rows.in - 1);
       const auto row_of = [&](int64_t y, float weight) {
-        return typename row_shares<T>::row{delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight};
+        return row_shares::row{delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight};
       };
       const bool is_packed = stride_of(out, row) == static_cast<ptrdiff_t>(plan.columns.out);
-      shares.give(g + offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row), stride_of(out, column),
+      shares.give(element_at(out, offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row)), stride_of(out, column),
                   is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0, row_of(upper, up), row_of(lower, down));
     }
   });
@@ -305,19 +308,12 @@ int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size
   if (!check_delta(in, f.input, "input", "input") || !check_delta(out, f.output, "output", "output")) return -1;
   if (const int status = refuse_shape(f, true)) return status;
   in.data_type = out.data_type = f.input.data_type;
-  const auto run = [&]<class T>(std::type_identity<T>) {
-    for (size_t i = 0; i < batch_size; ++i) {
-      view delta = in;
-      delta.data = element_at(in, i * g.in_delta_stride);
-      if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
-      sum_in_floats(delta, [&](const view& sums) {
-        scatter<T>(f, out, sums, static_cast<const T*>(out.data) + i * g.out_delta_stride,
-                   static_cast<float*>(sums.data));
-      });
-    }
-  };
-  if (f.input.data_type == VELTDataTypeFloat32) run(std::type_identity<float>{});
-  else run(std::type_identity<half>{});
+  for (size_t i = 0; i < batch_size; ++i) {
+    view delta = in, given = out;
+    delta.data = element_at(in, i * g.in_delta_stride), given.data = element_at(out, i * g.out_delta_stride);
+    if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
+    sum_in_floats(delta, [&](const view& sums) { scatter(f, given, sums); });
+  }
   return 0;
 }
 
