@@ -318,8 +318,8 @@ template <class E, pixel_blend form> lanes blend_pixels(const neighbours& p) {
 }
 
 // Crops jump about in large images, which the processor doesn't foresee: what they want of the next plane comes
-// meanwhile.
-template <class E> void fetch(const pixel_block& of, const void* plane) {
+// meanwhile. A call that does nothing else would be left out.
+template <class E> [[gnu::always_inline]] inline void fetch(const pixel_block& of, const void* plane) {
   for (const int k : {0, 3, 7})
     for (const int64_t place : {of.upper_left[k], of.lower_left[k]})
       __builtin_prefetch(static_cast<const typename E::type*>(plane) + place);
