@@ -3,46 +3,56 @@
 #include "foundation/message.h"
 
 #include <cmath>
+#include <cstring>
 
 namespace velt {
 
-int sgd_step(const optimizer_sgd_fields& fields, size_t n, float* parameters, const float* gradients) {
-  for_this_processor(optimizer_table).sgd(fields, n, gradients, &parameters);
-  return 0;
+optimizer_rule::optimizer_rule(const optimizer_function& function, const void* fields) : function_(function) {
+  if (function.family == optimizer_family::adam) fields_ = optimizer_adam_fields{};
+  if (function.family == optimizer_family::rmsprop) fields_ = optimizer_rmsprop_fields{};
+  // Records of callers may lie anywhere, one behind the other.
+  std::visit([=](auto& own) { std::memcpy(&own, fields, sizeof own); }, fields_);
 }
 
-int sgd_momentum_step(const optimizer_sgd_fields& fields, size_t n, float* parameters, const float* gradients,
-                      float* velocity) {
-  if (fields.momentum_variant < 0 || fields.momentum_variant > 2)
-    return refuse_with_errno("VELT unsupported sgd variant");
-  float* const state[] = {parameters, velocity};
-  for_this_processor(optimizer_table).sgd_momentum(fields, n, gradients, state);
-  return 0;
+size_t optimizer_rule::accumulators() const {
+  if (const auto* sgd = std::get_if<optimizer_sgd_fields>(&fields_)) return sgd->momentum != 0;
+  if (const auto* rmsprop = std::get_if<optimizer_rmsprop_fields>(&fields_))
+    return size_t{1} + rmsprop->centered + (rmsprop->momentum != 0);
+  return function_.amsgrad ? 3 : 2;
 }
 
-adam_factors make_adam_factors(const optimizer_adam_fields& fields, bool decoupled, bool amsgrad) {
-  const float power2 = std::pow(fields.beta2, fields.time_step), power1 = std::pow(fields.beta1, fields.time_step);
-  return {std::sqrt(1 - power2) * fields.learning_rate / (1 - power1), decoupled, amsgrad};
+float& optimizer_rule::gradient_scale() {
+  return std::visit([](auto& fields) -> float& { return fields.gradient_scale; }, fields_);
 }
 
-int adam_step(const optimizer_adam_fields& fields, bool decoupled, bool amsgrad, size_t n, float* parameters,
-              const float* gradients, float* first_moment, float* second_moment, float* maximum_second_moment) {
-  if (fields.beta1 < 0 || fields.beta2 < 0)
-    return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be positive");
-  if (fields.beta1 >= 1 || fields.beta2 >= 1)
-    return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
-  float* const state[] = {parameters, first_moment, second_moment, maximum_second_moment};
-  for_this_processor(optimizer_table).adam(fields, make_adam_factors(fields, decoupled, amsgrad), n, gradients, state);
-  return 0;
-}
-
-int rmsprop_step(const optimizer_rmsprop_fields& fields, size_t n, float* parameters, const float* gradients,
-                 float* mean_square, float* mean_gradient, float* momentum_buffer) {
-  if (!(fields.alpha >= 0 && fields.alpha <= 1))
+int optimizer_rule::prepare() {
+  if (const auto* f = std::get_if<optimizer_sgd_fields>(&fields_)) {
+    if (f->momentum != 0 && (f->momentum_variant < 0 || f->momentum_variant > 2))
+      return refuse_with_errno("VELT unsupported sgd variant");
+  } else if (const auto* f = std::get_if<optimizer_adam_fields>(&fields_)) {
+    if (f->beta1 < 0 || f->beta2 < 0)
+      return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be positive");
+    if (f->beta1 >= 1 || f->beta2 >= 1)
+      return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
+    const float power2 = std::pow(f->beta2, f->time_step), power1 = std::pow(f->beta1, f->time_step);
+    factors_ = {std::sqrt(1 - power2) * f->learning_rate / (1 - power1), function_.decoupled, function_.amsgrad};
+  } else if (const float alpha = std::get<optimizer_rmsprop_fields>(fields_).alpha; !(alpha >= 0 && alpha <= 1)) {
     return refuse("VELT Optimizer RMSProp Apply: RMSProp alpha must be in (0,1)");
-  float* const state[] = {parameters, mean_square, mean_gradient, momentum_buffer};
-  for_this_processor(optimizer_table).rmsprop(fields, n, gradients, state);
+  }
   return 0;
+}
+
+void optimizer_rule::operator()(size_t n, const float* gradients, float* const* state) const {
+  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
+  if (const auto* f = std::get_if<optimizer_sgd_fields>(&fields_))
+    return (f->momentum != 0 ? kernels.sgd_momentum : kernels.sgd)(*f, n, gradients, state);
+  if (const auto* f = std::get_if<optimizer_adam_fields>(&fields_))
+    return kernels.adam(*f, factors_, n, gradients, state);
+  const auto& f = std::get<optimizer_rmsprop_fields>(fields_);
+  const bool has_momentum = f.momentum != 0;
+  float* const places[] = {state[0], state[1], f.centered ? state[2] : nullptr,
+                           has_momentum ? state[2 + f.centered] : nullptr};
+  kernels.rmsprop(f, n, gradients, places);
 }
 
 }  // namespace velt

@@ -1,5 +1,4 @@
-// One step of an optimizer over fp32 arrays of `n` elements, and what bounds gradients. Accumulators that a record
-// leaves out are not touched. Nothing is kept between calls.
+// One step of an optimizer over fp32 arrays of `n` elements, and what bounds gradients.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -8,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <variant>
 
 namespace velt {
 
@@ -40,18 +40,29 @@ constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunctio
   return nullptr;
 }
 
-// 0; -1, with a message and nothing written, for a value of the record that is out of range.
-int sgd_step(const optimizer_sgd_fields& fields, size_t n, float* parameters, const float* gradients);
-int sgd_momentum_step(const optimizer_sgd_fields& fields, size_t n, float* parameters, const float* gradients,
-                      float* velocity);
-int adam_step(const optimizer_adam_fields& fields, bool decoupled, bool amsgrad, size_t n, float* parameters,
-              const float* gradients, float* first_moment, float* second_moment, float* maximum_second_moment);
-int rmsprop_step(const optimizer_rmsprop_fields& fields, size_t n, float* parameters, const float* gradients,
-                 float* mean_square, float* mean_gradient, float* momentum_buffer);
-
-// The loops behind them: ranges are checked already. `state` is the parameters, then the accumulators.
 struct adam_factors { float step; bool decoupled, amsgrad; };
-adam_factors make_adam_factors(const optimizer_adam_fields& fields, bool decoupled, bool amsgrad);
+
+// An optimizer with the fields of its plain record.
+class optimizer_rule {
+ public:
+  optimizer_rule(const optimizer_function& function, const void* fields);
+
+  const optimizer_function& function() const { return function_; }
+  size_t accumulators() const;                   // arrays that it keeps beside the parameters
+  template <class Fields> Fields& fields() { return std::get<Fields>(fields_); }
+  float& gradient_scale();
+
+  int prepare();                                 // before the first step. -1 after a message: a field is out of range
+  // `state`: the parameters, then the accumulators.
+  void operator()(size_t n, const float* gradients, float* const* state) const;
+
+ private:
+  const optimizer_function& function_;
+  std::variant<optimizer_sgd_fields, optimizer_adam_fields, optimizer_rmsprop_fields> fields_;
+  adam_factors factors_{};
+};
+
+// The loops behind it.
 struct optimizer_kernels {
   void (*sgd)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
   void (*sgd_momentum)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);

@@ -103,7 +103,7 @@ class backward_pass {
   backward_pass(const embedding_filter& filter, const filter_call& call, const view& delta, const ptrdiff_t* positions,
                 size_t delta_stride, const view& weights)
       : filter_(filter), call_(call), delta_(delta), positions_(positions), delta_stride_(delta_stride),
-        weights_(weights), results_(weights), counters_(filter.parameters, counts() ? items_ : 1, sizeof(size_t)),
+        weights_(weights), results_(weights), counters_(filter.parameters, counts() ? items_ : 1, sizeof(int32_t)),
         numbers_(filter.parameters, sums_apart() ? 2 * items_ : 1, sizeof(size_t)) {}
 
   int run(bool accumulate) {
@@ -132,8 +132,8 @@ class backward_pass {
   bool sums_apart() const {
     return weights_.data_type == VELTDataTypeFloat16 || weights_.data_type == VELTDataTypeBFloat16;
   }
-  // Signed, as those become floats in one step.
-  ptrdiff_t& counter(size_t place) const { return static_cast<ptrdiff_t*>(counters_.data)[place]; }
+  // Small, so that those of a large dictionary stay in a cache.
+  int32_t& counter(size_t place) const { return static_cast<int32_t*>(counters_.data)[place]; }
   size_t& number(size_t place) const { return static_cast<size_t*>(numbers_.data)[place]; }         // from 1 on
   size_t& place(size_t n) const { return static_cast<size_t*>(numbers_.data)[items_ + n]; }        // of sum n
 

@@ -12,72 +12,23 @@ namespace {
 // Of a code that the embedding has accepted.
 const optimizer_function& row_of(uint32_t function) { return *find_optimizer_function(function); }
 
-// Records of callers, and those kept one behind the other, are copied out.
-template <class Fields> Fields read(const void* fields) {
-  Fields copy;
-  std::memcpy(&copy, fields, sizeof copy);
-  return copy;
-}
-
-// A step on no elements only checks its fields.
-bool check(const optimizer_sgd_fields& f) {
-  return f.momentum == 0 || sgd_momentum_step(f, 0, nullptr, nullptr, nullptr) == 0;
-}
-bool check(const optimizer_adam_fields& f) {
-  return adam_step(f, false, false, 0, nullptr, nullptr, nullptr, nullptr, nullptr) == 0;
-}
-bool check(const optimizer_rmsprop_fields& f) {
-  return rmsprop_step(f, 0, nullptr, nullptr, nullptr, nullptr, nullptr) == 0;
-}
-
 }  // namespace
 
-size_t count_accumulators(uint32_t function, const void* fields) {
-  const optimizer_function& row = row_of(function);
-  if (row.family == optimizer_family::adam) return row.amsgrad ? 3 : 2;
-  if (row.family == optimizer_family::sgd) return read<optimizer_sgd_fields>(fields).momentum != 0;
-  const auto f = read<optimizer_rmsprop_fields>(fields);
-  return size_t{1} + f.centered + (f.momentum != 0);
-}
-
-// --- One step ------------------------------------------------------------------------------------------------
-
 row_step::row_step(uint32_t function, const void* fields, uint64_t t, bool scales_epsilon)
-    : accumulators_(count_accumulators(function, fields)) {
-  const optimizer_function& row = row_of(function);
-  if (row.family == optimizer_family::sgd) {
-    fields_ = read<optimizer_sgd_fields>(fields);
-  } else if (row.family == optimizer_family::rmsprop) {
-    fields_ = read<optimizer_rmsprop_fields>(fields);
-  } else {
-    auto f = read<optimizer_adam_fields>(fields);
+    : rule_(row_of(function), fields), accumulators_(rule_.accumulators()) {
+  if (row_of(function).family == optimizer_family::adam) {
+    auto& f = rule_.fields<optimizer_adam_fields>();
     f.time_step = static_cast<float>(t);
     if (scales_epsilon) f.epsilon *= std::sqrt(1 - std::pow(f.beta2, f.time_step));
-    factors_ = make_adam_factors(f, row.decoupled, row.amsgrad);
-    fields_ = f;
   }
-  is_valid_ = std::visit([](const auto& f) { return check(f); }, fields_);
-}
-
-void row_step::run(const optimizer_sgd_fields& f, size_t n, const float* gradient, float* const* state) const {
-  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  (f.momentum != 0 ? kernels.sgd_momentum : kernels.sgd)(f, n, gradient, state);
-}
-
-void row_step::run(const optimizer_adam_fields& f, size_t n, const float* gradient, float* const* state) const {
-  for_this_processor(optimizer_table).adam(f, factors_, n, gradient, state);
-}
-
-void row_step::run(const optimizer_rmsprop_fields& f, size_t n, const float* gradient, float* const* state) const {
-  float* const places[] = {state[0], state[1], state[2], state[f.centered ? 3 : 2]};
-  for_this_processor(optimizer_table).rmsprop(f, n, gradient, places);
+  is_valid_ = rule_.prepare() == 0;
 }
 
 void row_step::operator()(size_t n, float* row, const float* gradient, float* accumulators) const {
   if (!is_valid_) return;
   float* state[4] = {row};
   for (size_t i = 0; i < accumulators_; ++i) state[1 + i] = accumulators + i * n;
-  std::visit([&](const auto& fields) { run(fields, n, gradient, state); }, fields_);
+  rule_(n, gradient, state);
 }
 
 // --- All steps -----------------------------------------------------------------------------------------------
@@ -85,13 +36,17 @@ void row_step::operator()(size_t n, float* row, const float* gradient, float* ac
 row_optimizer::row_optimizer(uint32_t function, const void* fields, bool scales_epsilon,
                              const growing_filter_parameters& memory)
     : function_(function), scales_epsilon_(scales_epsilon), memory_(memory),
-      accumulators_(count_accumulators(function, fields)) {
+      accumulators_(count_accumulators(fields)) {
   std::memcpy(first_fields_, fields, fields_size());
 }
 
 row_optimizer::~row_optimizer() {
   filter_free(&memory_, steps_);
   filter_free(&memory_, fields_);
+}
+
+size_t row_optimizer::count_accumulators(const void* fields) const {
+  return optimizer_rule(row_of(function_), fields).accumulators();
 }
 
 size_t row_optimizer::fields_size() const {

@@ -6,12 +6,8 @@
 #include "kernels/training/optimizers.h"
 
 #include <optional>
-#include <variant>
 
 namespace velt {
-
-// How many accumulators of a row's length an optimizer keeps: with momentum or centred, it has some more.
-size_t count_accumulators(uint32_t function, const void* fields);
 
 // Step `t` of an optimizer, counted from 1, for any number of rows. Fields out of range give a message, and a step that
 // changes nothing.
@@ -23,13 +19,8 @@ class row_step {
   void operator()(size_t n, float* row, const float* gradient, float* accumulators) const;
 
  private:
-  void run(const optimizer_sgd_fields& fields, size_t n, const float* gradient, float* const* state) const;
-  void run(const optimizer_adam_fields& fields, size_t n, const float* gradient, float* const* state) const;
-  void run(const optimizer_rmsprop_fields& fields, size_t n, const float* gradient, float* const* state) const;
-
-  std::variant<optimizer_sgd_fields, optimizer_adam_fields, optimizer_rmsprop_fields> fields_;
-  adam_factors factors_{};
-  size_t accumulators_;
+  optimizer_rule rule_;
+  const size_t accumulators_;
   bool is_valid_;
 };
 
@@ -41,7 +32,7 @@ class row_optimizer {
 
   size_t accumulators() const { return accumulators_; }
   // Whether rows have room for what an optimizer with these fields keeps.
-  bool has_room_for(const void* fields) const { return count_accumulators(function_, fields) <= accumulators_; }
+  bool has_room_for(const void* fields) const { return count_accumulators(fields) <= accumulators_; }
 
   // Changes of the fields: from the step after so many on, each has its own.
   size_t changes() const { return changes_; }
@@ -60,6 +51,7 @@ class row_optimizer {
                 float* before) const;
 
  private:
+  size_t count_accumulators(const void* fields) const;
   const row_step& missed_step(uint64_t steps_before, const void* fields) const;
   struct fields_in_effect { const void* fields; uint64_t until; };
   fields_in_effect fields_at(uint64_t steps_before) const;

@@ -115,86 +115,51 @@ struct tensors {
   VELTNDArrayDescriptor** accumulators;
 };
 
-// What the three families differ in. `step` takes the gradient, then the parameter and its accumulators.
-struct sgd {
-  optimizer_sgd_fields fields;
-  bool has_momentum() const { return fields.momentum != 0; }
-  size_t list(const operand_names** names) const {
-    names[0] = &velocity_names;
-    return has_momentum();
-  }
-  int check(const tensors& t) const {
-    return !has_momentum() || t.accumulators ? 0 : refuse("VELT Optimizer Apply: accumulator array pointer is NULL");
-  }
-  int step(size_t n, float* const* at) const {
-    return has_momentum() ? sgd_momentum_step(fields, n, at[1], at[0], at[2]) : sgd_step(fields, n, at[1], at[0]);
-  }
-  static float clipped(float scale, float max_norm, float norm) { return max_norm * scale / norm; }
-};
+const operand_names* names_of(optimizer_rule& rule, size_t accumulator) {
+  if (rule.function().family == optimizer_family::sgd) return &velocity_names;
+  if (rule.function().family == optimizer_family::adam) return &moment_names[accumulator];
+  const bool is_mean_gradient = accumulator == 1 && rule.fields<optimizer_rmsprop_fields>().centered;
+  return accumulator == 0 ? &mean_square_names : is_mean_gradient ? &mean_gradient_names : &momentum_names;
+}
 
-struct adam {
-  optimizer_adam_fields fields;
-  bool decoupled, amsgrad;
-  size_t list(const operand_names** names) const {
-    for (size_t i = 0; i < 3; ++i) names[i] = &moment_names[i];
-    return amsgrad ? 3 : 2;
-  }
-  int check(const tensors& t) const {
-    if (fields.time_step < 1)
-      return refuse(
-          "VELT Optimizer Apply: Error time_step is not valid for Adam optimizer. minimal time step value is 1");
-    return t.accumulators ? 0 : refuse("VELT Optimizer Apply: Adam optimizer require accumulators pointer to be valid");
-  }
-  int step(size_t n, float* const* at) const {
-    return adam_step(fields, decoupled, amsgrad, n, at[1], at[0], at[2], at[3], amsgrad ? at[4] : nullptr);
-  }
-  static float clipped(float scale, float max_norm, float norm) { return scale * (max_norm / norm); }
-};
-
-struct rmsprop {
-  optimizer_rmsprop_fields fields;
-  bool has_momentum() const { return fields.momentum != 0; }
-  size_t list(const operand_names** names) const {
-    names[0] = &mean_square_names;
-    names[1] = fields.centered ? &mean_gradient_names : &momentum_names;
-    names[2] = &momentum_names;
-    return size_t{1} + fields.centered + has_momentum();
-  }
-  int check(const tensors& t) const {
-    return t.accumulators ? 0
-                          : refuse("VELT Optimizer Apply: RMSProp optimizer require accumulators pointer to be valid");
-  }
-  int step(size_t n, float* const* at) const {
-    return rmsprop_step(fields, n, at[1], at[0], at[2], fields.centered ? at[3] : nullptr,
-                        has_momentum() ? at[3 + fields.centered] : nullptr);
-  }
-  static float clipped(float scale, float max_norm, float norm) { return scale * (max_norm / norm); }
-};
+int check_accumulators(optimizer_rule& rule, const tensors& t) {
+  const optimizer_family family = rule.function().family;
+  if (family == optimizer_family::adam && rule.fields<optimizer_adam_fields>().time_step < 1)
+    return refuse("VELT Optimizer Apply: Error time_step is not valid for Adam optimizer. minimal time step value is 1");
+  if (t.accumulators || rule.accumulators() == 0) return 0;
+  if (family == optimizer_family::sgd) return refuse("VELT Optimizer Apply: accumulator array pointer is NULL");
+  return refuse("VELT Optimizer Apply: %s optimizer require accumulators pointer to be valid",
+                family == optimizer_family::adam ? "Adam" : "RMSProp");
+}
 
 // --- Steps ---------------------------------------------------------------------------------------------------
 
-template <class Optimizer> class stepper {
+class stepper {
  public:
-  stepper(const Optimizer& optimizer, const tensors& t) : optimizer_(optimizer), t_(t) {
-    count_ = 2 + optimizer.list(names_ + 2);
+  stepper(const optimizer_rule& rule, const tensors& t) : rule_(rule), t_(t), count_(2 + rule.accumulators()) {
+    for (size_t k = 2; k < count_; ++k) names_[k] = names_of(rule_, k - 2);
   }
 
   int run(const clipping& how) {
-    const float gradient_scale = optimizer_.fields.gradient_scale;
+    const float gradient_scale = rule_.gradient_scale();
     for (size_t i = 0; i < t_.count; ++i) {
       const size_t count = take(i);
       if (count == 0) return -1;
       if (how.kind == VELTOptimizerClippingByNorm) {
         const auto norm = static_cast<float>(std::sqrt(sum_squares(given_[0], count)));
-        optimizer_.fields.gradient_scale =
-            norm > how.max_norm ? Optimizer::clipped(gradient_scale, how.max_norm, norm) : gradient_scale;
+        rule_.gradient_scale() = norm > how.max_norm ? clipped(gradient_scale, how.max_norm, norm) : gradient_scale;
       }
-      if (const int failure = update(count)) return failure;
+      if (i == 0 && rule_.prepare() != 0) return -1;
+      update(count);
     }
     return 0;
   }
 
  private:
+  float clipped(float scale, float max_norm, float norm) const {
+    return rule_.function().family == optimizer_family::sgd ? max_norm * scale / norm : scale * (max_norm / norm);
+  }
+
   // Checks the tensors of a parameter: their length, or 0 after a message.
   size_t take(size_t i) {
     const VELTNDArrayDescriptor* pointers[most_operands] = {t_.gradients[i], t_.parameters[i]};
@@ -225,7 +190,7 @@ template <class Optimizer> class stepper {
   }
 
   // In runs that fit the scratch memory, where something must be widened.
-  int update(size_t count) const {
+  void update(size_t count) const {
     const auto is_narrow = [](const VELTNDArrayDescriptor& d) { return d.data_type != VELTDataTypeFloat32; };
     const auto narrow = static_cast<size_t>(std::count_if(given_, given_ + count_, is_narrow));
     const size_t length = narrow == 0 ? count : scratch_elements / narrow / 8 * 8;
@@ -243,17 +208,16 @@ template <class Optimizer> class stepper {
         at[k] = is_narrow(given_[k]) ? std::exchange(next, next + length) : static_cast<float*>(run);
         if (is_narrow(given_[k])) widen[k].run(n, run, at[k]);
       }
-      if (const int failure = optimizer_.step(n, at)) return failure;
+      rule_(n, at[0], at + 1);
       for (size_t k = 1; k < count_; ++k)
         if (is_narrow(given_[k])) shrink[k].run(n, at[k], element_at(given_[k], done));
     }
-    return 0;
   }
 
-  Optimizer optimizer_;
+  optimizer_rule rule_;
   const tensors& t_;
   const operand_names* names_[most_operands] = {&gradient_names, &parameter_names};
-  size_t count_;                                            // tensors of a parameter, its gradient first
+  const size_t count_;                                      // tensors of a parameter, its gradient first
   VELTNDArrayDescriptor given_[most_operands];
 };
 
@@ -278,21 +242,22 @@ std::optional<float> find_global_norm(const tensors& t, float given) {
   return static_cast<float>(std::sqrt(sum));
 }
 
-template <class Optimizer> int clip_globally(Optimizer& optimizer, const clipping& how, const tensors& t) {
+int clip_globally(optimizer_rule& rule, const clipping& how, const tensors& t) {
   if (how.kind != VELTOptimizerClippingByGlobalNorm) return 0;
   const std::optional<float> norm = find_global_norm(t, how.global_norm);
   if (!norm) return -1;
-  if (*norm > how.max_norm) optimizer.fields.gradient_scale *= how.max_norm / *norm;
+  if (*norm > how.max_norm) rule.gradient_scale() *= how.max_norm / *norm;
   return 0;
 }
 
-template <class Optimizer> int run(Optimizer optimizer, const clipping& how, const tensors& t) {
-  if (const int failure = optimizer.check(t)) return failure;
-  if (const int failure = clip_globally(optimizer, how, t)) return failure;
-  return stepper<Optimizer>(optimizer, t).run(how);
+int run(optimizer_rule rule, const clipping& how, const tensors& t) {
+  const auto check = [&] { return check_accumulators(rule, t) == 0; };
+  const auto clip = [&] { return clip_globally(rule, how, t) == 0; };
+  const bool is_sgd = rule.function().family == optimizer_family::sgd;
+  if (is_sgd ? !clip() || !check() : !check() || !clip()) return -1;
+  return stepper(rule, t).run(how);
 }
 
-template <class Fields> clipping clipping_of(const Fields& f) { return {f.clipping_kind, f.max_norm, f.global_norm}; }
 bool clips_values(int32_t kind) { return kind == VELTOptimizerClippingByValue; }
 
 optimizer_sgd_fields without_clipping(const optimizer_sgd_clipping_fields& f) {
@@ -308,14 +273,14 @@ optimizer_rmsprop_fields without_clipping(const optimizer_rmsprop_clipping_field
           clips_values(f.clipping_kind), f.clip_min, f.clip_max, f.regularization_kind};
 }
 
-// The norm of all gradients comes before the accumulators' check here; a single gradient is clipped by its own.
-int run_clipped_sgd(const optimizer_sgd_clipping_fields& given, const tensors& t) {
-  sgd optimizer = {without_clipping(given)};
-  clipping how = clipping_of(given);
-  if (how.kind == VELTOptimizerClippingByGlobalNorm && t.count < 2) how.kind = VELTOptimizerClippingByNorm;
-  if (const int failure = clip_globally(optimizer, how, t)) return failure;
-  if (how.kind == VELTOptimizerClippingByGlobalNorm) how.kind = VELTOptimizerClippingNone;
-  return run(optimizer, how, t);
+template <class Fields> int run_clipped(const optimizer_function& row, const void* fields, const tensors& t) {
+  const auto& given = *static_cast<const Fields*>(fields);
+  const auto plain = without_clipping(given);
+  clipping how = {given.clipping_kind, given.max_norm, given.global_norm};
+  // Its single gradient is clipped by its own norm.
+  if (row.family == optimizer_family::sgd && how.kind == VELTOptimizerClippingByGlobalNorm && t.count < 2)
+    how.kind = VELTOptimizerClippingByNorm;
+  return run({row, &plain}, how, t);
 }
 
 }  // namespace
@@ -328,24 +293,11 @@ int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDAr
   if (!parameters) return refuse("VELT Optimizer Apply: parameter array pointer is NULL");
   if (!gradients) return refuse("VELT Optimizer Apply: gradient array pointer is NULL");
   const tensors t = {count, parameters, gradients, accumulators};
-  // With the fields of the plain record, or of the one with clipping.
-  const auto step = [&]<class Plain, class Clipping>(std::type_identity<Plain>, std::type_identity<Clipping>,
-                                                     auto&& make) {
-    if (!row->clips) return run(make(*static_cast<const Plain*>(fields)), {}, t);
-    const auto& given = *static_cast<const Clipping*>(fields);
-    return run(make(without_clipping(given)), clipping_of(given), t);
-  };
-  switch (row->family) {
-    case optimizer_family::sgd:
-      return row->clips ? run_clipped_sgd(*static_cast<const optimizer_sgd_clipping_fields*>(fields), t)
-                        : run(sgd{*static_cast<const optimizer_sgd_fields*>(fields)}, {}, t);
-    case optimizer_family::adam:
-      return step(std::type_identity<optimizer_adam_fields>(), std::type_identity<optimizer_adam_clipping_fields>(),
-                  [&](const auto& f) { return adam{f, row->decoupled, row->amsgrad}; });
-    default:
-      return step(std::type_identity<optimizer_rmsprop_fields>(),
-                  std::type_identity<optimizer_rmsprop_clipping_fields>(), [](const auto& f) { return rmsprop{f}; });
-  }
+  if (!row->clips) return run({*row, fields}, {}, t);
+  const auto run_with = row->family == optimizer_family::sgd    ? run_clipped<optimizer_sgd_clipping_fields>
+                        : row->family == optimizer_family::adam ? run_clipped<optimizer_adam_clipping_fields>
+                                                                : run_clipped<optimizer_rmsprop_clipping_fields>;
+  return run_with(*row, fields, t);
 }
 
 }  // namespace velt

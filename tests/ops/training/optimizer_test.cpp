@@ -137,7 +137,10 @@ TEST(OptimizerStep, CentredRMSPropStaysFinite) {
   fields.centered = true;
   fields.gradient_scale = 1;
   float x = 0, g = 0.1f, square = 0, mean = 0;
-  for (int step = 0; step < 500; ++step) ASSERT_EQ(rmsprop_step(fields, 1, &x, &g, &square, &mean, nullptr), 0);
+  float* const state[] = {&x, &square, &mean};
+  optimizer_rule rule(*find_optimizer_function(VELTOptimizerFunctionRMSProp), &fields);
+  ASSERT_EQ(rule.prepare(), 0);
+  for (int step = 0; step < 500; ++step) rule(1, &g, state);
   EXPECT_TRUE(std::isfinite(x)) << x;
 }
 
