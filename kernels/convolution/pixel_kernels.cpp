@@ -9,61 +9,85 @@
 namespace velt::VELT_ISA {
 namespace {
 
+// The factors of a chain. Only whole panels are so large that the next ones have to be brought.
 template <class Rows, bool ByLanes> struct pixel_factors {
   const float *wide, *ones;
-  const term* at;
   size_t apart;
 
-  Rows rows() const {
-    const term& ahead = at[pixels_read_ahead];
-    fetch_rows<Rows>(wide + ahead.wide);
-    __builtin_prefetch(ones + ahead.one);
+  Rows rows(const term* at) const {
+    if constexpr (std::is_same_v<Rows, tile_rows>) {
+      const term& ahead = at[pixels_read_ahead];
+      fetch_rows<Rows>(wide + ahead.wide);
+      __builtin_prefetch(ones + ahead.one);
+    }
     return Rows::load(wide + at->wide);
   }
-  Rows one(size_t n) const {
+  Rows one(const term* at, size_t n) const {
     if constexpr (ByLanes) return Rows::load(ones + at->one + n * apart);
     else return Rows(ones[at->one + static_cast<ptrdiff_t>(n)]);
   }
-  void next() { ++at; }
 };
 
-// Columns are numbered at compile time throughout: so no sum leaves its register, however short the chain is.
-template <class Rows, bool ByLanes, size_t... N>
-void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequence<N...>) {
+// Chains that share their terms. Columns are numbered at compile time throughout: so no sum leaves its register,
+// however short the chains are.
+template <class Rows, bool ByLanes, size_t Chains, size_t... N>
+void add_chains(const pixel_sums& g, const pixel_chain* chains, size_t lane, size_t first, std::index_sequence<N...>) {
   const auto tile = static_cast<ptrdiff_t>(g.columns * panel_width);
   float* const all = g.sums + first * panel_width + lane;
   const auto load = [](const float* from, size_t n) { return Rows::load(from + n * panel_width); };
-  for (const pixel_chain* chain = g.chains; chain != g.chains + g.count; ++chain) {
-    const float* const start = all + chain->start * tile;
-    Rows sums[] = {chain->start == no_tile ? Rows(0.0f) : load(start, N)...};
-    pixel_factors<Rows, ByLanes> at{g.wide + chain->wide + lane,
-                                    g.one + chain->one + (ByLanes ? lane + first * g.apart : first),
-                                    g.terms + chain->first, g.apart};
-#pragma GCC unroll 2
-    for (size_t p = 0; p < chain->count; ++p, at.next()) {
-      const Rows rows = at.rows();
-      ((sums[N] = sums[N] + together(rows * at.one(N))), ...);
-    }
-    float* to = all + chain->place * tile;
-    for (size_t i = 0; i < chain->joined; ++i) {
-      to -= tile;
-      ((sums[N] = load(to, N) + sums[N]), ...);
-    }
-    (sums[N].store(to + N * panel_width), ...);
+  pixel_factors<Rows, ByLanes> factors[Chains];
+  Rows sums[Chains][sizeof...(N)];
+#pragma GCC unroll 4
+  for (size_t c = 0; c < Chains; ++c) {
+    const auto& [wide, one, terms, count, start, place, joined] = chains[c];
+    factors[c] = {g.wide + wide + lane, g.one + one + (ByLanes ? lane + first * g.apart : first), g.apart};
+    ((sums[c][N] = start == no_tile ? Rows(0.0f) : load(all + start * tile, N)), ...);
   }
+  const term* at = g.terms + chains->first;
+#pragma GCC unroll 2
+  for (size_t p = 0; p < chains->count; ++p, ++at)
+#pragma GCC unroll 4
+    for (size_t c = 0; c < Chains; ++c) {
+      const Rows rows = factors[c].rows(at);
+      ((sums[c][N] = sums[c][N] + together(rows * factors[c].one(at, N))), ...);
+    }
+#pragma GCC unroll 4
+  for (size_t c = 0; c < Chains; ++c) {
+    float* to = all + chains[c].place * tile;
+    for (size_t i = 0; i < chains[c].joined; ++i) {
+      to -= tile;
+      ((sums[c][N] = load(to, N) + sums[c][N]), ...);
+    }
+    (sums[c][N].store(to + N * panel_width), ...);
+  }
+}
+
+// A few narrow columns leave the processor waiting: then several chains are summed at once. Only chains without terms,
+// or with others, begin with what the one before them leaves.
+template <class Rows, bool ByLanes, size_t Columns> void add_tile(const pixel_sums& g, size_t lane, size_t first) {
+  constexpr size_t most = std::is_same_v<Rows, tile_rows> ? 1 : std::min<size_t>(4, tile_columns / Columns);
+  constexpr std::make_index_sequence<Columns> columns;
+  const pixel_chain *const end = g.chains + g.count, *next = g.chains;
+  const auto is_alike = [&](const pixel_chain& other) {
+    return other.first == next->first && other.count == next->count;
+  };
+  while (next != end)
+    if (most > 1 && next->count > 0 && end - next >= ptrdiff_t{most} && std::all_of(next + 1, next + most, is_alike)) {
+      add_chains<Rows, ByLanes, most>(g, next, lane, first, columns);
+      next += most;
+    } else {
+      add_chains<Rows, ByLanes, 1>(g, next++, lane, first, columns);
+    }
 }
 
 template <class Rows, bool ByLanes> void add_lanes(const pixel_sums& g) {
   for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) {
-      add_tile<Rows, ByLanes>(g, lane, first, std::make_index_sequence<count>{});
-    });
+    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<Rows, ByLanes, count>(g, lane, first); });
 }
 
 template <bool ByLanes> void add(const pixel_sums& g) {
-  using sixteen = twice<lanes>;
-  if constexpr (lanes_of<tile_rows> > lanes_of<sixteen>)
-    if (g.lanes <= lanes_of<sixteen>) return add_lanes<sixteen, ByLanes>(g);
+  if (g.lanes <= lanes_of<lanes>) return add_lanes<lanes, ByLanes>(g);
+  if (g.lanes <= lanes_of<twice<lanes>>) return add_lanes<twice<lanes>, ByLanes>(g);
   add_lanes<tile_rows, ByLanes>(g);
 }
 

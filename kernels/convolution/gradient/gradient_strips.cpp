@@ -65,9 +65,12 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
                       .ends_chains = goes_by_image(order) ? outputs.rows.end == rows.end : is_whole});
   };
   if (goes_by_image(order)) {
-    const size_t each = turn != any_turn            ? 1
-                        : cuts_images(shape, order) ? std::max<size_t>(cut_pixels / length(columns), 1)
-                                                    : rows.end,
+    // Strips of whole turns have the same chains.
+    const size_t near = std::max<size_t>(cut_pixels / length(columns), 1),
+                 each = turn != any_turn             ? 1
+                        : !cuts_images(shape, order) ? rows.end
+                        : near > turns / 2           ? round_up(near, turns)
+                                                     : near,
                  last = first_left_over(shape.rows);
     for (size_t image = images.begin; image < images.end; ++image)
       for (size_t first = 0, end = 0; end < rows.end; first = end) {

@@ -211,13 +211,11 @@ bool reads_planes(const convolution_shape& shape) {
     return part.order == gradient_order::large || walks_rows(part.order);
   });
   // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, unless
-  // they share the rows; then these are faster for planes that outgrow the caches, since each weight reads them again.
-  constexpr size_t near_pixels = size_t{1} << 18;
-  const bool share_rows =
-      shape.groups == 1 && shape.out_plane() > near_pixels && can_share_rows(shape, parts[0].order);
+  // they share the rows.
+  const bool share_rows = shape.groups == 1 && can_share_rows(shape, parts[0].order);
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
-               arranging = std::min<size_t>(thread_count_for(shape.threads), share_rows ? 3 : SIZE_MAX),
-               most = std::min(3 + pixels / 128, 16 + 8 * arranging);
+               arranging = share_rows ? 1 : thread_count_for(shape.threads),
+               most = std::min(3 + pixels / 128, 12 + 8 * arranging);
   return are_blocks && shape.rows.step % shape.columns.step == 0 && pairs <= most;
 }
 

@@ -1,4 +1,5 @@
 // One side of the layer is in the lanes: 32 of its channels times a few of the other's, over the pixels of a chain.
+#include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
@@ -10,6 +11,7 @@
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
 
+#include <bit>
 #include <new>
 
 namespace velt {
@@ -37,8 +39,9 @@ class weight_sums {
       : of_(of), piece_(piece),
         strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels, piece.turn)),
         are_joined_(!shared && are_joined(strips_)),
-        wide_(arranged(of.pieces.are_outputs_wide, piece.wide, panel_width)),
-        narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
+        width_(std::clamp<size_t>(std::bit_ceil(length(piece.wide)), 8, panel_width)),
+        wide_(arranged(of.pieces.are_outputs_wide, piece.wide, width_, true)),
+        narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together, false)),
         kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
     const size_t sums = shared ? 0 : wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0,
@@ -53,8 +56,8 @@ class weight_sums {
   void add_up() {
     const size_t one = of_.pieces.together;
     const bool are_outputs_wide = of_.pieces.are_outputs_wide;
-    chain_terms chains(of_.shape, of_.is_point, {are_outputs_wide ? panel_width : one,
-                                                 are_outputs_wide ? one : panel_width, are_outputs_wide});
+    chain_terms chains(of_.shape, of_.is_point, {are_outputs_wide ? width_ : one, are_outputs_wide ? one : width_,
+                                                 are_outputs_wide});
     for (const pixel_strip& strip : strips_) {
       wide_.take(are_outputs_wide ? strip.outputs : strip.inputs);
       narrow_.take(are_outputs_wide ? strip.inputs : strip.outputs);
@@ -83,8 +86,8 @@ class weight_sums {
   }
 
  private:
-  arranged_pixels arranged(bool are_outputs, range channels, size_t width) const {
-    return {of_.of_group(piece_.group, are_outputs), channels, width, width == panel_width,
+  arranged_pixels arranged(bool are_outputs, range channels, size_t width, bool fills) const {
+    return {of_.of_group(piece_.group, are_outputs), channels, width, fills,
             most_pixels(strips_, are_outputs ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
   }
 
@@ -119,6 +122,7 @@ class weight_sums {
   const gradient_piece& piece_;
   const std::vector<pixel_strip> strips_;
   const bool are_joined_;
+  const size_t width_;                                 // of a wide pixel: half a panel is nearer
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
   size_t all_taps_ = length(piece_.taps);              // whose sums lie together
@@ -145,10 +149,11 @@ template <class F> void sum_by_rows(const layer_gradient& of, F&& result_of) {
     piece.turn = i % turns;
     weight_sums(of, piece, sums.get() + i / turns * each).add_up();
   });
-  parallel_apply(pieces.size() * taps, threads, [&](size_t i, size_t) {
-    gradient_piece piece = pieces[i / taps];
-    piece.turn = left_over, piece.taps = {i % taps, i % taps + 1};
-    weight_sums last(of, piece, sums.get() + i / taps * each);
+  const size_t shares = std::min(taps, thread_count_for(threads));
+  parallel_apply(pieces.size() * shares, threads, [&](size_t i, size_t) {
+    gradient_piece piece = pieces[i / shares];
+    piece.turn = left_over, piece.taps = even_share(taps, i % shares, shares);
+    weight_sums last(of, piece, sums.get() + i / shares * each);
     last.add_up();
     last.write(result_of(piece));
   });
