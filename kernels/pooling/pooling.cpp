@@ -115,13 +115,9 @@ void pool_planes::run(const void* in, void* out, size_t images, range rows) cons
   }
   if (way_ == way::by_lines || way_ == way::in_order) return pool_by_lines(from, to, images, rows);
   for (; images > 0; --images) {
-    switch (way_) {
-      case way::by_lines:
-      case way::in_order: break;
-      case way::whole_plane: average_plane(from, to); break;
-      case way::laid_out: pool_laid_out(from, to, pool_.depth, rows); break;
-      case way::one_by_one: pool_one_by_one(from, to, rows);
-    }
+    if (way_ == way::whole_plane) average_plane(from, to);
+    else if (way_ == way::laid_out) pool_laid_out(from, to, pool_.depth, rows);
+    else pool_one_by_one(from, to, rows);
     from += in_.image * static_cast<ptrdiff_t>(element_bytes(from_));
     to += out_.image * static_cast<ptrdiff_t>(element_bytes(to_));
   }

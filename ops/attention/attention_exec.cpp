@@ -71,13 +71,8 @@ bool load(const OpCall& call, attention_block& b) {
 class attention_item {
  public:
   attention_item(const attention_block& block, half* slot, const half* input, void* output)
-      : b_(block),
-        input_(input),
-        output_(output),
-        queries_(slot),
-        keys_(queries_ + b_.rows() * b_.width()),
-        values_(keys_ + b_.rows() * b_.width()),
-        gates_(values_ + b_.rows() * b_.width()) {
+      : b_(block), input_(input), output_(output), queries_(slot), keys_(queries_ + b_.rows() * b_.width()),
+        values_(keys_ + b_.rows() * b_.width()), gates_(values_ + b_.rows() * b_.width()) {
     const size_t widest = round_up(std::max(b_.width(), b_.features()), 8);
     x_ = static_cast<float*>(thread_memory(panel_rows * (3 * widest + b_.rows()) * sizeof(float)));
     y_ = x_ + panel_rows * widest;

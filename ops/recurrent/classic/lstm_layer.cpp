@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <span>
 
 namespace velt {
 namespace {
@@ -199,11 +200,15 @@ lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_place place) {
   return found;
 }
 
+// Inputs have weights for the first layer, and for all others.
+static std::span<const VELTNDArrayDescriptor> weights_of(const lstm_gate_parameters& gate, lstm_source source) {
+  if (source == lstm_source::input) return gate.input_weights;
+  return {source == lstm_source::hidden ? &gate.recurrent_weights : &gate.peephole_weights, 1};
+}
+
 lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_place place) {
   const bool is_upper = place.layer > 0;
-  lstm_matrix found{source == lstm_source::input    ? gate.input_weights[is_upper]
-                    : source == lstm_source::hidden ? gate.recurrent_weights
-                                                    : gate.peephole_weights};
+  lstm_matrix found{weights_of(gate, source)[source == lstm_source::input && is_upper]};
   VELTNDArrayDescriptor& tensor = found.tensor;
   if (!tensor.data) return found;
   const size_t layer = source == lstm_source::input && is_upper ? place.layer - 1 : place.layer;
@@ -260,12 +265,7 @@ bool lstm_run::count_rows() {
 }
 
 bool lstm_run::has(lstm_source source, size_t g) const {
-  const lstm_gate_parameters& from = gate(g);
-  switch (source) {
-    case lstm_source::input: return from.input_weights[0].data || from.input_weights[1].data;
-    case lstm_source::hidden: return from.recurrent_weights.data;
-    default: return from.peephole_weights.data;
-  }
+  return std::ranges::any_of(weights_of(gate(g), source), [](const auto& weights) { return weights.data != nullptr; });
 }
 
 bool lstm_run::has_any(lstm_source source) const {
@@ -275,13 +275,11 @@ bool lstm_run::has_any(lstm_source source) const {
 }
 
 std::optional<size_t> lstm_run::converted_weights() const {
-  const auto is_read = [](const VELTNDArrayDescriptor& weights) {
-    return !weights.data || is_gemm_float(gemm_type(weights.data_type));
-  };
   for (size_t g = 0; g < lstm_gate_count; ++g)
-    if (!is_read(gate(g).input_weights[0]) || !is_read(gate(g).input_weights[1]) ||
-        !is_read(gate(g).recurrent_weights) || !is_read(gate(g).peephole_weights))
-      return checked_mul(units, std::max<size_t>(of.input_size, units));
+    for (const lstm_source source : {lstm_source::input, lstm_source::hidden, lstm_source::cell})
+      for (const VELTNDArrayDescriptor& weights : weights_of(gate(g), source))
+        if (weights.data && !is_gemm_float(gemm_type(weights.data_type)))
+          return checked_mul(units, std::max<size_t>(of.input_size, units));
   return 0;
 }
 
