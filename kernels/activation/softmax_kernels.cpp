@@ -238,22 +238,27 @@ bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> 
   return has_sums;
 }
 
-template <class E, softmax_kind kind, class V>
-[[gnu::flatten]] void columns_of(column_block<E, V, typename E::type> out,
-                                 column_block<E, V, const typename E::type> in, size_t length) {
-  V most(-infinity);
+// The sums of long sets pass through memory, for which short ones would wait.
+template <class E, softmax_kind kind, bool is_long, class V>
+void columns_of(const column_block<E, V, typename E::type>& out, const column_block<E, V, const typename E::type>& in,
+                size_t length) {
+  V most(-infinity), sum(0.0f);
   for (size_t a = 0; a < length; ++a) most = max(in.load(a), most);
-  alignas(64) float sums[lanes_of<V>];
-  add_members(sums, lanes_of<V>, length, [=, &sums](range lines) {
-    V sum = V::load(sums);
+  const auto add = [&](range lines) {
     for (size_t a = lines.begin; a < lines.end; ++a) {
       const V distance = rounded<E>(in.load(a) - most), e = exp_below(distance);
       out.store(a, kind == softmax_kind::softmax ? e : distance);
       sum = sum + e;
     }
-    sum.store(sums);
-  });
-  const V sum = V::load(sums), change = rounded<E>(kind == softmax_kind::softmax ? V(1.0f) / sum : log(sum));
+  };
+  if constexpr (is_long) {
+    alignas(64) float sums[lanes_of<V>];
+    add_members(sums, lanes_of<V>, length, [&](range lines) { sum = V::load(sums), add(lines), sum.store(sums); });
+    sum = V::load(sums);
+  } else {
+    add({0, length});
+  }
+  const V change = rounded<E>(kind == softmax_kind::softmax ? V(1.0f) / sum : log(sum));
   for (size_t a = 0; a < length; ++a) {
     const V x = out.load(a);
     out.store(a, kind == softmax_kind::softmax ? x * change : x - change);
@@ -266,7 +271,10 @@ void softmax_of_columns(void* out, const void* in, size_t axis_size, size_t colu
   auto* to = static_cast<typename E::type*>(out);
   const auto* from = static_cast<const typename E::type*>(in);
   each_columns(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
-    columns_of<E, kind, V>({to + i, out_stride, n}, {from + i, in_stride, n}, axis_size);
+    const column_block<E, V, typename E::type> block{to + i, out_stride, n};
+    const column_block<E, V, const typename E::type> given{from + i, in_stride, n};
+    if (axis_size > 1024) columns_of<E, kind, true>(block, given, axis_size);
+    else columns_of<E, kind, false>(block, given, axis_size);
   });
 }
 

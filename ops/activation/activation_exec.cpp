@@ -1,6 +1,5 @@
 #include "ops/activation/activation_exec.h"
 
-#include "foundation/config.h"
 #include "foundation/element.h"
 #include "kernels/activation/channelwise.h"
 #include "kernels/data_movement/streaming.h"
@@ -46,66 +45,37 @@ int run_elementwise(const OpCall& call, const velt_graph_activation_params& reco
 // --- Parameters for each channel ---
 
 // Functions whose parameters are inputs with an element for each channel: the result, x, and one or two of them.
-template <size_t N>
-int run_channels(const OpCall& call, const velt_graph_activation_params& record, const run_plan<N>& plan, void* out,
-                 void* in) {
+template <size_t N> int run_channels(const OpCall& call, VELTActivationFunction function, bool single_thread) {
   constexpr size_t first = 2;                    // parameter
-  kernel_operands<N> operands(record.data_type);
-  operands.data = {out, in};
-  for (size_t i = first; i < N; ++i) {
-    operands.type[i] = get_tensor_data_type(call.context, call.input(1));
-    if (!(operands.data[i] = get_tensor_data(call.context, call.input(i - 1)))) return -1;
+  const SizedPlan<run_plan<N>> plan(call, [&](run_plan<N>& made) {
+    std::array<view, 2> tensors;
+    if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return false;
+    if (element_count(tensors[0]) == 0) return made.nest.run = 0, true;
+    const size_t parameter_size = element_bytes(get_tensor_data_type(call.context, call.input(1)));
+    for (size_t i = 1; i < std::min<size_t>(3, call.input_count()); ++i)
+      if (get_tensor_byte_size(call.context, call.input(i)) <
+          static_cast<int64_t>(tensors[0].size[1] * parameter_size))
+        return false;
+    std::array<view, N> operands;
+    operands.fill(count_channels(tensors[0], 1, 1));
+    std::ranges::copy(tensors, operands.begin());
+    made = plan_elementwise<N>(operands, run_rule::longest);
+    made.split = split_activation(made.nest.rows(), made.nest.run, function, single_thread);
+    return true;
+  });
+  if (!plan) return -1;
+  if (plan->nest.run == 0) return 0;
+  kernel_operands<N> operands(get_tensor_data_type(call.context, call.output()));
+  for (size_t i = 0; i < N; ++i) {
+    if (i >= first) operands.type[i] = get_tensor_data_type(call.context, call.input(1));
+    if (!(operands.data[i] = call.data(i))) return -1;
   }
-  run_kernel(channelwise_kernel(record.function, record.data_type, operands.type[first]), plan, operands);
+  run_kernel(channelwise_kernel(function, operands.type[0], operands.type[first]), *plan, operands);
   return 0;
 }
-
-// The stored plan is that of one channel; behind it lie the batch and the channels.
-template <size_t N> run_plan<N> load_channels(const velt_graph_activation_params& record) {
-  const elementwise_runs<2>& runs = record.runs;
-  run_plan<N> plan;
-  loop_nest<N>& nest = plan.nest;
-  nest.run = runs.contig_size;
-  const auto add = [&](size_t k, ptrdiff_t channel) {
-    std::array<ptrdiff_t, N> strides;
-    strides.fill(channel);
-    for (size_t i = 0; i < 2; ++i) strides[i] = static_cast<ptrdiff_t>(runs.non_contig_stride[i][k]);
-    nest.add(runs.non_contig_size[k], strides);
-  };
-  const size_t batch = runs.non_contig_rank, channels = batch + 1;
-  for (size_t k = 0; k < batch; ++k) add(k, 0);
-  add(channels, 1);
-  add(batch, 0);
-  std::fill(plan.fixed.begin() + 2, plan.fixed.end(), true);
-  if (nest.run == 1) {                           // then the channels are neighbours, or nothing is
-    drop_units(nest);
-    plan.fixed = take_run(nest, false);
-  }
-  plan.split = split_activation(nest.rows(), nest.run, record.function, runs.single_thread != 0);
-  return plan;
-}
-
-template <size_t N> int run_stored_channels(const OpCall& call, const velt_graph_activation_params& record) {
-  const run_plan<N> plan = load_channels<N>(record);
-  if (plan.elements() == 0) return 0;
-  void *out = call.data(0), *in = call.data(1);
-  return out && in ? run_channels(call, record, plan, out, in) : -1;
-}
-
-template <size_t N>
-int plan_and_run_channels(const OpCall& call, const velt_graph_activation_params& record,
-                          const std::array<view, 2>& tensors) {
-  std::array<view, N> operands;
-  operands.fill(count_channels(tensors[0], 1, 1));
-  std::ranges::copy(tensors, operands.begin());
-  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
-  plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
-  return run_channels(call, record, plan, tensors[0].data, tensors[1].data);
-}
-
-// A softplus has two parameters.
-bool has_two_parameters(const velt_graph_activation_params& record) {
-  return record.function == VELTActivationFunctionSoftplus;
+int run_channels(const OpCall& call, bool single_thread) {
+  const VELTActivationFunction function = op_params<velt_graph_activation_params>(call).function;
+  return (function == VELTActivationFunctionSoftplus ? run_channels<4> : run_channels<3>)(call, function, single_thread);
 }
 
 // --- Softmax ---
@@ -118,37 +88,21 @@ void divide(softmax_plan<2, 1>& plan, size_t together) {
   if (pieces > 1) plan.divide(((sets - 1) / pieces / together + 1) * together);
 }
 
-// Neighbouring sets. Strides are those of the output and the input.
-struct softmax_line {
-  VELTDataType type;
-  softmax_kind kind;
-  bool rows;
-  size_t length;                                 // of a set
-  std::array<ptrdiff_t, 2> axis, step;           // from element to element, and from set to set
-
-  void run(void* out, const void* in, size_t sets) const {
-    const auto axis_stride = [&](size_t i) { return static_cast<size_t>(axis[i]); };
-    if (rows)
-      return softmax_each_row(type, kind, {out, static_cast<size_t>(step[0])}, {in, static_cast<size_t>(step[1])},
-                              sets, length);
-    if (step == std::array<ptrdiff_t, 2>{1, 1})
-      return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
-    // A single set may have any step: then it only meets a 0.
-    for (ptrdiff_t set = 0; set < static_cast<ptrdiff_t>(sets); ++set)
-      softmax_columns(type, kind, element_at(out, type, set * step[0]), element_at(in, type, set * step[1]), length, 1,
-                      axis_stride(0), axis_stride(1));
-  }
-};
-
-softmax_kind kind_of(bool logarithm) { return logarithm ? softmax_kind::log_softmax : softmax_kind::softmax; }
-
+// Rows and columns are rounded in different places.
 template <size_t C>
 int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool logarithm, bool rows, void* out,
                        void* in) {
-  const auto axis_stride = [&](size_t i) { return plan.set.rank ? plan.set.stride[i][0] : 0; };
-  const softmax_line line{type, kind_of(logarithm), rows, plan.length(), {axis_stride(0), axis_stride(1)}, plan.step};
+  const softmax_kind kind = logarithm ? softmax_kind::log_softmax : softmax_kind::softmax;
+  const auto axis_stride = [&](size_t i) { return plan.set.rank ? static_cast<size_t>(plan.set.stride[i][0]) : 0; };
+  const auto step = [&](size_t i) { return static_cast<size_t>(plan.step[i]); };
   run_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first, size_t n, size_t) {
-    line.run(element_at(out, type, first[0]), element_at(in, type, first[1]), n);
+    std::byte *const to = element_at(out, type, first[0]), *const from = element_at(in, type, first[1]);
+    if (rows) return softmax_each_row(type, kind, {to, step(0)}, {from, step(1)}, n, plan.length());
+    // Neighbouring columns are taken together, others one by one.
+    const size_t together = plan.has_columns() ? n : 1;
+    for (size_t set = 0; set < n; set += together)
+      softmax_columns(type, kind, element_at(to, type, set * step(0)), element_at(from, type, set * step(1)),
+                      plan.length(), together, axis_stride(0), axis_stride(1));
   });
   return 0;
 }
@@ -176,22 +130,10 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
 }
 
 int execute_channelwise_activation_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_activation_params>(call);
-  if (record.runs.contig_size == 0) return 0;
-  return has_two_parameters(record) ? run_stored_channels<4>(call, record) : run_stored_channels<3>(call, record);
+  return run_channels(call, op_params<velt_graph_activation_params>(call).runs.single_thread != 0);
 }
-
 int execute_channelwise_activation_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_activation_params>(call);
-  std::array<view, 2> tensors;
-  if (!load_views(call, tensors) || !same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return -1;
-  if (element_count(tensors[0]) == 0) return 0;
-  const size_t parameter_size = element_bytes(get_tensor_data_type(call.context, call.input(1)));
-  const auto parameter_bytes = static_cast<int64_t>(tensors[0].size[1] * parameter_size);
-  for (size_t i = 1; i < std::min<size_t>(3, call.input_count()); ++i)
-    if (get_tensor_byte_size(call.context, call.input(i)) < parameter_bytes) return -1;
-  return has_two_parameters(record) ? plan_and_run_channels<4>(call, record, tensors)
-                                    : plan_and_run_channels<3>(call, record, tensors);
+  return run_channels(call, !op_params<velt_graph_activation_params>(call).runs.use_dispatch);
 }
 
 int execute_softmax_op(const OpCall& call) {
@@ -200,22 +142,12 @@ int execute_softmax_op(const OpCall& call) {
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
   const bool logarithm = record.log_softmax & 1, rows = record.axis_size == 0;
-  const VELTDataType type = get_tensor_data_type(call.context, call.output());
-  // The usual small ones need no plan.
-  if ((rows || record.outer_size == 1) &&
-      record.inner_size * record.outer_size * std::max<size_t>(record.axis_size, 1) < 2 * softmax_piece) {
-    const auto strides = [](uint64_t out, uint64_t in) {
-      return std::array{static_cast<ptrdiff_t>(out), static_cast<ptrdiff_t>(in)};
-    };
-    softmax_line line{type, kind_of(logarithm), rows, rows ? record.inner_size : record.axis_size, {}, {1, 1}};
-    if (rows) line.step = strides(record.out_outer_stride, record.in_outer_stride);
-    else line.axis = strides(record.out_axis_stride, record.in_axis_stride);
-    line.run(out, in, rows ? record.outer_size : record.inner_size);
-    return 0;
-  }
-  softmax_plan<2, 1> plan = load_softmax(record);
-  if (record.multithreaded && !logarithm && get_global_config().default_thread_count != 1) divide(plan, rows ? 1 : 16);
-  return run_softmax_kernel(plan, type, logarithm, rows, out, in);
+  const SizedPlan<softmax_plan<2, 1>> plan(call, [&](softmax_plan<2, 1>& made) {
+    made = load_softmax(record);
+    if (record.multithreaded && !logarithm) divide(made, rows ? 1 : 16);
+    return true;
+  });
+  return run_softmax_kernel(*plan, get_tensor_data_type(call.context, call.output()), logarithm, rows, out, in);
 }
 
 int execute_softmax_dynamic_op(const OpCall& call) {
