@@ -5,7 +5,6 @@
 #include "kernels/data_movement/streaming.h"
 #include "ops/activation/records.h"
 #include "ops/activation/run_activation.h"
-#include "ops/arithmetic/plan.h"
 #include "ops/arithmetic/run_kernel.h"
 
 namespace velt {

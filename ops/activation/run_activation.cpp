@@ -2,7 +2,6 @@
 
 #include "kernels/conversion/descriptor_conversion.h"
 #include "kernels/data_movement/streaming.h"
-#include "ops/arithmetic/plan.h"
 
 #include <algorithm>
 

@@ -10,11 +10,21 @@
 #include "foundation/view.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
+#include "ops/arithmetic/plan.h"
 
 namespace velt {
 
 // Transcendental functions are cut into pieces of about 65536 elements, the others never.
 work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread);
+
+// The plan of a classic layer, for operands of equal sizes.
+template <size_t N>
+run_plan<N> plan_classic(const std::array<view, N>& operands, VELTActivationFunction function, size_t threads) {
+  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, !find_activation_function(function)->cheap,
+                             threads);
+  return plan;
+}
 
 // Where an operand begins, and what its elements are.
 struct activation_elements {

@@ -10,7 +10,6 @@
 #include "ops/activation/classic/looked_up_tensor.h"
 #include "ops/activation/classic/softmax_sets.h"
 #include "ops/activation/run_activation.h"
-#include "ops/arithmetic/plan.h"
 #include "ops/arithmetic/run_kernel.h"
 
 #include <algorithm>
@@ -61,14 +60,6 @@ view count_slopes(const activation_layer_parameters& layer, const view& output, 
   return count_channels(output, has_slopes_by_channel(layer) ? 2 : output.rank, step);
 }
 
-template <size_t N>
-run_plan<N> plan_runs(const std::array<view, N>& operands, const activation_layer_parameters& layer, size_t threads) {
-  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
-  plan.split =
-      split_classic({plan.nest.rows(), 1, plan.nest.run, true}, is_transcendental(layer.activation.function), threads);
-  return plan;
-}
-
 // One thread takes all of a channel, in order.
 template <size_t N> void keep_channels_whole(run_plan<N>& plan, bool transcendental, size_t threads) {
   loop_nest<N>& nest = plan.nest;
@@ -112,7 +103,7 @@ void apply_slopes(const activation_filter& filter, const std::array<view, 2>& te
   operands[2].data = filter.channel_slopes;
   operands[2].data_type = VELTDataTypeFloat32;
   run_kernel(channelwise_kernel(VELTActivationFunctionPReLUPerChannel, type, VELTDataTypeFloat32),
-             plan_runs(operands, filter.layer, filter.threads()), kernel_operands<3>(operands), filter.threads());
+             plan_classic(operands, VELTActivationFunctionPReLUPerChannel, filter.threads()), kernel_operands<3>(operands), filter.threads());
 }
 
 // A batch without gaps is one run. Its length, or 0.
@@ -207,9 +198,9 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
     apply_slopes(filter, operands);
   } else if (has_slopes_by_channel(layer)) {
     const std::array<view, 3> walked{operands[0], operands[1], count_slopes(layer, operands[0])};
-    run_activation(layer.activation, filter.channel_slopes, plan_runs(walked, layer, threads), out, in, threads);
+    run_activation(layer.activation, filter.channel_slopes, plan_classic(walked, function, threads), out, in, threads);
   } else {
-    run_activation(layer.activation, plan_runs(operands, layer, threads), out, in, threads);
+    run_activation(layer.activation, plan_classic(operands, function, threads), out, in, threads);
   }
   return 0;
 }
@@ -339,7 +330,7 @@ int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTN
   };
   const std::array<view, 4> walked{g.operands[0], g.operands[1], g.operands[2],
                                    count_slopes(filter.layer, g.operands[0])};
-  run_plan<4> plan = plan_runs(walked, filter.layer, filter.threads());
+  run_plan<4> plan = plan_classic(walked, activation.function, filter.threads());
   if (!slope_deltas) {
     if (plan.nest.run == 1 && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0)
       run_lines(plan, [&](const auto& offset, const auto& steps, size_t, size_t n) {

@@ -5,7 +5,6 @@
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/softmax_sets.h"
 #include "ops/activation/run_activation.h"
-#include "ops/arithmetic/plan.h"
 
 #include <cmath>
 
@@ -17,16 +16,6 @@ VELTActivation without_channels(VELTActivation activation) {
   if (activation.function == VELTActivationFunctionPReLUPerChannel)
     activation.function = VELTActivationFunctionLeakyReLU;
   return activation;
-}
-
-// The runs of tensors that all look like this one.
-template <size_t N> run_plan<N> plan_runs(const view& tensor, const VELTActivation& activation, size_t threads) {
-  std::array<view, N> operands;
-  operands.fill(tensor);
-  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
-  const bool transcendental = !find_activation_function(activation.function)->cheap;
-  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, transcendental, threads);
-  return plan;
 }
 
 // --- Softmax -------------------------------------------------------------------------------------------------
@@ -71,7 +60,7 @@ int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, c
   if (is_softmax(activation.function))
     return apply_softmax(activation, default_axes(layout, output), {output, output}, parameters, threads);
   const activation_elements elements{output.data, output.data_type};
-  run_activation(activation, plan_runs<2>(output, activation, threads), elements, elements, threads);
+  run_activation(activation, plan_classic<2>({output, output}, activation.function, threads), elements, elements, threads);
   return 0;
 }
 
@@ -102,7 +91,7 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
   const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
   const VELTActivation stored = with_stored_bounds(activation, elements_of_type(output.data_type));
   run_elements(
-      plan_runs<1>(output, activation, threads),
+      plan_classic<1>({output}, activation.function, threads),
       [&](const auto& first, size_t n) {
         const ptrdiff_t offset = first[0] * size;
         activation_backward_operands operands;
