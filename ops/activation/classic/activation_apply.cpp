@@ -103,7 +103,8 @@ void apply_slopes(const activation_filter& filter, const std::array<view, 2>& te
   operands[2].data = filter.channel_slopes;
   operands[2].data_type = VELTDataTypeFloat32;
   run_kernel(channelwise_kernel(VELTActivationFunctionPReLUPerChannel, type, VELTDataTypeFloat32),
-             plan_classic(operands, VELTActivationFunctionPReLUPerChannel, filter.threads()), kernel_operands<3>(operands), filter.threads());
+             plan_classic(operands, VELTActivationFunctionPReLUPerChannel, filter.threads()),
+             kernel_operands<3>(operands), filter.threads());
 }
 
 // A batch without gaps is one run. Its length, or 0.
