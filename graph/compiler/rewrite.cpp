@@ -88,6 +88,19 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Oper
   return replacement;
 }
 
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Operation& op, const std::string& name,
+                                                                      generate_fn generate,
+                                                                      std::initializer_list<std::string_view> inputs,
+                                                                      std::shared_ptr<const GeneratorRecord> record) {
+  auto constant = std::make_unique<TensorConstant>(*op.output("output"));
+  constant->set_name(name);
+  std::vector<ConstantSource::pointer> sources;
+  for (const std::string_view input : inputs)
+    if (const Tensor* tensor = op.find_input(input)) sources.push_back(static_cast<const TensorConstant*>(tensor)->source);
+  constant->set_generator(generate, std::move(sources), std::move(record));
+  return replaced_by(op, std::move(constant));
+}
+
 Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name, VELTDataType type) {
   std::unique_ptr<Tensor> clone = like.plain_copy();
   clone->is_function_input = clone->is_function_output = false;

@@ -121,9 +121,10 @@ class piece {
   void multiply_dots() {
     const thin_layer all = thin_inputs();
     const size_t rows_at_once = of_.is_int8() ? 1 : kernels_.most_dots, turns = pieces_of(all.rows, rows_at_once);
-    // Weights that are read again, or restored, have to stay in the second cache.
+    // Weights that are read again have to stay in the second cache, those that are restored for one turn in the first.
     const bool reads_once = of_.is_readable(of_.w) && turns == 1;
-    const size_t strip = reads_once ? place_.height() : std::max<size_t>((turns == 1 ? near_weights / 4 : near_weights) / (of_.k + 1) / 8 * 8, 8);
+    const size_t near = turns == 1 ? near_weights / 4 : near_weights,
+                 strip = reads_once ? place_.height() : std::max<size_t>(near / (of_.k + 1) / 8 * 8, 8);
     for (range n; n.end < place_.height();) {
       n = {n.end, std::min(n.end + strip, place_.height())};
       const matrix w = as_readable(of_.w, {{place_.rows.begin + n.begin, place_.rows.begin + n.end}, {0, of_.k}});

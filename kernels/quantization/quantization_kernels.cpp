@@ -74,16 +74,9 @@ template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, s
 }
 
 void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* bytes) {
-  const uint8_t* const codes = static_cast<const uint8_t*>(packed);
-  switch (bits) {
-    case 1: return unpack_codes<1>(codes, first, n, bytes);
-    case 2: return unpack_codes<2>(codes, first, n, bytes);
-    case 3: return unpack_codes<3>(codes, first, n, bytes);
-    case 4: return unpack_codes<4>(codes, first, n, bytes);
-    case 5: return unpack_codes<5>(codes, first, n, bytes);
-    case 6: return unpack_codes<6>(codes, first, n, bytes);
-    default: return unpack_codes<7>(codes, first, n, bytes);
-  }
+  constexpr void (*by_bits[])(const uint8_t*, size_t, size_t, uint8_t*) = {
+      unpack_codes<1>, unpack_codes<2>, unpack_codes<3>, unpack_codes<4>, unpack_codes<5>, unpack_codes<6>, unpack_codes<7>};
+  by_bits[bits - 1](static_cast<const uint8_t*>(packed), first, n, bytes);
 }
 
 // --- Tables of 16 entries, kept in registers -------------------------------------------------------------------------

@@ -181,14 +181,14 @@ template <class F> void visit_runs(const walk& rows, factors& scales, factors& z
 // The same for each part, which has so many rows. Calls run(to, from, first, n, factors) for neighbours: those that lie
 // apart are gathered. `first` counts elements of less than a byte, where `from` is that of all; else it is 0.
 template <class F>
-int scale_rows(const scaled_operands& of, size_t rows, std::span<const placed_row> parts, F&& run) {
+int scale_rows(const scaled_operands& of, size_t rows, std::span<const placed_rows> parts, F&& run) {
   auto some = plan(of, rows);
   if (!some) return -1;
   const walk::dimension& last = some->dimensions[some->rank - 1];
   factors scales(of.scale, last.entry[0], of.divides), zeros(of.zero, last.entry[1]);
   const size_t out_bytes = element_bytes(of.out.data_type), in_bytes = element_bytes(of.in.data_type);
-  for (const placed_row& part : parts) {
-    some->begin_at(part.row);
+  for (const placed_rows& part : parts) {
+    some->begin_at(part.first);
     visit_runs(*some, scales, zeros, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_factors& by) {
       void* const to = element_at(part.to, of.out.data_type, out);
       const void* const from = element_at(of.in, in);
@@ -251,27 +251,20 @@ view as_nibbles(view bytes) {
   return bytes;
 }
 
-static int dequantize_parts(const dequantizer& work, size_t rows, std::span<const placed_row> parts) {
+int dequantize_rows(const dequantizer& work, size_t rows, std::span<const placed_rows> parts) {
   if (!work.codes.data || !work.scale.data || !has_fitting_types(work) || !covers(work.codes, work.out)) return -1;
   const decoder decode(work);
   return scale_rows({work.out, work.codes, work.scale, work.zero, work.blocks}, rows, parts,
                     [&](auto... run) { decode.run(run...); });
 }
 
-int dequantize_rows(const dequantizer& work, range rows, void* to) {
-  const placed_row all{rows.begin, to};
-  return to ? dequantize_parts(work, rows.end - rows.begin, {&all, 1}) : -1;
-}
-
-int dequantize_rows(const dequantizer& work, std::span<const placed_row> rows) {
-  return dequantize_parts(work, 1, rows);
-}
-
-// Calls scale(rows, where they go) for all rows, in parts that begin with a block. 0, or -1 when one of them failed.
+// Calls scale(count, rows) for all rows, in parts that begin with a block. 0, or -1 when one of them failed.
 template <class F> static int scale_in_parts(const view& out, const block_sizes& blocks, size_t threads, F&& scale) {
   constexpr size_t enough = size_t{1} << 16;
   const auto scale_some = [&](range rows) {
-    return scale(rows, element_at(out, out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0]));
+    const ptrdiff_t first = out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0];
+    const placed_rows part{rows.begin, element_at(out, first)};
+    return scale(rows.end - rows.begin, std::span(&part, 1));
   };
   const size_t rows = out.rank == 0 ? 1 : out.size[0], block = std::clamp<size_t>(blocks[0], 1, rows),
                count = blocks_along(rows, block),
@@ -289,7 +282,7 @@ int dequantize(const dequantizer& work, size_t threads) {
   if (element_count(work.out) == 0) return 0;
   if (!work.out.data) return -1;
   return scale_in_parts(work.out, work.blocks, threads,
-                        [&](range rows, void* to) { return dequantize_rows(work, rows, to); });
+                        [&](auto... rows) { return dequantize_rows(work, rows...); });
 }
 
 int quantize(const quantizer& work, size_t threads) {
@@ -304,11 +297,9 @@ int quantize(const quantizer& work, size_t threads) {
 }
 
 int for_each_scaled_run(const scaled_operands& of, const scaled_run& run, size_t threads) {
-  return scale_in_parts(of.out, of.blocks, threads, [&](range rows, void* to) {
-    const placed_row part{rows.begin, to};
-    return scale_rows(of, rows.end - rows.begin, {&part, 1},
-                      [&](void* out, const void* in, size_t, auto... rest) { run(out, in, rest...); });
-  });
+  const auto run_bytes = [&](void* out, const void* in, size_t, auto... rest) { run(out, in, rest...); };
+  return scale_in_parts(of.out, of.blocks, threads,
+                        [&](auto... rows) { return scale_rows(of, rows..., run_bytes); });
 }
 
 }  // namespace velt

@@ -27,16 +27,14 @@ view as_nibbles(view bytes);
 // Uses up to `threads` threads, 0 for all.
 int dequantize(const dequantizer& work, size_t threads = 1);
 
-// The same on one thread for some places of the first dimension, from a multiple of its block on. The first of them
-// goes to `to`, and the others follow with the strides of `out`.
-int dequantize_rows(const dequantizer& work, range rows, void* to);
-
-// The same for single places in any order, each with a result of its own: what they share is planned once.
-struct placed_row {
-  size_t row;
+// Some places of the first dimension: the first of them, and where it goes.
+struct placed_rows {
+  size_t first;
   void* to;
 };
-int dequantize_rows(const dequantizer& work, std::span<const placed_row> rows);
+// The same on one thread for parts of `rows` places each, in any order: what they share is planned once. Several places
+// begin with a multiple of their block, and follow with the strides of `out`.
+int dequantize_rows(const dequantizer& work, size_t rows, std::span<const placed_rows> parts);
 
 // codes = in * (1 / scale) + zero, rounded to the nearest even integer of 8 bits and kept in range; a NaN gives 0. The
 // answer and the threads are as above.

@@ -5,7 +5,7 @@
 
 namespace velt::graph_compiler::op {
 
-class binary_arithmetic : public folding_op {
+class binary_arithmetic : public elementwise_op {
  public:
   explicit binary_arithmetic(std::string_view name);
 

@@ -76,16 +76,4 @@ IR::gen::Operation elementwise_op::elementwise_call(const TensorMap& tensors, ui
   return call;
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> folding_op::fold(
-    const std::string& name, generate_fn generate, std::initializer_list<std::string_view> inputs,
-    std::shared_ptr<const GeneratorRecord> record) const {
-  auto constant = std::make_unique<TensorConstant>(*output("output"));
-  constant->set_name(name);
-  std::vector<ConstantSource::pointer> sources;
-  for (const std::string_view input_name : inputs)
-    sources.push_back(static_cast<const TensorConstant*>(input(input_name))->source);
-  constant->set_generator(generate, std::move(sources), std::move(record));
-  return replaced_by(*this, std::move(constant));
-}
-
 }  // namespace velt::graph_compiler::op

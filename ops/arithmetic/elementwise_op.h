@@ -28,12 +28,4 @@ class elementwise_op : public Operation {
                                       std::initializer_list<std::string_view> inputs) const;
 };
 
-// Messages and the type rule that the classes share: the constant is generated when it is written.
-class folding_op : public elementwise_op {
- protected:
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> fold(const std::string& name, generate_fn generate,
-                                                                 std::initializer_list<std::string_view> inputs,
-                                                                 std::shared_ptr<const GeneratorRecord> record) const;
-};
-
 }  // namespace velt::graph_compiler::op

@@ -93,7 +93,7 @@ bool unary_arithmetic::can_constexpr_replace() const {
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> unary_arithmetic::constexpr_replace_op() const {
-  return fold("constexpr_replaced(" + output("output")->name() + ")", generate_unary, {"input"},
+  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_unary, {"input"},
               std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
 }
 
@@ -148,7 +148,7 @@ int ternary_arithmetic::validate() {
 bool ternary_arithmetic::can_constexpr_replace() const { return function == VELTArithmeticSelect; }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> ternary_arithmetic::constexpr_replace_op() const {
-  return fold(output("output")->name(), generate_select, {"input0", "input1", "input2"},
+  return replaced_by(*this, output("output")->name(), generate_select, {"input0", "input1", "input2"},
               std::make_shared<elementwise_generator>(function));
 }
 

@@ -5,7 +5,7 @@
 
 namespace velt::graph_compiler::op {
 
-class unary_arithmetic : public folding_op {
+class unary_arithmetic : public elementwise_op {
  public:
   explicit unary_arithmetic(std::string_view name);
 
@@ -25,7 +25,7 @@ class unary_arithmetic : public folding_op {
 };
 
 // "input1" where "input0" is true, else "input2".
-class ternary_arithmetic : public folding_op {
+class ternary_arithmetic : public elementwise_op {
  public:
   explicit ternary_arithmetic(std::string_view name);
 

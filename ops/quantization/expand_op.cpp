@@ -108,10 +108,7 @@ int block_depalettize::check_blocks() {
 bool block_depalettize::can_constexpr_replace() const { return owner->options()->optimization_preference != 1; }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> block_depalettize::constexpr_replace_op() const {
-  auto constant = std::make_unique<TensorConstant>(*output("output"));
-  constant->set_name("constexpr_replaced(" + std::string(output("output")->name()) + ")");
-  constant->set_generator(generate_dense, {source_of(*this, "input"), source_of(*this, "lut")});
-  return replaced_by(*this, std::move(constant));
+  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dense, {"input", "lut"});
 }
 
 int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

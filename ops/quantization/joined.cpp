@@ -26,13 +26,12 @@ namespace {
 constexpr size_t most_rows = 32;                     // more are worth restoring everything first
 constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: some products arrange their rows for each
 
-// Weights that can be restored row by row: some neighbours from a multiple of `sharing` on, since so many share their
-// scales or a palette, or single ones in any order. Both functions answer 0 for success.
+// Weights that can be restored row by row: single ones in any order, or some neighbours from a multiple of `sharing` on,
+// since so many share their scales or a palette. `restore` answers 0 for success.
 struct stored_weights {
   view all;                                          // where they are once all are restored
   size_t sharing;
-  std::function<int(range rows, void* to)> restore;
-  std::function<int(std::span<const placed_row>)> restore_each;
+  std::function<int(size_t rows, std::span<const placed_rows> parts)> restore;
 };
 
 // Calls multiply(columns, their weights) for all columns, which are rows of the weights. False, perhaps with some of
@@ -49,8 +48,8 @@ template <class F> bool multiply_in_parts(const stored_weights& stored, size_t m
   std::atomic<bool> is_done = true;
   parallel_apply((columns - 1) / together + 1, threads, [&](size_t i, size_t thread) {
     const range some{i * together, std::min(columns, (i + 1) * together)};
-    void* const place = static_cast<std::byte*>(weights.data) + thread * together * row;
-    if (stored.restore(some, place) != 0 || multiply(some, place) != 0) is_done = false;
+    const placed_rows part{some.begin, static_cast<std::byte*>(weights.data) + thread * together * row};
+    if (stored.restore(some.end - some.begin, {&part, 1}) != 0 || multiply(some, part.to) != 0) is_done = false;
   });
   return is_done;
 }
@@ -114,9 +113,9 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
     restorer(const stored_weights& stored, const view& to, ptrdiff_t distance)
         : stored(stored), to(to), distance(distance) {}
     void move(const named_places& places) const override {
-      placed_row rows[64];
+      placed_rows rows[64];
       size_t count = 0;
-      const auto finish = [&] { is_done = is_done && stored.restore_each({rows, std::exchange(count, 0)}) == 0; };
+      const auto finish = [&] { is_done = is_done && stored.restore(1, {rows, std::exchange(count, 0)}) == 0; };
       places.for_each([&](const index_place& place) {
         rows[count++] = {static_cast<size_t>(place[indexed_side] / distance), element_at(to, place[packed_side])};
         if (count == std::size(rows)) finish();
@@ -144,17 +143,16 @@ std::optional<stored_weights> find_palettes(const view& out, const view& codes, 
       codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
     return {};
   const size_t sharing = codes.size[0] / table.size[0];
-  const auto restore = [&, sharing](range rows, void* to) {
-    view some = rows_of(out, rows);
-    some.data = to;
-    const range tables{rows.begin / sharing, (rows.end - 1) / sharing + 1};
-    return depalettize(some, rows_of(codes, rows), rows_of(table, tables));
+  const auto restore = [&, sharing](size_t count, std::span<const placed_rows> parts) {
+    const auto fails = [&](const placed_rows& part) {
+      const range rows{part.first, part.first + count}, tables{rows.begin / sharing, (rows.end - 1) / sharing + 1};
+      view some = rows_of(out, rows);
+      some.data = part.to;
+      return depalettize(some, rows_of(codes, rows), rows_of(table, tables)) != 0;
+    };
+    return std::ranges::any_of(parts, fails) ? -1 : 0;
   };
-  const auto restore_each = [=](std::span<const placed_row> rows) {
-    const auto fails = [&](const placed_row& each) { return restore({each.row, each.row + 1}, each.to) != 0; };
-    return std::ranges::any_of(rows, fails) ? -1 : 0;
-  };
-  return stored_weights{out, table.size[0] == 1 ? 1 : sharing, restore, restore_each};
+  return stored_weights{out, table.size[0] == 1 ? 1 : sharing, restore};
 }
 
 // Results may lie where the codes are, since these are not wanted any more.
@@ -198,8 +196,7 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
       !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
     return 0;
   return run({work.out, std::max<size_t>(work.blocks[0], 1),
-              [&](range rows, void* to) { return dequantize_rows(work, rows, to); },
-              [&](std::span<const placed_row> rows) { return dequantize_rows(work, rows); }});
+              [&](auto... rows) { return dequantize_rows(work, rows...); }});
 }
 
 }  // namespace velt

@@ -152,16 +152,11 @@ bool quantize::must_constexpr_replace() const {
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> quantize::constexpr_replace_op() const {
-  const auto source_of = [&](const char* name) { return static_cast<const TensorConstant*>(input(name))->source; };
   auto how = std::make_shared<dequantization>();
   std::ranges::copy(block_sizes, how->blocks.begin());
   how->has_packed_nibbles = packed_bits == 4;
-  std::vector<ConstantSource::pointer> sources = {source_of("input"), source_of("scale")};
-  if (find_input("zero_point")) sources.push_back(source_of("zero_point"));
-  auto constant = std::make_unique<TensorConstant>(*output("output"));
-  constant->set_name("constexpr_replaced(" + std::string(output("output")->name()) + ")");
-  constant->set_generator(generate, std::move(sources), std::move(how));
-  return replaced_by(*this, std::move(constant));
+  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate,
+                     {"input", "scale", "zero_point"}, std::move(how));
 }
 
 int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
