@@ -26,7 +26,7 @@ struct dimension {
 // Summed positions that are packed at a time: one register less than a panel holds, because packing writes whole
 // registers.
 constexpr size_t panel_depth = gemm_depth - 8;
-constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
+constexpr size_t most_rows = 256, most_columns = 256;            // of results that are computed at once
 constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
 constexpr size_t short_sum = 8;                    // fewer positions are not worth preparations
@@ -83,7 +83,8 @@ struct plan {
 
   // Long sums have panels of few rows, which the first cache keeps.
   size_t rows_at_once() const {
-    return !is_product && terms.summed.rows() >= near_rows ? near_rows : most_rows;
+    if (is_product) return columns.size == 1 ? 2 * near_rows : most_rows;
+    return terms.summed.rows() >= near_rows ? near_rows : most_rows;
   }
 
  private:
@@ -147,9 +148,10 @@ class piece {
     const matrix out = out_.moved(at[0]);
     bool accumulate = of_.terms.accumulate;
     for_each_run(of_.repeated, all_rows(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
-      std::fill_n(panels_.sums, place_.width() * panels::column, 0.0f);
-      summed_ = 0, has_totals_ = false;
+      summed_ = 0, has_begun_ = has_totals_ = false;
+      if (!of_.is_product) clear();                  // products begin by themselves
       sum(at[1] + again[0], at[2] + again[1]);
+      if (!has_begun_) clear();
       if (has_totals_) set_aside(), std::copy_n(panels_.totals, place_.width() * panels::column, panels_.sums);
       store(out, accumulate);
       accumulate = true;
@@ -157,6 +159,12 @@ class piece {
   }
 
  private:
+  void clear() {
+    has_begun_ = true;
+    for (size_t j = 0; j < place_.width(); ++j)
+      std::fill_n(panels_.sums + j * panels::column, round_up(place_.height(), 8), 0.0f);
+  }
+
   // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.
   void sum(ptrdiff_t a, ptrdiff_t b) {
     if (of_.across > 0) return sum_across(a, b);
@@ -261,7 +269,7 @@ class piece {
                         .depth = depth,
                         .a = panels_.a,
                         .b = panels_.b,
-                        .to = gemm_target::running(panels_.sums, panels::column, true)});
+                        .to = gemm_target::running(panels_.sums, panels::column, std::exchange(has_begun_, true))});
     else
       (of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products)(
           panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
@@ -272,7 +280,7 @@ class piece {
   static constexpr size_t long_sum = 1 << 16;
   void count(size_t positions) {
     summed_ += positions;
-    if (summed_ >= long_sum && !of_.terms.half_sums) set_aside();
+    if (summed_ >= long_sum && !of_.terms.half_sums && !of_.terms.has_long_sums) set_aside();
   }
   void set_aside() {
     for (size_t i = 0; i < place_.width() * panels::column; ++i)
@@ -301,7 +309,7 @@ class piece {
   const matrix out_, a_, b_;
   const area place_;
   size_t summed_ = 0;
-  bool has_totals_ = false;
+  bool has_begun_ = false, has_totals_ = false;
 };
 
 // Each position that is summed beside the inner one, or adds to the same results, is a product of its own.
@@ -341,7 +349,8 @@ int multiply_matrices(const plan& of, void* out, const void* a, const void* b, s
 
 int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t threads) {
   const size_t rows = of.across > 0 ? 1 : std::min(of.rows.size, of.rows_at_once());
-  const size_t columns = std::min(of.columns.size, most_columns), others = of.others.rows();
+  const size_t columns = std::min(of.columns.size, threads == 1 ? most_columns : most_columns / 2),
+               others = of.others.rows();
   const size_t in_column = pieces_of(of.rows.size, rows), in_result = in_column * pieces_of(of.columns.size, columns);
   const size_t sums = of.rows.size * of.columns.size * of.repeated.rows(),       // at each position of the others
                products = std::max<size_t>(sums * of.terms.summed.rows(), 1);
