@@ -79,25 +79,6 @@ number_table numbers_behind(const dequantizer& work) {
   return table;
 }
 
-// Runs of neighbours into neighbours.
-class decoder {
- public:
-  explicit decoder(const dequantizer& work)
-      : table_(numbers_behind(work)), result_(scaled_types::index(work.out.data_type)),
-        type_(scalable_types::index(work.codes.data_type)) {}
-
-  // n elements, at most a chunk.
-  void run(void* to, const void* codes, size_t first, size_t n, const block_factors& by) const {
-    if (type_ < scalable_types::size) return kernels_.scale[result_][type_](to, codes, n, by);
-    kernels_.scale_numbers[result_](to, codes, first, n, by, table_);
-  }
-
- private:
-  const code_kernels& kernels_ = for_this_processor(code_table);
-  const number_table table_;
-  const size_t result_, type_;
-};
-
 // Some places of the first dimension, as many wherever they begin.
 struct walk : block_walk<2> {
   static constexpr std::array<ptrdiff_t, 2> neighbours{1, 1};
@@ -253,9 +234,14 @@ view as_nibbles(view bytes) {
 
 int dequantize_rows(const dequantizer& work, size_t rows, std::span<const placed_rows> parts) {
   if (!work.codes.data || !work.scale.data || !has_fitting_types(work) || !covers(work.codes, work.out)) return -1;
-  const decoder decode(work);
-  return scale_rows({work.out, work.codes, work.scale, work.zero, work.blocks}, rows, parts,
-                    [&](auto... run) { decode.run(run...); });
+  const code_kernels& kernels = for_this_processor(code_table);
+  const number_table table = numbers_behind(work);
+  const size_t result = scaled_types::index(work.out.data_type), type = scalable_types::index(work.codes.data_type);
+  const auto decode = [&](void* to, const void* codes, size_t first, size_t n, const block_factors& by) {
+    if (type < scalable_types::size) kernels.scale[result][type](to, codes, n, by);
+    else kernels.scale_numbers[result](to, codes, first, n, by, table);
+  };
+  return scale_rows({work.out, work.codes, work.scale, work.zero, work.blocks}, rows, parts, decode);
 }
 
 // Calls scale(count, rows) for all rows, in parts that begin with a block. 0, or -1 when one of them failed.

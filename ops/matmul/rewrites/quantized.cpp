@@ -44,12 +44,6 @@ struct weight_sizes {
   }
 };
 
-template <class F> bool with_bias(matmul& op, F&& set_kernel) {
-  fold_vector_add(op);
-  set_kernel();
-  return true;
-}
-
 }  // namespace
 
 // --- 8 bits with a scale for each row --------------------------------------------------------------------------------
@@ -88,12 +82,12 @@ bool matmul_affine_quantize_weight_fusable(const matmul& op) {
 
 bool do_use_affine_quantize_weight(matmul& op) {
   const auto* affine = producer_of_weights<affine_dequantize>(op);
-  return with_bias(op, [&] {
-    op.int8_weights = true;
-    op.preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
-    op.set_input("input1", affine->input("quantized_data"));
-    for (const char* name : {"zero_point", "scale"}) op.set_input(name, affine->input(name));
-  });
+  fold_vector_add(op);
+  op.int8_weights = true;
+  op.preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
+  op.set_input("input1", affine->input("quantized_data"));
+  for (const char* name : {"zero_point", "scale"}) op.set_input(name, affine->input(name));
+  return true;
 }
 
 // --- Codes of 4 bits -------------------------------------------------------------------------------------------------
@@ -173,16 +167,16 @@ bool do_fuse_dequant_matvec(matmul& op) {
   std::vector<ConstantSource::pointer> sources = {source_of(decoding, "input"), source_of(decoding, "scale")};
   if (has_zero) sources.push_back(source_of(decoding, "zero_point"));
   packed->set_generator(generate_packed_codes, std::move(sources), packing);
-  return with_bias(op, [&] {
-    op.preset_kernel_id = is_fp32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
-    op.transpose_y = false;
-    op.weight_bits = 4;
-    op.group_size_n = int4_matrix::group;
-    op.group_size_k = 1;
-    op.grouped_flags = scheme == symmetric_full || scheme == symmetric_lut;
-    if (Tensor* table = decoding.find_input("custom_lut")) op.set_input("custom_lut", table);
-    op.set_input("input1", op.owner->add_tensor(std::move(packed)));
-  });
+  fold_vector_add(op);
+  op.preset_kernel_id = is_fp32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
+  op.transpose_y = false;
+  op.weight_bits = 4;
+  op.group_size_n = int4_matrix::group;
+  op.group_size_k = 1;
+  op.grouped_flags = scheme == symmetric_full || scheme == symmetric_lut;
+  if (Tensor* table = decoding.find_input("custom_lut")) op.set_input("custom_lut", table);
+  op.set_input("input1", op.owner->add_tensor(std::move(packed)));
+  return true;
 }
 
 // --- Indices of 3 bits -----------------------------------------------------------------------------------------------
@@ -232,14 +226,14 @@ bool do_fuse_block_depalettize_matvec(matmul& op) {
   const three_bit_matrix& matrix = packing->matrix;
   auto packed = packed_constant(op, *palette.input("input"), packing->bytes());
   packed->set_generator(generate_packed_indices, {source_of(palette, "input"), source_of(palette, "lut")}, packing);
-  return with_bias(op, [&] {
-    op.preset_kernel_id = KERNEL_MATMUL_VXA3_DKM_INT3;
-    op.transpose_y = false;
-    op.weight_bits = 3;
-    op.group_size_n = matrix.n_block;
-    op.group_size_k = matrix.k_block;
-    op.set_input("input1", op.owner->add_tensor(std::move(packed)));
-  });
+  fold_vector_add(op);
+  op.preset_kernel_id = KERNEL_MATMUL_VXA3_DKM_INT3;
+  op.transpose_y = false;
+  op.weight_bits = 3;
+  op.group_size_n = matrix.n_block;
+  op.group_size_k = matrix.k_block;
+  op.set_input("input1", op.owner->add_tensor(std::move(packed)));
+  return true;
 }
 
 }  // namespace velt::graph_compiler::op
