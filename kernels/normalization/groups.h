@@ -66,20 +66,20 @@ template <size_t N> class norm_groups {
 
   // f(offsets, n, group) for each run of elements. They belong to one group, or each to the next one from it on.
   template <class F> void for_each_run_of(const neighbours& groups, F&& f) const {
-    if (lie_densely_)
-      return for_each_member_run(groups, [&](const offsets& at, size_t) { f(at, groups.n, size_t{0}); });
-    for_each_line_of(groups, [&](offsets at, const offsets& step, size_t n) {
-      for (size_t group = 0; group < groups.n; ++group) {
+    for_each_runs_of(groups, [&](offsets at, const offsets& step, size_t n, size_t runs) {
+      for (size_t group = 0; group < runs; ++group) {
         f(std::as_const(at), n, group);
         for (size_t i = 0; i < N; ++i) at[i] += step[i];
       }
     });
   }
-  // f(offsets, steps, n) for runs of n elements that don't lie densely, one of each group: `steps` lie between them.
-  template <class F> void for_each_line_of(const neighbours& groups, F&& f) const {
-    offsets steps;
-    for (size_t i = 0; i < N; ++i) steps[i] = plan_.groups.stride[i][0];
-    for_each_member_run(groups, [&](const offsets& at, size_t n) { f(at, std::as_const(steps), n); });
+  // f(offsets, steps, n, runs) for such runs together, one of each group: `steps` lie between them.
+  template <class F> void for_each_runs_of(const neighbours& groups, F&& f) const {
+    offsets steps{};
+    for (size_t i = 0; i < N && !lie_densely_; ++i) steps[i] = plan_.groups.stride[i][0];
+    for_each_member_run(groups, [&](const offsets& at, size_t n) {
+      f(at, std::as_const(steps), lie_densely_ ? groups.n : n, lie_densely_ ? 1 : groups.n);
+    });
   }
   // The offsets of one of them.
   offsets first_of(const neighbours& groups, size_t group) const { return moved(groups.first, group); }
@@ -102,7 +102,7 @@ template <size_t N> class norm_groups {
   // So many that they stay in the cache with all their members, or that whole images are read.
   size_t together() const {
     if (has_parted_groups()) return std::clamp<size_t>(0x10000 / plan_.members.run, 1, most);
-    if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 8);
+    if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 64);
     return four_parts_ && plan_.groups.run == 5 ? 4 : std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
   }
 

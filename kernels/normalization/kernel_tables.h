@@ -9,40 +9,27 @@
 
 namespace velt {
 
-// What an element meets on its way: as many values as there are elements, or one for all.
+// What the elements of a run meet on their way: as many values as there are elements, or one for all.
 struct normalization_operand {
   const void* data = nullptr;
   bool is_fixed = true;
+  ptrdiff_t step = 0;                          // to what the next run meets
 };
 
-struct normalized_run {
+// out = ((x - mean) * inverse) * gamma + beta + addend, every step rounded, for runs at equal distances, such as the
+// channels of images. What fp16 normalizes is rounded before gamma.
+struct normalized_runs {
   void* out = nullptr;
   const void* x = nullptr;
   normalization_operand mean, inverse;         // of the deviation
   normalization_operand gamma, beta, addend;
-  float least = 0, most = 0;                   // of a result, unless `most` is 0; a NaN becomes `least`
-};
-
-// How results of fp16 are rounded; fp32 takes no notice.
-enum class normalization_rounding : uint8_t {
-  once,              // the result
-  normalized,        // the normalized value, then the sum of all
-  each_step          // the normalized value, then the result, then with the addend
-};
-
-// out = ((x - mean) * inverse) * gamma + beta + addend, every step rounded.
-using store_normalized = void (*)(const normalized_run& run, size_t n);
-
-// Runs that follow `first` and have values of their own, as the channels of images do: how many elements further each
-// finds its operands. An operand that isn't there has no distance.
-struct normalized_channels {
-  normalized_run first;
-  ptrdiff_t out = 0, x = 0, mean = 0, inverse = 0, gamma = 0, beta = 0, addend = 0;
+  float most = 0;                              // of a result, which 0 bounds as well; 0: there are no bounds
   size_t runs = 1;
+  ptrdiff_t out_step = 0, x_step = 0;          // from run to run
   void* normal = nullptr;                      // where (x - mean) * inverse is kept, too, in the type of the results
   ptrdiff_t normal_step = 0;
 };
-using store_channels = void (*)(const normalized_channels& channels, size_t n);
+using store_normalized = void (*)(const normalized_runs& runs, size_t n);
 
 // From the sums of a group to its mean and its variance, and from there to 1 / sqrt(variance + epsilon), or to
 // 1 / (sqrt(variance) + epsilon).
@@ -106,9 +93,9 @@ struct gradient_kernels {
 struct normalization_kernels {
   statistics_kernels fp32, fp16, bf16;
   squares_kernels squares_fp32, squares_fp16, squares_bf16;
-  store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
-  store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
-  store_channels channels_fp32, channels_fp16;
+  store_normalized store_fp32, store_fp16;     // statistics are fp32
+  store_normalized store_fp16_in_steps;        // rounds before the addend, too
+  store_normalized store_fp16_from_fp16;       // so are mean and inverse
   gradient_kernels gradients;
 };
 

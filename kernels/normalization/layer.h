@@ -18,9 +18,8 @@ struct normalization_layer {
   view x_hat{}, inverse{};                     // the normalized input, and 1 / (deviation * members)
 
   bool learns() const { return x_hat.data; }
-  // Whether results are all that is written, and nothing is converted.
-  bool is_plain() const {
-    return !learns() && std::ranges::all_of(values, [](const float_tensor& v) { return !v || v.is_fp32(); });
+  bool converts() const {
+    return std::ranges::any_of(values, [](const float_tensor& v) { return v && !v.is_fp32(); });
   }
 };
 

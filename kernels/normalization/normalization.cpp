@@ -39,73 +39,56 @@ using neighbours = groups_of_tensors::neighbours;
 // Writes runs of results.
 class result_writer {
  public:
-  // The usual activations are done on the way where results have one type with all else (`bounds`): images may have
-  // thousands of small planes.
-  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store, bool bounds,
+  // The usual activations are done on the way where statistics have the type of all else (`has_one_type`): images may
+  // have thousands of small planes. Otherwise they are fp32.
+  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store, bool has_one_type,
                 const normalization_layer& layer = no_layer)
       : activation_(how.activation), type_(how.type), size_(element_bytes(how.type)),
-        most_(bounds && !t.addend.data ? bound_of(how.activation) : 0), store_(store),
+        statistic_size_(has_one_type ? size_ : sizeof(float)),
+        most_(has_one_type && !t.addend.data ? bound_of(how.activation) : 0), store_(store),
         data_{t.x.data, t.out.data, t.gamma.data, t.beta.data, t.addend.data},
         streams_(how.threads != 1 && t.out.data != t.x.data && t.out.data != t.addend.data &&
                  leaves_caches(element_count(t.out) * size_, 0)),
-        stream_(for_this_processor(stream_bytes)), layer_(layer), is_plain_(layer.is_plain()) {
+        stream_(for_this_processor(stream_bytes)), layer_(layer), converts_(layer.converts()) {
     if (most_ > 0) activation_ = {};
   }
 
+  // Runs of n elements whose operands are `step` apart; the statistics say their own steps.
   template <class Offsets, class IsFixed>
-  void write(const Offsets& at, const IsFixed& is_fixed, normalization_operand mean, normalization_operand inverse,
-             size_t n) const {
-    is_plain_ ? write(run_at(at, is_fixed, mean, inverse), n) : write_layer(at, is_fixed, mean, inverse, n);
+  void write(Offsets at, const Offsets& step, const IsFixed& is_fixed, normalization_operand mean,
+             normalization_operand inverse, size_t n, size_t runs) const {
+    const auto operand = [&](size_t i) {
+      return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i), step[i]};
+    };
+    for (size_t some = stores_only(n) ? runs : 1; runs != 0; runs -= some) {
+      normalized_runs all{moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
+                          operand(at_beta), operand(at_addend), most_, some, step[at_out], step[at_x]};
+      if (layer_.learns())
+        all.normal = static_cast<float*>(layer_.x_hat.data) + at[at_x_hat], all.normal_step = step[at_x_hat];
+      converts_ ? convert(at, is_fixed, all, n) : write(all, n);
+      for (size_t i = 0; i < at.size(); ++i) at[i] += step[i];
+      for (normalization_operand* each : {&mean, &inverse}) each->data = moved(each->data, each->step, statistic_size_);
+    }
   }
-  // Of plain tensors, wherever the run's operands lie.
-  void write(normalized_run run, size_t n) const {
+  // Of plain tensors, wherever the operands of one run lie; or of several runs, when they are only stored.
+  void write(const normalized_runs& all, size_t n) const {
+    if (stores_only(n)) return store_(all, n);       // not a copy: small planes would wait for that
+    normalized_runs run = all;
     const bool streams = this->streams(n);
-    if (activation_.function == 0 && !streams) return store_(run, n);
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(elements_to_line(run.out), n - done);
       alignas(64) std::byte results[block];
       void* const place = std::exchange(run.out, streams ? results : run.out);
       finish(run, some);
       if (streams) stream_(static_cast<std::byte*>(place), results, some * size_);
-      for (normalization_operand* each : {&run.mean, &run.inverse, &run.gamma, &run.beta, &run.addend})
-        if (!each->is_fixed) each->data = moved(each->data, static_cast<ptrdiff_t>(some), size_);
-      run.out = moved(place, static_cast<ptrdiff_t>(some), size_);
-      run.x = moved(run.x, static_cast<ptrdiff_t>(some), size_);
+      run.out = place;
+      advance(run, some);
     }
   }
   // Whether nothing happens to runs of n results once they are stored.
-  bool stores_only(size_t n) const { return is_plain_ && activation_.function == 0 && !streams(n); }
-  template <class Offsets, class IsFixed>
-  normalized_run run_at(const Offsets& at, const IsFixed& is_fixed, normalization_operand mean,
-                        normalization_operand inverse) const {
-    const auto operand = [&](size_t i) { return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i)}; };
-    return {moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
-            operand(at_beta), operand(at_addend), 0, most_};
-  }
-  // Whether runs of n results may be written many at a time: images may have thousands of small planes.
-  bool writes_lines(size_t n) const {
-    return n <= float_tensor::block && activation_.function == 0 && type_ == VELTDataTypeFloat32 && !streams(n) &&
-           !data_[at_addend] &&
-           std::ranges::all_of(layer_.values, [](const float_tensor& v) { return !v || v.is_fp32(); });
-  }
-  // Runs at equal distances, each with statistics of its own.
-  template <class Offsets>
-  void write_lines(Offsets at, const Offsets& step, size_t runs, const float* mean, const float* inverse,
-                   size_t n) const {
-    const store_channels store = for_this_processor(normalizations).channels_fp32;
-    for (size_t some; runs > 0; runs -= some) {          // as many as stay in the nearest cache
-      some = std::min(runs, 4 * float_tensor::block / n);
-      const auto place = [&](size_t i) { return moved(data_[i], at[i], sizeof(float)); };
-      normalized_channels lines{{place(at_out), place(at_x), {mean}, {inverse}, {place(at_gamma)}, {place(at_beta)}, {},
-                                 0, most_},
-                                step[at_out], step[at_x], 1, 1, step[at_gamma],
-                                step[at_beta], 0, some};
-      if (layer_.learns())
-        lines.normal = static_cast<float*>(layer_.x_hat.data) + at[at_x_hat], lines.normal_step = step[at_x_hat];
-      store(lines, n);
-      for (size_t i = 0; i < at.size(); ++i) at[i] += static_cast<ptrdiff_t>(some) * step[i];
-      mean += some, inverse += some;
-    }
+  bool stores_only(size_t n) const {
+    const bool is_near = !layer_.learns() || n * size_ <= block;       // while the second result is written
+    return !converts_ && activation_.function == 0 && !streams(n) && is_near;
   }
   float most() const { return most_; }
   // Makes sure that other threads see what was written.
@@ -122,8 +105,19 @@ class result_writer {
   // The elements of a block that ends where a line of memory does.
   size_t elements_to_line(const void* out) const { return (block - reinterpret_cast<uintptr_t>(out) % 64) / size_; }
 
-  void finish(normalized_run run, size_t n) const {
-    if (activation_.function == 0) return store_(run, n);
+  void advance(normalized_runs& run, size_t n) const {
+    const auto elements = static_cast<ptrdiff_t>(n);
+    for (normalization_operand* each : {&run.mean, &run.inverse})
+      if (!each->is_fixed) each->data = moved(each->data, elements, statistic_size_);
+    for (normalization_operand* each : {&run.gamma, &run.beta, &run.addend})
+      if (!each->is_fixed) each->data = moved(each->data, elements, size_);
+    run.x = moved(run.x, elements, size_);
+    for (void** each : {&run.out, &run.normal}) *each = moved(*each, elements, size_);
+  }
+
+  void finish(const normalized_runs& all, size_t n) const {
+    if (activation_.function == 0) return store_(all, n);
+    normalized_runs run = all;
     const normalization_operand addend = std::exchange(run.addend, {});
     store_(run, n);
     apply_bias_and_activation(type_, run.out, run.out, activation_, n, 0);
@@ -132,10 +126,9 @@ class result_writer {
       get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)->run[addend.is_fixed ? 2 : 0](run.out, inputs, n);
   }
 
-  // Types other than fp32 are converted, and x_hat is kept, block by block.
+  // Types other than fp32 are converted, block by block.
   template <class Offsets, class IsFixed>
-  void write_layer(const Offsets& run, const IsFixed& is_fixed, normalization_operand mean,
-                   normalization_operand inverse, size_t n) const {
+  void convert(const Offsets& run, const IsFixed& is_fixed, normalized_runs to, size_t n) const {
     const auto& [x, out, gamma, beta] = layer_.values;
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(n - done, float_tensor::block);
@@ -146,31 +139,25 @@ class result_writer {
                              : normalization_operand{values.read(at(i), some, copies), false};
       };
       float_tensor::buffer in, results, gammas, betas;
-      normalized_run block{out.place(at(at_out), results), x.read(at(at_x), some, in), mean, inverse,
-                           read(gamma, at_gamma, gammas), read(beta, at_beta, betas), {}, 0, most_};
-      if (layer_.learns()) {
-        float* const x_hat = static_cast<float*>(layer_.x_hat.data) + at(at_x_hat);
-        for_this_processor(normalizations).store_fp32({x_hat, block.x, mean, inverse, {}, {}, {}}, some);
-        block.x = x_hat;
-        block.mean = block.inverse = {};
-      }
+      normalized_runs block = to;
+      block.out = out.place(at(at_out), results), block.x = x.read(at(at_x), some, in);
+      block.gamma = read(gamma, at_gamma, gammas), block.beta = read(beta, at_beta, betas);
       finish(block, some);
       out.write(at(at_out), some, static_cast<const float*>(block.out));
-      for (normalization_operand* statistic : {&mean, &inverse})
-        if (!statistic->is_fixed) statistic->data = static_cast<const float*>(statistic->data) + some;
+      advance(to, some);
     }
   }
 
   VELTActivation activation_;
   const VELTDataType type_;
-  const size_t size_;
+  const size_t size_, statistic_size_;
   const float most_;                           // of results that are bounded by 0 below; 0 for others
   const store_normalized store_;
   const std::array<void*, 5> data_;            // of the tensors
   const bool streams_;
   const stream_kernel stream_;
   const normalization_layer& layer_;
-  const bool is_plain_;
+  const bool converts_;
 };
 
 // Groups that are rows, with nothing to do behind them but to bound the results.
@@ -234,16 +221,14 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   const group_statistics statistics{share, how.unbiased ? 1 / static_cast<float>(groups.members() - 1) : share,
                                     how.epsilon, how.adds_epsilon_to_deviation};
   if (groups.are_single_rows() && groups.stride(at_gamma) == 0 && groups.stride(at_beta) == 0 && !t.addend.data &&
-      (how.activation.function == 0 || bound_of(how.activation) > 0) && layer.is_plain() && !layer.moving_mean &&
-      !layer.moving_variance)
+      (how.activation.function == 0 || bound_of(how.activation) > 0) && !layer.converts() && !layer.learns() &&
+      !layer.moving_mean && !layer.moving_variance)
     return normalize_whole_rows(how, t, groups, statistics);
 
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = how.type == VELTDataTypeFloat32;
-  const auto rounding = how.rounds_before_addend ? normalization_rounding::each_step
-                                                 : normalization_rounding::normalized;
-  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16[size_t(rounding)],
-                              is_fp32, layer);
+  const store_normalized store_fp16 = how.rounds_before_addend ? kernels.store_fp16_in_steps : kernels.store_fp16;
+  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : store_fp16, is_fp32, layer);
   const float_tensor& own = layer.values[at_x];
   const float_tensor in = own ? own : float_tensor(elements_of_type(how.type), t.x.data);
   const input_elements x(in);
@@ -251,13 +236,9 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
     alignas(64) float means[groups_of_tensors::most], inverses[groups_of_tensors::most];
     find_statistics(groups, some, x, statistics, layer, means, inverses);
     const bool is_fixed = groups.has_fixed_statistics();
-    if (is_fixed && groups.is_fixed(at_gamma) && groups.is_fixed(at_beta) && results.writes_lines(groups.run()))
-      return groups.for_each_line_of(some, [&](const auto& at, const auto& step, size_t n) {
-        results.write_lines(at, step, some.n, means, inverses, n);
-      });
-    groups.for_each_run_of(some, [&](const auto& at, size_t n, size_t group) {
-      results.write(at, [&](size_t i) { return groups.is_fixed(i); }, {means + group, is_fixed},
-                    {inverses + group, is_fixed}, n);
+    groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+      results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means, is_fixed, 1},
+                    {inverses, is_fixed, 1}, n, runs);
     });
     results.publish();
   });
@@ -290,7 +271,7 @@ static void normalize_joined_runs(const result_writer& results, const run_plan<7
       };
       void* const out = moved(tensors[at_out]->data, static_cast<ptrdiff_t>(at), size);
       results.write({out, operand(at_x).data, operand(at_mean), operand(at_deviation), operand(at_gamma),
-                     operand(at_beta), operand(at_addend), 0, results.most()}, n);
+                     operand(at_beta), operand(at_addend), results.most()}, n);
     }
     results.publish();
   });
@@ -309,23 +290,16 @@ void normalize_by(const normalization& how, const normalization_tensors& t, cons
   split.parallel = how.threads != 1 && nest.rows() * nest.run >= least_shared_elements / 2;
   const run_plan<7> plan{nest, fixed, split};
   const size_t size = element_bytes(how.type);
-  const auto is_fixed = [&](size_t i) { return fixed[i]; };
-  const auto statistic = [&](const view& of, const auto& at, size_t i) {
-    return normalization_operand{moved(of.data, at[i], size), fixed[i]};
-  };
-  if (results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] && fixed[at_mean] && fixed[at_deviation]) {
-    const store_channels store = is_fp32 ? kernels.channels_fp32 : kernels.channels_fp16;
-    return run_lines(plan, [&](const auto& at, const auto& step, size_t n, size_t runs) {
-      const normalized_run first =
-          results.run_at(at, is_fixed, statistic(mean, at, at_mean), statistic(inverse, at, at_deviation));
-      store({first, step[at_out], step[at_x], step[at_mean], step[at_deviation], step[at_gamma], step[at_beta],
-             step[at_addend], runs}, n);
-    });
-  }
-  if (has_short_runs(nest, 128 / size) && nest.stride[at_out] == nest.stride[at_x])
+  const bool stores_lines = results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] && fixed[at_mean] &&
+                            fixed[at_deviation];
+  if (!stores_lines && has_short_runs(nest, 128 / size) && nest.stride[at_out] == nest.stride[at_x])
     return normalize_joined_runs(results, plan, {&t.x, &t.out, &t.gamma, &t.beta, &t.addend, &mean, &inverse});
-  run_elements(plan, [&](const auto& at, size_t n) {
-    results.write(at, is_fixed, statistic(mean, at, at_mean), statistic(inverse, at, at_deviation), n);
+  run_lines(plan, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+    const auto statistic = [&](const view& of, size_t i) {
+      return normalization_operand{moved(of.data, at[i], size), fixed[i], step[i]};
+    };
+    results.write(at, step, [&](size_t i) { return fixed[i]; }, statistic(mean, at_mean),
+                  statistic(inverse, at_deviation), n, runs);
     results.publish();
   });
 }
@@ -338,7 +312,7 @@ void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t f
   const auto own = [&](const void* values) {
     return normalization_operand{moved(values, static_cast<ptrdiff_t>(channel), size)};
   };
-  store({x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend}, 0, most}, n);
+  store({x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend}, most}, n);
   if (activation.function != 0 && most == 0) apply_bias_and_activation(type, x, x, activation, n, 0);
 }
 

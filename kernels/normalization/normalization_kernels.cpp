@@ -2,8 +2,6 @@
 #include "kernels/normalization/operands.h"
 #include "kernels/simd/math.h"
 
-#include <utility>
-
 namespace velt::VELT_ISA {
 namespace {
 
@@ -47,86 +45,80 @@ void add_squares(float* sums, const void* x, size_t columns, size_t lines, ptrdi
 
 // --- Results --------------------------------------------------------------------------------------------
 
-// What a run takes from an operand that has a value for each, or none.
-template <class E> class value_of_runs {
- public:
-  value_of_runs(const normalization_operand& from, ptrdiff_t step, float absent)
-      : next_(elements<E>(from.data)), step_(step), absent_(absent) {}
-  float next() {
-    if (!next_) return absent_;
-    const typename E::type value = *std::exchange(next_, next_ + step_);
+// What an operand has for run k, or the value that changes nothing.
+template <class E> float value_for(const normalization_operand& from, size_t k, float absent) {
+  if (!from.data) return absent;
+  const typename E::type value = elements<E>(from.data)[static_cast<ptrdiff_t>(k) * from.step];
 #ifdef __F16C__
-    if constexpr (std::is_same_v<E, f16>) return _cvtsh_ss(value.bits);
+  if constexpr (std::is_same_v<E, f16>) return _cvtsh_ss(value.bits);
 #endif
-    return to_float(value);
+  return to_float(value);
+}
+template <class E> normalization_operand operand_for(const normalization_operand& from, size_t k) {
+  if (!from.data) return {};
+  return {elements<E>(from.data) + static_cast<ptrdiff_t>(k) * from.step, from.is_fixed};
+}
+
+template <class V> V normalize(V x, V mean, V inverse) { return (x - mean) * inverse; }
+
+// A run whose operands stand still, but for the addend.
+struct fixed_operands { float mean, inverse, gamma, beta; };
+template <class E, bool keeps_normal, class Finish, class Addend>
+[[gnu::always_inline]] inline void store_run(typename E::type* out, typename E::type* normal, run<E> x, size_t n,
+                                             fixed_operands by, Finish finish, Addend addend) {
+  const auto normalize_run = [=]<class V>(V x) { return normalize(x, V(by.mean), V(by.inverse)); };
+  const auto finish_run = [=]<class V>(V x, V addend) {
+    return finish(normalize_run(x), V(by.gamma), V(by.beta), addend);
+  };
+  if (n < 16) {
+    if (keeps_normal) each_block<E>(normal, n, normalize_run, x);
+    return each_block<E>(out, n, finish_run, x, addend);
   }
-
- private:
-  const typename E::type* next_;
-  const ptrdiff_t step_;
-  const float absent_;
-};
-
-template <class E, class Bound> void store_all_channels(const normalized_channels& c, size_t n, Bound bound) {
-  const normalized_run& r = c.first;
-  value_of_runs<E> means(r.mean, c.mean, 0), inverses(r.inverse, c.inverse, 1), gammas(r.gamma, c.gamma, 1),
-      betas(r.beta, c.beta, -0.0f), addends(r.addend, c.addend, -0.0f);
-  auto* out = static_cast<typename E::type*>(r.out);
-  run<E> x{elements<E>(r.x)}, own{elements<E>(r.addend.data)};
-  auto* normal = static_cast<typename E::type*>(c.normal);
-  for (size_t k = 0; k < c.runs; ++k, out += c.out, x.data += c.x, normal += c.normal_step) {
-    const auto normalize = [mean = means.next(), inverse = inverses.next()]<class V>(V x) {
-      return (x - V(mean)) * V(inverse);
-    };
-    const auto finish = [=, gamma = gammas.next(), beta = betas.next()]<class V>(V x, V addend) {
-      constexpr auto rounding = normalization_rounding::normalized;
-      return bound(scaled<E, rounding>(normalize(x), V(gamma), V(beta)) + addend);
-    };
-    const auto store_run = [&](const auto& addend) {
-      using sixteen = twice<lanes>;
-      size_t i = 0;
-      for (; n - i >= 16; i += 16) {
-        const auto block = load_blocks<sixteen>(x, i);
-        if (c.normal) store_blocks<E>(normal + i, normalize(block));
-        store_blocks<E>(out + i, finish(block, load_blocks<sixteen>(addend, i)));
-      }
-      if (c.normal) each_block<E>(normal + i, n - i, normalize, from_element<run<E>>{x, i});
-      each_block<E>(out + i, n - i, finish, from_element<run<E>>{x, i}, from_element{addend, i});
-    };
-    if (r.addend.is_fixed) {
-      store_run(one_value{addends.next()});
-    } else {
-      store_run(own);
-      own.data += c.addend;
-    }
-  }
+  const auto store = [=](size_t i, twice<lanes> block, twice<lanes> addend) {
+    if (keeps_normal) store_blocks<E>(normal + i, normalize_run(block));
+    store_blocks<E>(out + i, finish_run(block, addend));
+  };
+  // The last block overlaps the one before, whose results may take its place: it is read first.
+  const auto last = load_blocks<twice<lanes>>(x, n - 16), last_addend = load_blocks<twice<lanes>>(addend, n - 16);
+  for (size_t i = 0; n - i > 16; i += 16)
+    store(i, load_blocks<twice<lanes>>(x, i), load_blocks<twice<lanes>>(addend, i));
+  store(n - 16, last, last_addend);
 }
 
-// f(bound) with what keeps results within their limits, if they have some.
-template <class F> void with_bound(const normalized_run& r, F f) {
-  if (r.most == 0) return f([](auto x) { return x; });
-  f([least = r.least, most = r.most]<class V>(V x) { return min(max(x, V(least)), V(most)); });
-}
-
-template <class E> void store_channels(const normalized_channels& c, size_t n) {
-  with_bound(c.first, [&](auto bound) { store_all_channels<E>(c, n, bound); });
-}
-
-template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
-  if constexpr (std::is_same_v<E, Statistic>)
-    if (r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed)
-      // Not by `store_channels`, which reads a copy from memory: small planes would wait for that.
-      return with_bound(r, [&](auto bound) { store_all_channels<E>({r}, n, bound); });
-  with_bound(r, [&](auto bound) {
-    const auto finish = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
-      const V value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
-      return bound((rounding == normalization_rounding::each_step ? rounded<E>(value) : value) + addend);
-    };
+template <class E, class Statistic, bool in_steps, class Bound>
+void store_runs(const normalized_runs& r, size_t n, Bound bound) {
+  const auto finish = [=]<class V>(V normal, V gamma, V beta, V addend) {
+    const V value = scaled<E>(normal, gamma, beta);
+    return bound((in_steps ? rounded<E>(value) : value) + addend);
+  };
+  const bool is_fixed = r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed;
+  run<E> x{elements<E>(r.x)};
+  auto *out = static_cast<typename E::type*>(r.out), *normal = static_cast<typename E::type*>(r.normal);
+  for (size_t k = 0; k < r.runs; ++k, out += r.out_step, x.data += r.x_step, normal += r.normal_step) {
     // -0 is what changes no sum.
-    each_two_blocks<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
-                       operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f),
-                       operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
-  });
+    if (is_fixed) {
+      const fixed_operands by{value_for<Statistic>(r.mean, k, 0), value_for<Statistic>(r.inverse, k, 1),
+                              value_for<E>(r.gamma, k, 1), value_for<E>(r.beta, k, -0.0f)};
+      const auto store = [&](auto addend) {
+        if (normal) store_run<E, true>(out, normal, x, n, by, finish, addend);
+        else store_run<E, false>(out, normal, x, n, by, finish, addend);
+      };
+      if (r.addend.is_fixed) store(one_value{value_for<E>(r.addend, k, -0.0f)});
+      else store(run<E>{elements<E>(operand_for<E>(r.addend, k).data)});
+      continue;
+    }
+    const operand<Statistic> mean(operand_for<Statistic>(r.mean, k), 0.0f),
+        inverse(operand_for<Statistic>(r.inverse, k), 1.0f);
+    if (normal) each_two_blocks<E>(normal, n, []<class V>(V x, V mean, V inverse) { return normalize(x, mean, inverse); }, x,
+                                   mean, inverse);
+    each_two_blocks<E>(out, n, [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
+      return finish(normalize(x, mean, inverse), gamma, beta, addend);
+    }, x, mean, inverse, operand<E>(operand_for<E>(r.gamma, k), 1.0f), operand<E>(operand_for<E>(r.beta, k), -0.0f),
+                       operand<E>(operand_for<E>(r.addend, k), -0.0f));
+  }
+}
+template <class E, class Statistic, bool in_steps = false> void store(const normalized_runs& r, size_t n) {
+  with_bound(r.most, [&](auto bound) { store_runs<E, Statistic, in_steps>(r, n, bound); });
 }
 
 // --- By sums of squares ---------------------------------------------------------------------------------
@@ -219,12 +211,10 @@ constinit const normalization_kernels normalizations = {
     by_squares<f32>,
     by_squares<f16>,
     by_squares<b16>,
-    store<f32, f32, normalization_rounding::once>,
-    {store<f16, f32, normalization_rounding::once>, store<f16, f32, normalization_rounding::normalized>,
-     store<f16, f32, normalization_rounding::each_step>},
-    store<f16, f16, normalization_rounding::normalized>,
-    store_channels<f32>,
-    store_channels<f16>,
+    store<f32, f32>,
+    store<f16, f32>,
+    store<f16, f32, true>,
+    store<f16, f16>,
     {sum_gradients, add_gradients, input_delta}};
 
 }  // namespace velt::VELT_ISA

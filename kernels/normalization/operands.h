@@ -44,12 +44,16 @@ struct one_value {
   float value;
   lanes load(size_t) const { return value; }
   lanes load(size_t, size_t) const { return value; }
+  twice<lanes> load_pair(size_t) const { return twice<lanes>(value); }
 };
 
 // The normalized value, scaled and shifted.
-template <class E, normalization_rounding rounding, class V> V scaled(V normal, V gamma, V beta) {
-  if constexpr (rounding != normalization_rounding::once) normal = rounded<E>(normal);
-  return normal * gamma + beta;
+template <class E, class V> V scaled(V normal, V gamma, V beta) { return rounded<E>(normal) * gamma + beta; }
+
+// f(bound) with what keeps results between 0 and `most`, if that isn't 0.
+template <class F> void with_bound(float most, F f) {
+  if (most == 0) f([](auto x) { return x; });
+  else f([most]<class V>(V x) { return min(max(x, V(0.0f)), V(most)); });
 }
 
 }  // namespace velt::VELT_ISA

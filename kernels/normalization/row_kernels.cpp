@@ -7,13 +7,13 @@ namespace {
 
 // Three rows at a time, each a step behind the next: while one is written, the squares of the next and the sum of the
 // one after it are added up. So memory is read and written all the time, and no addition waits for the one before.
-template <class E, bool bounded, class Gamma, class Beta> class row_pipeline {
+template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   using element = typename E::type;
   using sixteen = twice<lanes>;
 
  public:
-  row_pipeline(const normalized_rows& r, const Gamma& gamma, const Beta& beta)
-      : r_(r), gamma_(gamma), beta_(beta),
+  row_pipeline(const normalized_rows& r, Bound bound, const Gamma& gamma, const Beta& beta)
+      : r_(r), bound_(bound), gamma_(gamma), beta_(beta),
         streams_(r.streams && std::is_same_v<E, f32> && reinterpret_cast<uintptr_t>(r.out) % line_size == 0 &&
                  r.out_stride % 16 == 0) {}
 
@@ -41,9 +41,7 @@ template <class E, bool bounded, class Gamma, class Beta> class row_pipeline {
   }
 
   template <class V> V result(V x, V gamma, V beta) const {
-    const V value = scaled<E, normalization_rounding::normalized>((x - V(means_[0])) * V(inverse_), gamma, beta);
-    if constexpr (bounded) return min(max(value, V(0.0f)), V(r_.most));
-    else return value;
+    return bound_(scaled<E>((x - V(means_[0])) * V(inverse_), gamma, beta));
   }
   // The elements of row k from i on.
   void write(size_t k, size_t i) const {
@@ -103,6 +101,7 @@ template <class E, bool bounded, class Gamma, class Beta> class row_pipeline {
   }
 
   const normalized_rows& r_;
+  const Bound bound_;
   const Gamma& gamma_;
   const Beta& beta_;
   const bool streams_;
@@ -110,8 +109,8 @@ template <class E, bool bounded, class Gamma, class Beta> class row_pipeline {
 };
 
 // Rows of n elements that follow each other, sixteen at a time.
-template <size_t n, class E, bool bounded>
-void normalize_short_rows(const normalized_rows& r, float* out, const float* x, size_t rows) {
+template <size_t n, class E, class Bound>
+void normalize_short_rows(const normalized_rows& r, Bound bound, float* out, const float* x, size_t rows) {
   const group_statistics& how = r.statistics;
   float gammas[longest_short_row], betas[longest_short_row];
   operand<E>(r.gamma, 1.0f).load(0, n).store(gammas);
@@ -126,46 +125,42 @@ void normalize_short_rows(const normalized_rows& r, float* out, const float* x, 
     const sixteen_rows variance = add_rows_to(none, squares) * sixteen_rows(how.variance_share);
     const sixteen_rows inverse = sixteen_rows(1.0f) / (how.adds_epsilon_to_deviation ? sqrt(variance) + epsilon
                                                                                      : sqrt(variance + epsilon));
-    for (size_t k = 0; k < n; ++k) {
-      x[k] = scaled<E, normalization_rounding::normalized>(x[k] * inverse, sixteen_rows(gammas[k]),
-                                                           sixteen_rows(betas[k]));
-      if constexpr (bounded) x[k] = min(max(x[k], none), sixteen_rows(r.most));
-    }
+    for (size_t k = 0; k < n; ++k)
+      x[k] = bound(scaled<E>(x[k] * inverse, sixteen_rows(gammas[k]), sixteen_rows(betas[k])));
     if (count == 16) return store_rows(out + first * n, x);
     float last[16 * n];
     store_rows(last, x);
     std::copy_n(last, count * n, out + first * n);
   });
 }
-template <class E, bool bounded> void normalize_short_rows(const normalized_rows& r) {
+template <class E, class Bound> void normalize_short_rows(const normalized_rows& r, Bound bound) {
   const auto* x = elements<E>(r.x);
   auto* out = static_cast<typename E::type*>(r.out);
   with_length(r.n, [&](auto n) {
-    if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E, bounded>(r, out, x, r.rows);
+    if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E>(r, bound, out, x, r.rows);
     else
       for (size_t rest = r.rows, some; rest != 0; rest -= some, x += some * n, out += some * n) {
         const auto same = [](auto v) { return v; };
         float wide[256 * n];
         some = std::min(std::size(wide) / n, rest);
         each_several_blocks<f32>(wide, some * n, same, run<E>{x});
-        normalize_short_rows<n, E, bounded>(r, wide, wide, some);
+        normalize_short_rows<n, E>(r, bound, wide, wide, some);
         each_several_blocks<E>(out, some * n, same, run<f32>{wide});
       }
   });
 }
 
-template <class E, bool bounded> void normalize_rows(const normalized_rows& r) {
-  const auto n = static_cast<ptrdiff_t>(r.n);
-  if (r.n <= longest_short_row && r.x_stride == n && r.out_stride == n) return normalize_short_rows<E, bounded>(r);
-  const auto all = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
-    row_pipeline<E, bounded, Gamma, Beta>(r, gamma, beta).run_all();
-  };
-  if (r.gamma.is_fixed || r.beta.is_fixed) all(operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f));
-  else all(run<E>{elements<E>(r.gamma.data)}, run<E>{elements<E>(r.beta.data)});
-}
-
 template <class E> void normalize_rows(const normalized_rows& r) {
-  r.most == 0 ? normalize_rows<E, false>(r) : normalize_rows<E, true>(r);
+  const auto n = static_cast<ptrdiff_t>(r.n);
+  const bool are_short = r.n <= longest_short_row && r.x_stride == n && r.out_stride == n;
+  with_bound(r.most, [&]<class Bound>(Bound bound) {
+    const auto all = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
+      row_pipeline<E, Bound, Gamma, Beta>(r, bound, gamma, beta).run_all();
+    };
+    if (are_short) normalize_short_rows<E>(r, bound);
+    else if (r.gamma.is_fixed || r.beta.is_fixed) all(operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f));
+    else all(run<E>{elements<E>(r.gamma.data)}, run<E>{elements<E>(r.beta.data)});
+  });
 }
 
 }  // namespace

@@ -180,7 +180,7 @@ template <class T, class Statistic, class Find> void compare_results(const Find&
           return normalization_operand{values.data.data() + (is_fixed ? i : first), is_fixed};
         };
         find(kernels)({out.data() + first, x.data.data() + first, by(statistic, 0), by(statistic, 1), by(other, 2),
-                       by(other, 3), by(other, 4), 0, most}, count);
+                       by(other, 3), by(other, 4), most}, count);
       };
       std::vector<T> expected(n);
       for (size_t i = 0; i < n; ++i) store(normalizations.sse, expected, i, 1);
@@ -195,8 +195,8 @@ template <class T, class Statistic, class Find> void compare_results(const Find&
 TEST(Normalization, BuildsAgreeOnResults) {
   compare_results<float, float>([](const normalization_kernels& k) { return k.store_fp32; });
   compare_results<half, half>([](const normalization_kernels& k) { return k.store_fp16_from_fp16; });
-  for (const size_t rounding : {0, 1, 2})
-    compare_results<half, float>([=](const normalization_kernels& k) { return k.store_fp16[rounding]; });
+  compare_results<half, float>([](const normalization_kernels& k) { return k.store_fp16; });
+  compare_results<half, float>([](const normalization_kernels& k) { return k.store_fp16_in_steps; });
 }
 
 // Short rows are taken together where nothing lies between them, with the same results.
