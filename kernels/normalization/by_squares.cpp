@@ -11,24 +11,6 @@
 namespace velt {
 namespace {
 
-struct typed_kernels {
-  const statistics_kernels& sums;
-  const squares_kernels& results;
-};
-
-typed_kernels kernels_for(VELTDataType type) {
-  const normalization_kernels& all = for_this_processor(normalizations);
-  switch (type) {
-    case VELTDataTypeFloat16: return {all.fp16, all.squares_fp16};
-    case VELTDataTypeBFloat16: return {all.bf16, all.squares_bf16};
-    default: return {all.fp32, all.squares_fp32};
-  }
-}
-
-std::byte* at(const view& tensor, ptrdiff_t offset) {
-  return static_cast<std::byte*>(tensor.data) + offset * static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
-}
-
 // An infinite sum gives NaN.
 float inverse_root(float x) {
   const float root = 1 / std::sqrt(x);
@@ -47,10 +29,10 @@ squares_plan plan_squares(const view& x, const view& out, const view& scale, uin
 void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VELTDataType type, const void* x,
                           void* out, const void* scale) {
   if (plan.members == 0) return;
-  const auto [sums, results] = kernels_for(type);
+  const element_kernels& kernels = *find_element_kernels(type);
   const auto& [groups, members] = plan.axes;
   const float count = static_cast<float>(plan.members), root = how.divides_by_count ? std::sqrt(count) : 1;
-  const auto store = how.is_packed ? results.scale_packed : results.scale_strided;
+  const auto store = how.is_packed ? kernels.scale_packed : kernels.scale_strided;
   const auto factor_of = [&, share = 1 / count](float squares) {
     return how.rounds_each_step ? 1 / std::sqrt((squares * share + how.epsilon) + how.root_epsilon)
                                 : inverse_root(squares) * root;
@@ -58,7 +40,7 @@ void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VEL
   const auto normalize = [&](const auto& group, size_t) {
     float sum = how.rounds_each_step ? 0 : (how.epsilon * root) * root;
     for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
-      sum += sums.squares(element_at(x, type, group[0] + member[0]), n, 0);
+      sum += kernels.squares(element_at(x, type, group[0] + member[0]), n, 0);
     });
     const float factor = factor_of(sum);
     for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
@@ -82,14 +64,14 @@ struct channel_lines {
   ptrdiff_t first_x, first_out, stride_x, stride_out;
   size_t channels, columns;
 
-  const std::byte* line(size_t channel) const { return at(x, first_x + static_cast<ptrdiff_t>(channel) * stride_x); }
-  std::byte* result(size_t channel) const { return at(out, first_out + static_cast<ptrdiff_t>(channel) * stride_out); }
+  const std::byte* line(size_t channel) const { return element_at(x, first_x + static_cast<ptrdiff_t>(channel) * stride_x); }
+  std::byte* result(size_t channel) const { return element_at(out, first_out + static_cast<ptrdiff_t>(channel) * stride_out); }
 };
 
 // Windows of many channels share one sum, in which channels come and go.
 class running_sum {
  public:
-  running_sum(const channel_lines& lines, const statistics_kernels& kernels) : lines_(lines), kernels_(kernels) {}
+  running_sum(const channel_lines& lines, const element_kernels& kernels) : lines_(lines), kernels_(kernels) {}
   void add(size_t channel, double sign) {
     constexpr float zeros[columns_at_once] = {};
     float squares[columns_at_once] = {};
@@ -100,15 +82,15 @@ class running_sum {
 
  private:
   const channel_lines& lines_;
-  const statistics_kernels& kernels_;
+  const element_kernels& kernels_;
   double sums_[columns_at_once] = {};
 };
 
-void normalize_lines(const local_response& how, const channel_lines& lines, const typed_kernels& kernels) {
+void normalize_lines(const local_response& how, const channel_lines& lines, const element_kernels& kernels) {
   constexpr float zeros[columns_at_once] = {};
   const size_t half = static_cast<size_t>(how.size) / 2;
   const bool is_long = half > longest_window / 2;
-  running_sum running(lines, kernels.sums);
+  running_sum running(lines, kernels);
   for (size_t c = 0, added = 0; c < lines.channels; ++c) {
     const size_t first = c - std::min(c, half), end = std::min(lines.channels, c + half + 1);
     float sums[columns_at_once] = {};
@@ -117,9 +99,9 @@ void normalize_lines(const local_response& how, const channel_lines& lines, cons
       if (c > half) running.add(c - half - 1, -1);
       running.copy_to(sums);
     } else {
-      kernels.sums.add_squares(sums, lines.line(first), lines.columns, end - first, lines.stride_x, zeros);
+      kernels.add_squares(sums, lines.line(first), lines.columns, end - first, lines.stride_x, zeros);
     }
-    kernels.results.respond(lines.result(c), lines.line(c), sums, lines.columns, how.alpha,
+    kernels.respond(lines.result(c), lines.line(c), sums, lines.columns, how.alpha,
                             1 / static_cast<float>(how.size), how.k, how.beta);
   }
 }
@@ -127,7 +109,7 @@ void normalize_lines(const local_response& how, const channel_lines& lines, cons
 }  // namespace
 
 void normalize_by_neighbours(const local_response& how, const view& x, const view& out) {
-  const typed_kernels kernels = kernels_for(x.data_type);
+  const element_kernels& kernels = *find_element_kernels(x.data_type);
   axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, fastest::last);
   plan.take_columns();
   if (plan.members.rows() == 0 || plan.groups.rows() == 0) return;

@@ -9,13 +9,13 @@ namespace velt {
 class input_elements {
  public:
   explicit input_elements(const float_tensor& in)
-      : in_(in), wide_(for_this_processor(normalizations).fp32), own_(find(in.type())) {}
+      : in_(in), wide_(for_this_processor(normalizations).fp32), own_(find_element_kernels(in.type())) {}
 
   float sum(ptrdiff_t first, size_t n) const {
-    return add_blocks(first, n, [](const statistics_kernels& k, const void* x, size_t some) { return k.sum(x, some); });
+    return add_blocks(first, n, [](const element_kernels& k, const void* x, size_t some) { return k.sum(x, some); });
   }
   float squares(ptrdiff_t first, size_t n, float mean) const {
-    return add_blocks(first, n, [=](const statistics_kernels& k, const void* x, size_t some) {
+    return add_blocks(first, n, [=](const element_kernels& k, const void* x, size_t some) {
       return k.squares(x, some, mean);
     });
   }
@@ -30,15 +30,6 @@ class input_elements {
   }
 
  private:
-  static const statistics_kernels* find(VELTDataType type) {
-    const normalization_kernels& kernels = for_this_processor(normalizations);
-    switch (type) {
-      case VELTDataTypeFloat32: return &kernels.fp32;
-      case VELTDataTypeFloat16: return &kernels.fp16;
-      case VELTDataTypeBFloat16: return &kernels.bf16;
-      default: return nullptr;
-    }
-  }
   template <class F> float add_blocks(ptrdiff_t first, size_t n, F&& f) const {
     if (own_) return f(*own_, in_.at(first), n);
     float total = 0;
@@ -57,8 +48,8 @@ class input_elements {
   }
 
   const float_tensor& in_;
-  const statistics_kernels& wide_;
-  const statistics_kernels* const own_;        // null where elements are converted first
+  const element_kernels& wide_;
+  const element_kernels* const own_;        // null where elements are converted first
 };
 
 }  // namespace velt

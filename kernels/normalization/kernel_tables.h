@@ -3,6 +3,8 @@
 
 #include "foundation/kernel_builds.h"
 
+#include <velt/types.h>
+
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
@@ -57,7 +59,8 @@ struct normalized_rows {
   float most = 0;                              // of a result, which 0 bounds as well; 0: there are no bounds
 };
 
-struct statistics_kernels {
+// For elements of one type.
+struct element_kernels {
   float (*sum)(const void* x, size_t n);
   float (*squares)(const void* x, size_t n, float mean);               // of x - mean
 
@@ -65,11 +68,9 @@ struct statistics_kernels {
   // the squares of x - mean[c].
   void (*add_lines)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride);
   void (*add_squares)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* mean);
-};
 
-// Results of normalizations by sums of squares.
-struct squares_kernels {
-  // out = x * factor * scale. Packed tensors take the factor first, others the scale; bf16 rounds after each step.
+  // Results of normalizations by sums of squares: out = x * factor * scale. Packed tensors take the factor first, others
+  // the scale; bf16 rounds after each step.
   using scale = void (*)(void* out, const void* x, const normalization_operand& scale, float factor, size_t n);
   scale scale_packed, scale_strided;
   // out = x * (sums * alpha * share + k) ^ -beta; 16-bit types round the power too.
@@ -91,8 +92,7 @@ struct gradient_kernels {
 };
 
 struct normalization_kernels {
-  statistics_kernels fp32, fp16, bf16;
-  squares_kernels squares_fp32, squares_fp16, squares_bf16;
+  element_kernels fp32, fp16, bf16;
   store_normalized store_fp32, store_fp16;     // statistics are fp32
   store_normalized store_fp16_in_steps;        // rounds before the addend, too
   store_normalized store_fp16_from_fp16;       // so are mean and inverse
@@ -119,5 +119,16 @@ extern const row_kernels normalized_rows_of;
 inline constexpr builds normalizations{sse::normalizations, avx::normalizations, avx512::normalizations};
 inline constexpr builds normalized_rows_of{sse::normalized_rows_of, avx::normalized_rows_of,
                                            avx512::normalized_rows_of};
+
+// Null for types that have no kernels of their own.
+inline const element_kernels* find_element_kernels(VELTDataType type) {
+  const normalization_kernels& kernels = for_this_processor(normalizations);
+  switch (type) {
+    case VELTDataTypeFloat32: return &kernels.fp32;
+    case VELTDataTypeFloat16: return &kernels.fp16;
+    case VELTDataTypeBFloat16: return &kernels.bf16;
+    default: return nullptr;
+  }
+}
 
 }  // namespace velt

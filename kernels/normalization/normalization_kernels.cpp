@@ -164,8 +164,6 @@ void respond(void* out, const void* x, const float* sums, size_t n, float alpha,
   else apply([=](lanes base) { return pow<fp32_power>(base, lanes(-beta)); });
 }
 
-template <class E> constexpr squares_kernels by_squares{scale_packed<E>, scale_strided<E>, respond<E>};
-
 // --- Gradients ------------------------------------------------------------------------------------------
 
 gradient_sums sum_gradients(const float* g, const float* x, const normalization_operand& gamma, size_t n) {
@@ -200,17 +198,16 @@ void input_delta(const input_delta_run& r, float members, size_t n) {
                   operand<f32>(r.addend, -0.0f));
 }
 
-template <class E> constexpr statistics_kernels statistics{sum<E>, squares<E>, add_lines<E>, add_squares<E>};
+template <class E>
+constexpr element_kernels kernels_of{sum<E>,          squares<E>,       add_lines<E>, add_squares<E>,
+                                     scale_packed<E>, scale_strided<E>, respond<E>};
 
 }  // namespace
 
 constinit const normalization_kernels normalizations = {
-    statistics<f32>,
-    statistics<f16>,
-    statistics<b16>,
-    by_squares<f32>,
-    by_squares<f16>,
-    by_squares<b16>,
+    kernels_of<f32>,
+    kernels_of<f16>,
+    kernels_of<b16>,
     store<f32, f32>,
     store<f16, f32>,
     store<f16, f32, true>,

@@ -147,10 +147,10 @@ TEST(Normalization, DividesByTheRootMeanSquare) {
   check_root_mean_square<bf16>(2e-2);
 }
 
-template <class T> void compare_builds(statistics_kernels normalization_kernels::* statistics) {
+template <class T> void compare_builds(element_kernels normalization_kernels::* of_type) {
   const operand<T> x({5000}, everywhere, -2, 5);
   const auto sums = [&](const normalization_kernels& kernels) {
-    const statistics_kernels& s = kernels.*statistics;
+    const element_kernels& s = kernels.*of_type;
     std::vector<float> found(64);
     for (const size_t n : {0, 3, 7, 14, 16, 33, 5000})
       found.push_back(s.sum(x.data.data(), n)), found.push_back(s.squares(x.data.data(), n, 1.5f));
