@@ -10,9 +10,8 @@ namespace velt::VELT_ISA {
 namespace {
 
 // The factors of a chain. Only whole panels are so large that the next ones have to be brought.
-template <class Rows, bool ByLanes> struct pixel_factors {
+template <class Rows> struct pixel_factors {
   const float *wide, *ones;
-  size_t apart;
 
   Rows rows(const term* at) const {
     if constexpr (std::is_same_v<Rows, tile_rows>) {
@@ -22,25 +21,22 @@ template <class Rows, bool ByLanes> struct pixel_factors {
     }
     return Rows::load(wide + at->wide);
   }
-  Rows one(const term* at, size_t n) const {
-    if constexpr (ByLanes) return Rows::load(ones + at->one + n * apart);
-    else return Rows(ones[at->one + static_cast<ptrdiff_t>(n)]);
-  }
+  Rows one(const term* at, size_t n) const { return Rows(ones[at->one + static_cast<ptrdiff_t>(n)]); }
 };
 
 // Chains that share their terms. Columns are numbered at compile time throughout: so no sum leaves its register,
 // however short the chains are.
-template <class Rows, bool ByLanes, size_t Chains, size_t... N>
+template <class Rows, size_t Chains, size_t... N>
 void add_chains(const pixel_sums& g, const pixel_chain* chains, size_t lane, size_t first, std::index_sequence<N...>) {
   const auto tile = static_cast<ptrdiff_t>(g.columns * panel_width);
   float* const all = g.sums + first * panel_width + lane;
   const auto load = [](const float* from, size_t n) { return Rows::load(from + n * panel_width); };
-  pixel_factors<Rows, ByLanes> factors[Chains];
+  pixel_factors<Rows> factors[Chains];
   Rows sums[Chains][sizeof...(N)];
 #pragma GCC unroll 4
   for (size_t c = 0; c < Chains; ++c) {
     const auto& [wide, one, terms, count, start, place, joined] = chains[c];
-    factors[c] = {g.wide + wide + lane, g.one + one + (ByLanes ? lane + first * g.apart : first), g.apart};
+    factors[c] = {g.wide + wide + lane, g.one + one + first};
     ((sums[c][N] = start == no_tile ? Rows(0.0f) : load(all + start * tile, N)), ...);
   }
   const term* at = g.terms + chains->first;
@@ -64,7 +60,7 @@ void add_chains(const pixel_sums& g, const pixel_chain* chains, size_t lane, siz
 
 // A few narrow columns leave the processor waiting: then several chains are summed at once. Only chains without terms,
 // or with others, begin with what the one before them leaves.
-template <class Rows, bool ByLanes, size_t Columns> void add_tile(const pixel_sums& g, size_t lane, size_t first) {
+template <class Rows, size_t Columns> void add_tile(const pixel_sums& g, size_t lane, size_t first) {
   constexpr size_t most = std::is_same_v<Rows, tile_rows> ? 1 : std::min<size_t>(4, tile_columns / Columns);
   constexpr std::make_index_sequence<Columns> columns;
   const pixel_chain *const end = g.chains + g.count, *next = g.chains;
@@ -73,36 +69,36 @@ template <class Rows, bool ByLanes, size_t Columns> void add_tile(const pixel_su
   };
   while (next != end)
     if (most > 1 && next->count > 0 && end - next >= ptrdiff_t{most} && std::all_of(next + 1, next + most, is_alike)) {
-      add_chains<Rows, ByLanes, most>(g, next, lane, first, columns);
+      add_chains<Rows, most>(g, next, lane, first, columns);
       next += most;
     } else {
-      add_chains<Rows, ByLanes, 1>(g, next++, lane, first, columns);
+      add_chains<Rows, 1>(g, next++, lane, first, columns);
     }
 }
 
-template <class Rows, bool ByLanes> void add_lanes(const pixel_sums& g) {
+template <class Rows> void add_lanes(const pixel_sums& g) {
   for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<Rows, ByLanes, count>(g, lane, first); });
+    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<Rows, count>(g, lane, first); });
 }
 
-template <bool ByLanes> void add(const pixel_sums& g) {
-  if (g.lanes <= lanes_of<lanes>) return add_lanes<lanes, ByLanes>(g);
-  if (g.lanes <= lanes_of<twice<lanes>>) return add_lanes<twice<lanes>, ByLanes>(g);
-  add_lanes<tile_rows, ByLanes>(g);
+void add(const pixel_sums& g) {
+  if (g.lanes <= lanes_of<lanes>) return add_lanes<lanes>(g);
+  if (g.lanes <= lanes_of<twice<lanes>>) return add_lanes<twice<lanes>>(g);
+  add_lanes<tile_rows>(g);
 }
 
 // As many channels at a time as leave room for the sums of a whole window.
 #ifdef __AVX512F__
 using channels = lane_pair;
-constexpr size_t most_window_rows = 5;
+constexpr size_t most_window_rows = 5, most_window_sums = 25;
 #elif defined(__AVX__)
 using channels = lanes;
-constexpr size_t most_window_rows = 2;
+constexpr size_t most_window_rows = 2, most_window_sums = 10;
 #else
 using channels = lanes;
-constexpr size_t most_window_rows = 1;
+constexpr size_t most_window_rows = 1, most_window_sums = 5;
 #endif
-constexpr size_t most_window_columns = 5;
+constexpr size_t most_window_columns = 10;              // whose addresses are at hand
 
 template <size_t Rows, size_t Columns>
 [[gnu::noinline]] void add_window_tile(const window_sums& g, size_t row, size_t column) {
@@ -116,26 +112,26 @@ template <size_t Rows, size_t Columns>
       const float *delta = deltas, *images[Columns];
       float* to[Columns];
       channels sums[Rows * Columns];
-#pragma GCC unroll 5
+#pragma GCC unroll 10
       for (size_t c = 0; c < Columns; ++c) {
         images[c] = elements + taps[c].image, to[c] = all + taps[c].sum;
-#pragma GCC unroll 5
+#pragma GCC unroll 10
         for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c] = channels::load(to[c] + r * panel_width);
       }
       for (size_t i = 0; i < at.count; ++i, delta += at.next_delta) {
         const channels factor = channels::load(delta);
-#pragma GCC unroll 5
+#pragma GCC unroll 10
         for (size_t c = 0; c < Columns; ++c) {
           const float* image = images[c];
           images[c] += at.next_image;
-#pragma GCC unroll 5
+#pragma GCC unroll 10
           for (size_t r = 0; r < Rows; ++r, image += at.line)
             sums[r * Columns + c] = sums[r * Columns + c] + factor * channels::load(image);
         }
       }
-#pragma GCC unroll 5
+#pragma GCC unroll 10
       for (size_t c = 0; c < Columns; ++c)
-#pragma GCC unroll 5
+#pragma GCC unroll 10
         for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c].store(to[c] + r * panel_width);
     }
   }
@@ -143,7 +139,7 @@ template <size_t Rows, size_t Columns>
 
 void add_windows(const window_sums& g) {
   by_tiles<most_window_rows>(g.rows, [&](auto rows, size_t row) {
-    by_tiles<most_window_columns>(g.columns, [&](auto columns, size_t column) {
+    by_tiles<std::min(most_window_columns, most_window_sums / rows)>(g.columns, [&](auto columns, size_t column) {
       add_window_tile<rows, columns>(g, row, column);
     });
   });
@@ -209,6 +205,6 @@ void add_planes(const plane_sums& g) {
 
 }  // namespace
 
-constinit const pixel_kernels pixel_table = {add<false>, add<true>, add_windows, add_planes};
+constinit const pixel_kernels pixel_table = {add, add_windows, add_planes};
 
 }  // namespace velt::VELT_ISA

@@ -20,7 +20,6 @@ struct pixel_chain {
 inline constexpr int16_t no_tile = -1;
 
 // `add` multiplies panel_width channels of one side of the layer, in the lanes, by each of a few channels of the other.
-// `add_by_lanes` multiplies lane by lane, for groups.
 struct pixel_sums {
   const float* wide;            // panel_width channels of a pixel at wide + term.wide
   const float* one;             // `columns` channels of a pixel at one + term.one
@@ -29,7 +28,6 @@ struct pixel_sums {
   const pixel_chain* chains;
   size_t count;                 // of chains
   float* sums;
-  size_t apart = 0;             // `add_by_lanes`: panel_width channels for each column, so many floats further
   size_t lanes = panel_width;   // that anybody reads: the first ones of each panel
 };
 
@@ -60,7 +58,7 @@ struct plane_sums {
 };
 
 struct pixel_kernels {
-  void (*add)(const pixel_sums&), (*add_by_lanes)(const pixel_sums&);
+  void (*add)(const pixel_sums&);
   void (*add_windows)(const window_sums&);
   void (*add_planes)(const plane_sums&);
 };

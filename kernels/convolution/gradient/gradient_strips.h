@@ -56,9 +56,9 @@ size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_stri
 
 // What is read of a layer.
 struct layer_planes {
-  const convolution_shape shape;                       // as if there were no elements but those that windows cover
-  const bool is_point;
-  const channel_planes images, deltas;
+  convolution_shape shape;                             // as if there were no elements but those that windows cover
+  bool is_point;
+  channel_planes images, deltas;
 
   layer_planes(const convolution_shape& given, const float* images, const float* deltas);
 };

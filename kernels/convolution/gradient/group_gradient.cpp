@@ -1,9 +1,11 @@
+// An output channel of each group, and all input channels: a row of deltas adds to the sums of all rows of the window
+// while it is in the first cache.
 #include "kernels/convolution/gradient/group_gradient.h"
 
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
-#include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
+#include "kernels/convolution/pixel_kernels.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -11,11 +13,8 @@
 namespace velt {
 namespace {
 
-// Some weights of some groups, which have one order.
-struct group_piece {
-  gradient_part part;
-  range groups, taps;
-};
+// Chains take every eighth row or column, or those that are left over: all of them, or each of the last columns.
+constexpr size_t down_parts = 9, across_parts = 11, rest = 8;
 
 // The same channel of neighbouring groups.
 channel_planes across_groups(channel_planes planes, size_t channel, size_t channels) {
@@ -24,137 +23,234 @@ channel_planes across_groups(channel_planes planes, size_t channel, size_t chann
   return planes;
 }
 
+// Some columns of the windows of an output channel. They are numbered from one input channel to the next.
 class group_sums {
  public:
-  group_sums(const layer_planes& of, const group_piece& piece)
-      : of_(of), piece_(piece), columns_(length(piece.part.outputs)), tile_(columns_ * panel_width),
-        strips_(strips_of(of.shape, {0, of.shape.images}, piece.part.order, of.is_point,
-                          std::max<size_t>(near_pixels / (columns_ + length(piece.part.inputs)), 1))),
-        are_joined_(are_joined(strips_)), kept_(kept_sums(piece.part.order, are_joined_) * tile_) {
-    const size_t most = std::max(most_pixels(strips_, &pixel_strip::outputs, panel_width),
-                                 most_pixels(strips_, &pixel_strip::inputs, panel_width));
-    const auto arrange = [&](const channel_planes& planes, size_t channel, size_t channels) {
-      return arranged_pixels(across_groups(planes, channel, channels), piece.groups, panel_width, true, most);
-    };
-    for (size_t i = piece.part.inputs.begin; i < piece.part.inputs.end; ++i)
-      images_.push_back(arrange(of.images, i, of.shape.inputs));
-    for (size_t o = piece.part.outputs.begin; o < piece.part.outputs.end; ++o)
-      deltas_.push_back(arrange(of.deltas, o, of.shape.outputs));
-    const size_t sums = images_.size() * length(piece.taps) * kept_, waiting = are_joined_ ? most_waiting * tile_ : 0,
-                 each = deltas_.front().size();
-    sums_ = memory_.take(sums + waiting + (images_.size() + columns_) * each);
-    of_strip_ = sums_ + sums;
-    float* next = of_strip_ + waiting;
-    for (std::vector<arranged_pixels>* all : {&images_, &deltas_})
-      for (arranged_pixels& pixels : *all) pixels.use(std::exchange(next, next + each));
-    if (!are_joined_) std::fill_n(sums_, sums, 0.0f);
+  group_sums(const layer_planes& of, const gradient_part& part, size_t output, range groups, range columns)
+      : of_(of), part_(part), output_(output), groups_(groups), columns_(length(columns)), first_(columns.begin),
+        width_(static_cast<size_t>(of.shape.columns.window)), window_(static_cast<size_t>(of.shape.rows.window)),
+        tile_(window_ * panel_width), inputs_{columns.begin / width_, pieces_of(columns.end, width_)},
+        strips_(strips_of(of.shape, {0, of.shape.images}, part.order, false, near_pixels / (1 + length(inputs_)))),
+        down_(part.order == gradient_order::large ? down_parts : 1),
+        deltas_(across_groups(of.deltas, output, of.shape.outputs), groups, panel_width, true,
+                most_pixels(strips_, &pixel_strip::outputs, panel_width)) {
+    const size_t most = most_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_));
+    for (size_t i = inputs_.begin; i < inputs_.end; ++i)
+      images_.emplace_back(across_groups(of.images, i, of.shape.inputs), groups, panel_width, true, most);
+    const size_t sums = (columns_ * across_parts + 1) * down_ * tile_, totals = columns_ * tile_;
+    sums_ = memory_.take(sums + totals + images_.size() * images_[0].size() + deltas_.size());
+    totals_ = sums_ + sums;
+    float* next = totals_ + totals;
+    for (arranged_pixels& image : images_) image.use(std::exchange(next, next + image.size()));
+    deltas_.use(next);
+    std::fill(sums_, totals_, 0.0f);
   }
 
   void add_up() {
-    chain_terms chains(of_.shape, of_.is_point, {panel_width, panel_width, false});
     for (const pixel_strip& strip : strips_) {
-      for (arranged_pixels& pixels : images_) pixels.take(strip.inputs);
-      for (arranged_pixels& pixels : deltas_) pixels.take(strip.outputs);
-      chains.list(piece_.part.order, piece_.part.in_fours, piece_.taps, strip);
-      for_each_weight([&](size_t input, size_t tap, float* sums) {
-        add_strip(chains.of_tap(tap), input, sums, strip.is_first);
-      });
+      deltas_.take(strip.outputs);
+      for (arranged_pixels& image : images_) image.take(strip.inputs);
+      for (size_t pass = 0; pass < passes_of(part_.order); ++pass) {
+        if (strip.pass != all_passes && strip.pass != pass) continue;
+        list_taps(strip, pass);
+        for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
+      }
+      const bool is_last = &strip == &strips_.back();
+      if (goes_by_image(part_.order) ? !strip.ends_chains : !is_last) continue;
+      join(strip);
+      if (!is_last) std::fill(sums_, totals_, 0.0f);
     }
-    if (are_joined_ || goes_by_image(piece_.part.order)) return;
-    const std::vector<pixel_chain> joined = joined_chains(piece_.part.order, true);
-    for_each_weight([&](size_t, size_t, float* sums) {
-      kernels_.add({nullptr, nullptr, columns_, nullptr, joined.data(), joined.size(), sums});
-    });
   }
 
   void write(float* result) const {
-    const size_t input = of_.shape.taps(), output = of_.shape.inputs * input, group = of_.shape.outputs * output;
-    for_each_weight([&](size_t i, size_t tap, const float* sums) {
-      float* const to = result + (piece_.part.inputs.begin + i) * input + piece_.taps.begin + tap;
-      for (size_t o = 0; o < columns_; ++o, sums += panel_width)
-        for (size_t g = piece_.groups.begin; g < piece_.groups.end; ++g)
-          to[g * group + (piece_.part.outputs.begin + o) * output] = sums[g - piece_.groups.begin];
-    });
+    const convolution_shape& shape = of_.shape;
+    for (size_t column = 0; column < columns_; ++column)
+      for (size_t y = 0; y < window_; ++y)
+        for (size_t g = groups_.begin; g < groups_.end; ++g)
+          result[(((g * shape.outputs + output_) * shape.inputs + input_of(column)) * window_ + y) * width_ +
+                 place_of_column(column)] =
+              totals_[(column * window_ + y) * panel_width + g - groups_.begin];
   }
 
  private:
   static constexpr size_t near_pixels = 4096;          // of 32 groups, in the second cache
 
-  // Calls f(input, tap, sums of all outputs), both counted from the piece's first one.
-  template <class F> void for_each_weight(F&& f) const {
-    float* next = sums_;
-    for (size_t i = 0; i < images_.size(); ++i)
-      for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(i, tap, next);
+  size_t input_of(size_t column) const { return (first_ + column) / width_; }
+  size_t place_of_column(size_t column) const { return (first_ + column) % width_; }
+  // The tile of sums, one for each row of the window.
+  size_t tile_at(size_t column, size_t across, size_t down) const {
+    return (column * across_parts + across) * down_ + down;
+  }
+  // The element under a column of an output's window, from the first one of the row on.
+  size_t image_at(const pixel_strip& strip, size_t x, size_t column) const {
+    return (input_at(of_.shape.columns, x, place_of_column(column)) - strip.inputs.columns.begin) * panel_width +
+           (input_of(column) - inputs_.begin) * images_[0].size();
   }
 
-  void add_strip(pixel_sums chains, size_t input, float* sums, bool is_first) const {
-    chains.wide = images_[input].set(0), chains.one = deltas_.front().set(0);
-    chains.columns = columns_, chains.apart = deltas_.front().size();
-    chains.sums = are_joined_ ? of_strip_ : sums, chains.lanes = length(piece_.groups);
-    if (are_joined_ && !is_first) std::copy_n(sums, tile_, of_strip_);
-    kernels_.add_by_lanes(chains);
-    if (are_joined_) std::copy_n(of_strip_, tile_, sums);
+  // The part that a column adds to, of so many that a place of the window meets; `across_parts` in another pass.
+  size_t part_across(size_t x, size_t columns, size_t pass) const {
+    const size_t eights = columns / 8 * 8, fours = columns / 4 * 4;
+    switch (part_.order) {
+      case gradient_order::large: return x < eights ? x % 8 : rest;
+      case gradient_order::one_by_one: return rest;
+      case gradient_order::blocks:
+        if ((x >= eights && x < fours) != (pass == 1)) return across_parts;
+        return x < fours ? x % 8 : rest + x - fours;
+      default: return x < (part_.in_fours ? eights : fours) ? x % 8 : rest;
+    }
+  }
+
+  // For each output of a row, what its window's columns see and which sums they add to. What they see outside of the
+  // image goes to a tile that nobody reads.
+  void list_taps(const pixel_strip& strip, size_t pass) {
+    const range outputs = strip.outputs.columns;
+    taps_.resize(length(outputs) * columns_);
+    alike_ = {0, length(outputs)};
+    for (size_t column = 0; column < columns_; ++column) {
+      const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
+      const size_t first = image_at(strip, met.begin, column),
+                   step = static_cast<size_t>(of_.shape.columns.step) * panel_width;
+      range in_turn{};
+      for (size_t x = 0; x < length(outputs); ++x) {
+        const size_t at = outputs.begin + x - met.begin,
+                     part = at < length(met) ? part_across(at, length(met), pass) : across_parts;
+        const bool is_there = part < across_parts;
+        taps_[x * columns_ + column] = {
+            static_cast<int32_t>(is_there ? first + at * step : 0),
+            static_cast<int32_t>((is_there ? tile_at(column, part, 0) : tile_at(columns_, 0, 0)) * tile_)};
+        if (part < rest) in_turn = {length(in_turn) ? in_turn.begin : x, x + 1};
+      }
+      alike_ = {std::max(alike_.begin, in_turn.begin), std::min(alike_.end, in_turn.end)};
+    }
+    if (alike_.begin >= alike_.end) alike_ = {};
+  }
+
+  // Which part of the sums a row adds to, in those of a row of the window; `down_parts` where they don't meet. Rows are
+  // numbered from the top of the image there, so that they are the same for most rows of the window.
+  size_t part_at(size_t y, size_t place) const {
+    const range met = outputs_meeting(of_.shape.rows, place);
+    if (y < met.begin || y >= met.end) return down_parts;
+    return part_.order == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : down_ - 1;
+  }
+
+  const float* deltas_at(const pixel_strip& strip, size_t y) const {
+    return deltas_.set(0) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
+  }
+  const float* images_at(const pixel_strip& strip, size_t y, size_t place) const {
+    const size_t row = input_at(of_.shape.rows, y, place);
+    return images_[0].set(0) + (row - strip.inputs.rows.begin) * strip.inputs.row_step() * panel_width;
+  }
+
+  void add_row(const pixel_strip& strip, size_t y) const {
+    for (size_t place = 0, end; place < window_; place = end) {
+      const size_t part = part_at(y, place);
+      for (end = place + 1; end < window_ && part_at(y, end) == part;) ++end;
+      if (part == down_parts) continue;
+      const auto add = [&](range outputs, size_t count, size_t next_delta, size_t next_image) {
+        kernels_.add_windows(
+            {.deltas = deltas_at(strip, y) + outputs.begin * panel_width,
+             .images = images_at(strip, y, place),
+             .sums = sums_ + part * tile_ + place * panel_width,
+             .taps = taps_.data() + outputs.begin * columns_,
+             .outputs = length(outputs),
+             .rows = end - place,
+             .columns = columns_,
+             .count = count,
+             .line = static_cast<size_t>(of_.shape.rows.dilation) * strip.inputs.row_step() * panel_width,
+             .next_delta = next_delta * panel_width,
+             .next_image = next_image * panel_width});
+      };
+      const range all{0, length(strip.outputs.columns)};
+      if (length(strip.outputs.images) > 1) {
+        add(all, length(strip.outputs.images), strip.outputs.image_step(), strip.inputs.image_step());
+        continue;
+      }
+      // Every eighth output adds to the same sums.
+      const size_t together = length(alike_), blocks = together / 8, more = together % 8, first = alike_.begin;
+      const size_t next = 8 * static_cast<size_t>(of_.shape.columns.step);
+      add({0, first}, 1, 0, 0);
+      if (more) add({first, first + more}, blocks + 1, 8, next);
+      if (blocks) add({first + more, first + 8}, blocks, 8, next);
+      add({alike_.end, all.end}, 1, 0, 0);
+    }
+  }
+
+  // Adds the sums of each weight to those of the images before.
+  void join(const pixel_strip& strip) {
+    for (size_t place = 0; place < window_; ++place) {
+      const range rows = outputs_meeting(of_.shape.rows, place);
+      for (size_t column = 0; column < columns_; ++column) {
+        const auto sums_of = [&](size_t chain) {
+          const block_place at = place_of(part_.order, chain);
+          const size_t down = at.row == rest ? down_ - 1 : (at.row + rows.begin) % 8;
+          return sums_ + tile_at(column, at.column, down) * tile_ + place * panel_width;
+        };
+        const auto add_corner = [&](float* sums) {
+          const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
+          for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
+            for (size_t x = met.begin + length(met) / 8 * 8; x < met.end; ++x) {
+              const float *const deltas = deltas_at(strip, y) + (x - strip.outputs.columns.begin) * panel_width,
+                          *const images = images_at(strip, y, place) + image_at(strip, x, column);
+              for (size_t lane = 0; lane < panel_width; ++lane) sums[lane] += deltas[lane] * images[lane];
+            }
+        };
+        join_sums<panel_width>(part_.order, goes_by_image(part_.order) && !strip.is_first,
+                               totals_ + (column * window_ + place) * panel_width, sums_of, add_corner);
+      }
+    }
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_planes& of_;
-  const group_piece& piece_;
-  const size_t columns_, tile_;                        // outputs; floats of their sums
+  const gradient_part& part_;
+  const size_t output_;
+  const range groups_;
+  const size_t columns_, first_;                       // the number of the first one
+  const size_t width_, window_, tile_;                 // columns and rows of a window, and floats of the rows' sums
+  const range inputs_;
   const std::vector<pixel_strip> strips_;
-  const bool are_joined_;
-  const size_t kept_;                                  // floats of sums that wait for more
-  std::vector<arranged_pixels> images_, deltas_;       // of each channel of a group
+  const size_t down_;                                  // parts of rows
+  std::vector<arranged_pixels> images_;                // of each input channel, one behind the other
+  arranged_pixels deltas_;
   piece_memory memory_;
-  float *sums_ = nullptr, *of_strip_ = nullptr;
+  float *sums_ = nullptr, *totals_ = nullptr;          // tiles of the parts, and of the results
+  std::vector<window_tap> taps_;
+  range alike_{};                                      // outputs whose columns are all inside, and in whole blocks
 };
-
-// So many channels and taps to a piece that all threads end early. Each piece arranges its channels for itself, which
-// takes as long as a few taps.
-struct group_cut { size_t inputs, outputs, taps; };
-group_cut cut_groups(const convolution_shape& shape, size_t sets, size_t threads) {
-  constexpr size_t arranging = 3;
-  const auto halved = [](size_t n) { return n > 1 ? (n + 1) / 2 : 0; };
-  group_cut best{};
-  size_t least = SIZE_MAX;
-  for (size_t inputs = shape.inputs; inputs > 0; inputs = halved(inputs))
-    for (size_t outputs = shape.outputs; outputs > 0; outputs = halved(outputs))
-      for (size_t taps = shape.taps(); taps > 0; taps = halved(taps)) {
-        const size_t pieces = sets * pieces_of(shape.inputs, inputs) * pieces_of(shape.outputs, outputs) *
-                              pieces_of(shape.taps(), taps),
-                     time = pieces_of(pieces, threads) * (arranging * (inputs + outputs) + inputs * outputs * taps);
-        if (time < least) least = time, best = {inputs, outputs, taps};
-      }
-  return best;
-}
 
 }  // namespace
 
 bool fills_lanes_with_groups(const convolution_shape& shape) {
   const size_t inputs = shape.inputs, outputs = shape.outputs,
                alone = std::min(pieces_of(inputs, panel_width) * outputs, pieces_of(outputs, panel_width) * inputs);
-  // Factors that are read for each product take their time.
+  // Factors that are read for each product take their time. Groups of eight channels and more never pay: so columns are
+  // never interleaved here.
   return 4 * pieces_of(shape.groups, panel_width) * inputs * outputs < shape.groups * alone;
 }
 
-void gather_group_gradient(const layer_planes& of, float* result) {
-  constexpr size_t most_taps = 128;      // whose chains all have sums
-  if (of.shape.inputs == 1 && of.shape.outputs == 1 && of.shape.rows.window > 1 && of.shape.taps() <= most_taps)
-    return gather_depthwise_gradient(of, result);
-  const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads);
-  const group_cut cut = cut_groups(of.shape, sets, threads);
-  std::vector<group_piece> pieces;
-  for (const gradient_part& part : plan_gradient(of.shape))
-    for (size_t set = 0; set < sets; ++set)
-      for_each_part(part.outputs, cut.outputs, [&](range outputs) {
-        for_each_part(part.inputs, cut.inputs, [&](range inputs) {
-          for_each_part({0, of.shape.taps()}, cut.taps, [&](range taps) {
-            pieces.push_back(
-                {{outputs, inputs, part.order, part.in_fours}, even_share(of.shape.groups, set, sets), taps});
-          });
-        });
-      });
-  parallel_apply(pieces.size(), threads, [&](size_t i, size_t) {
-    group_sums sums(of, pieces[i]);
+void gather_group_gradient(layer_planes of, float* result) {
+  std::vector<gradient_part> parts = plan_gradient(of.shape);
+  if (of.is_point && walks_rows(parts[0].order)) {     // an image is a row of them, and the next one is the next row
+    const auto points = static_cast<int64_t>(of.shape.out_plane()), count = static_cast<int64_t>(of.shape.images);
+    of.shape.columns = {points, points}, of.shape.rows = {count, count}, of.shape.images = 1;
+    of.images.places.row_step = of.images.image, of.deltas.places.row_step = of.deltas.image;
+    for (gradient_part& part : parts) part.order = gradient_order::blocks_of_single;
+  }
+  const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads),
+               height = static_cast<size_t>(of.shape.rows.window), all = of.shape.outputs * sets,
+               columns = of.shape.inputs * static_cast<size_t>(of.shape.columns.window);
+  // Threads that share groups arrange them for themselves, which takes as long as a few weights.
+  constexpr size_t arranging = 3, most_sums = 128;       // of weights, whose chains all have some
+  size_t cuts = 1, least = SIZE_MAX;
+  for (size_t n = std::min(columns, pieces_of(columns * height, most_sums)); n <= columns; ++n) {
+    const size_t each = pieces_of(columns, n), inputs = pieces_of(each * of.shape.inputs, columns),
+                 time = pieces_of(all * n, threads) * (arranging * (1 + inputs) + each * height);
+    if (time < least) least = time, cuts = n;
+  }
+  parallel_apply(all * cuts, threads, [&](size_t i, size_t) {
+    const size_t cut = i % cuts, set = i / cuts % sets, output = i / cuts / sets;
+    const gradient_part& part = *std::ranges::find_if(parts, [&](const auto& p) { return output < p.outputs.end; });
+    group_sums sums(of, part, output, even_share(of.shape.groups, set, sets), even_share(columns, cut, cuts));
     sums.add_up();
     sums.write(result);
   });

@@ -7,9 +7,6 @@
 namespace velt {
 
 bool fills_lanes_with_groups(const convolution_shape& shape);
-// Both throw std::bad_alloc. The second one is for groups of a single channel on either side, with windows of several
-// rows, and called by the first.
-void gather_group_gradient(const layer_planes& of, float* result);
-void gather_depthwise_gradient(const layer_planes& of, float* result);
+void gather_group_gradient(layer_planes of, float* result);                      // throws std::bad_alloc
 
 }  // namespace velt
