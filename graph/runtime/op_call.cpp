@@ -25,15 +25,15 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
-bool has_fixed_shapes(const OpCall& call, bool on_lists) {
+bool has_fixed_shapes(const OpCall& call, std::span<const size_t> lists) {
   const auto are_known = [](const int64_t* numbers, size_t begin, size_t end) {
     return !numbers || std::all_of(numbers + begin, numbers + end, [](int64_t number) { return number >= 0; });
   };
   for (size_t i = 0; i < call.output_count() + call.input_count(); ++i) {
     const IR::SerializedTensor& tensor = resolve_version(call.context, get_op_tensor(call.context, call.op, i));
     const TensorShape declared = get_tensor_declared_shape(call.context, tensor);
-    const bool is_list = on_lists && tensor.rank != 0 && (i == 0 || i == call.output_count());
-    if (tensor.layout > IR::Layout::strided || !are_known(declared.sizes, is_list, tensor.rank) ||
+    const size_t first = tensor.rank != 0 && std::ranges::count(lists, i) != 0 ? 1 : 0;
+    if (tensor.layout > IR::Layout::strided || !are_known(declared.sizes, first, tensor.rank) ||
         !are_known(declared.strides, 0, tensor.rank))
       return false;
   }

@@ -43,9 +43,8 @@ template <class Record> const Record& op_params(const OpCall& call) { return op_
 bool load_shapes(const OpCall& call, std::span<view> views);
 bool load_views(const OpCall& call, std::span<view> views);
 
-// Whether no run can change the sizes and strides of the operands. The first output and the first input may be lists,
-// whose length doesn't count then.
-bool has_fixed_shapes(const OpCall& call, bool on_lists);
+// Whether no run can change the sizes and strides of the operands, but for the first size of `lists`.
+bool has_fixed_shapes(const OpCall& call, std::span<const size_t> lists);
 
 // What an operation with unknown sizes plans for those that it has now: plain data without places in memory. A context
 // keeps it until some size changes, so that unknown sizes cost as little as known ones from the second run on.
@@ -53,8 +52,8 @@ template <class Plan> class SizedPlan {
   static_assert(std::is_trivially_copyable_v<Plan> && alignof(Plan) <= alignof(std::max_align_t));
 
  public:
-  // `make(plan)` fills it, and answers whether it could. A plan `on_lists` is one for lists of any length.
-  template <class Make> SizedPlan(const OpCall& call, Make&& make, bool on_lists = false) {
+  // `make(plan)` fills it, and answers whether it could. It serves for any first size of the operands in `lists`.
+  template <class Make> SizedPlan(const OpCall& call, Make&& make, std::span<const size_t> lists = {}) {
     ContextMemory* const memory = call.context.memory;
     KeptPlan* const kept =
         memory && !memory->plans.empty() ? &memory->plans[get_op_index(call.context, call.op)] : nullptr;
@@ -65,7 +64,7 @@ template <class Plan> class SizedPlan {
     if (kept->sizes != memory->sizes && kept->sizes != KeptPlan::for_any_sizes) {
       if (!kept->plan) kept->plan = std::make_unique<std::byte[]>(sizeof(Plan));
       if (!make(*new (kept->plan.get()) Plan{})) return;
-      kept->sizes = has_fixed_shapes(call, on_lists) ? KeptPlan::for_any_sizes : memory->sizes;
+      kept->sizes = has_fixed_shapes(call, lists) ? KeptPlan::for_any_sizes : memory->sizes;
     }
     plan_ = reinterpret_cast<const Plan*>(kept->plan.get());
   }

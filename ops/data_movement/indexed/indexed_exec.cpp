@@ -50,7 +50,6 @@ template <class Record> shape index_sizes(const ShapeCall& call, const Record& r
 }
 
 std::optional<indexed_access> access(index_form form, const indexed_tensors& tensors, int32_t axis, int32_t batch) {
-  if (!is_index_type(tensors.indices.data_type)) return std::nullopt;
   // What is negative is larger than any rank.
   const auto at = static_cast<size_t>(axis), shared = static_cast<size_t>(batch);
   return form == index_form::slices     ? access_slices(tensors, at, shared)
@@ -58,28 +57,25 @@ std::optional<indexed_access> access(index_form form, const indexed_tensors& ten
                                         : access_tuples(tensors, shared);
 }
 
-// The operands with these numbers, and the indices. How they belong together is found out once, until sizes change; for
-// lists, it holds for any length.
-template <class Record>
-indexed_operands read_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, int32_t batch,
-                               index_rule rule) {
-  const bool on_lists = record.list_form == 1;
+// The operands with these numbers, and the indices. `find` tells how they belong together: once, until sizes change. The
+// length of a list doesn't count: its indices name rows.
+template <class Record, class Find>
+indexed_operands read_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, bool is_list,
+                               Find&& find) {
   const auto make = [&](indexed_operands& made) {
     const auto shape_of = [&](size_t i) {
       return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
     };
-    made = {shape_of(indexed), indices_of(call, record), shape_of(packed), {}, rule};
-    // Rows without an index are left over.
-    if (on_lists && indexed == 0 && made.indices.rank == 1 && made.packed.rank != 0)
-      made.packed.size[0] = std::min(made.packed.size[0], made.indices.size[0]);
-    made.access = access(record.form(), made.tensors(), on_lists ? 0 : record.axis, batch);
+    made = {shape_of(indexed), indices_of(call, record), shape_of(packed), {}};
+    if (is_index_type(made.indices.data_type)) made.access = find(made.tensors());
     return true;
   };
-  indexed_operands of = *SizedPlan<indexed_operands>(call, make, on_lists);
+  const std::array lists{indexed, call.output_count()};
+  indexed_operands of = *SizedPlan<indexed_operands>(call, make, std::span(lists).first(is_list ? 2 : 0));
   of.indexed.data = call.data(indexed), of.packed.data = call.data(packed);
   of.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
                                                 : call.data(call.output_count() + 1);
-  if (on_lists && of.access && of.indexed.rank != 0)
+  if (of.access && is_list)
     of.indexed.size[0] = of.access->components[0].size =
         static_cast<size_t>(get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed))[0]);
   return of;
@@ -91,25 +87,29 @@ int report(const OpCall& call, int result, const char* refused, const char* fail
   return result;
 }
 
-}  // namespace
+bool has_data(const view& tensor) { return tensor.data || element_count(tensor) == 0; }
+bool have_data(const indexed_operands& of) { return has_data(of.indexed) && has_data(of.indices) && has_data(of.packed); }
 
-bool indexed_operands::have_data() const {
-  return std::ranges::all_of(std::array{&indexed, &indices, &packed},
-                             [](const view* each) { return each->data || element_count(*each) == 0; });
-}
+}  // namespace
 
 // --- Gathers -------------------------------------------------------------------------------------------------------
 
 indexed_operands read_gather(const OpCall& call) {
   const auto& record = op_params<velt_graph_gather_params>(call);
-  return read_operands(call, record, call.output_count(), 0, record.shared_dimensions(), rule_of(record.rule()));
+  const auto find = [&](const indexed_tensors& tensors) {
+    return access(record.form(), tensors, record.axis, record.shared_dimensions());
+  };
+  const bool is_list = record.list_form == 1 && record.form() == index_form::slices && record.axis == 0;
+  indexed_operands of = read_operands(call, record, call.output_count(), 0, is_list, find);
+  of.rule = rule_of(record.rule());
+  return of;
 }
 
 int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   const indexed_operands of = read_gather(call);
-  if (!of.have_data()) return -1;
+  if (!have_data(of)) return -1;
   const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
   const int result = of.access ? copy_indexed(*of.access, of.tensors(), of.rule, packed_side, single_thread) : -1;
   return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
@@ -133,11 +133,11 @@ namespace {
 
 // What isn't written has to be as it was. A list may have grown: there it holds zeros.
 bool copy_input_of(const OpCall& call, const view& to, bool is_list, bool single_thread) {
-  const bool lies_there = to.data == call.data(call.output_count());
+  const bool lies_there = &call.output() == &call.input() || to.data == call.data(call.output_count());
   if (lies_there && !is_list) return true;
   const view from = make_tensor_view(call.context, call.input());
   if (lies_there && to.rank == from.rank && to.size[0] == from.size[0]) return true;
-  if (!from.data && element_count(from) != 0) return false;
+  if (!has_data(from)) return false;
   if (!is_list) {
     const auto whole = plan_copy(to, from);
     return whole && run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;
@@ -159,13 +159,20 @@ int execute_scatter_op(const OpCall& call) {
     return -1;
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const indexed_operands of =
-      read_operands(call, record, 0, call.output_count() + (record.has_inline_indices() ? 1 : 2), 0,
-                    is_list ? index_rule::wrap_or_reject : rule_of(record.rule()));
+  const auto find = [&](const indexed_tensors& tensors) {
+    if (!is_list) return access(record.form(), tensors, record.axis, 0);
+    view rows = tensors.packed;                          // those without an index are left over
+    if (tensors.indices.rank == 1 && rows.rank != 0) rows.size[0] = std::min(rows.size[0], tensors.indices.size[0]);
+    return access_slices({tensors.indexed, tensors.indices, rows}, 0, 0);
+  };
+  const size_t updates = call.output_count() + (record.has_inline_indices() ? 1 : 2);
+  const indexed_operands of = read_operands(call, record, 0, updates, is_list, find);
+  if (!have_data(of)) return -1;
   const bool single_thread = is_list || keeps_to_one_thread<velt_graph_scatter_params>(call);
-  if (!of.have_data() || !copy_input_of(call, of.indexed, is_list, single_thread)) return -1;
-  const VELTScatterMode mode = is_list ? uint32_t{VELTScatterModeUpdate} : record.mode();
-  const int result = of.access ? scatter(*of.access, of.tensors(), of.rule, mode, single_thread) : -1;
+  int result = -1;
+  if (of.access && copy_input_of(call, of.indexed, is_list, single_thread))
+    result = is_list ? copy_indexed(*of.access, of.tensors(), index_rule::wrap_or_reject, indexed_side)
+                     : scatter(*of.access, of.tensors(), rule_of(record.rule()), record.mode(), single_thread);
   return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 

@@ -6,14 +6,13 @@
 
 namespace velt {
 
-// Without `access` they don't fit each other.
+// What an operation moves by index. Without `access` its operands don't fit each other.
 struct indexed_operands {
   view indexed, indices, packed;
   std::optional<indexed_access> access;
-  index_rule rule = index_rule::reject;
+  index_rule rule = index_rule::reject;              // of a gather
 
   indexed_tensors tensors() const { return {indexed, indices, packed}; }
-  bool have_data() const;
 };
 indexed_operands read_gather(const OpCall& call);
 

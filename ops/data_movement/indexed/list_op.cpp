@@ -123,6 +123,7 @@ int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   record.list_form = 1;
   record.index_from_input = find_input(index_name()) != nullptr;
   record.scalar_indices = is_single;
+  record.single_thread = is_single_threaded(*this);
   record.batch_dims = static_cast<int32_t>(indices.size());
   return emit_access(builder, tensors, KERNEL_GATHER, record);
 }
