@@ -36,7 +36,7 @@ struct ConstantDescriptor {
 uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor);
 
 // What planners take: sizes and strides are known, dimension 0 is the slowest. Throws for more than 8 dimensions, which
-// validation refuses.
+// no model has.
 view make_view(VELTDataType type, const size_list& shape, const size_list& strides, void* data = nullptr);
 inline view view_of(const ConstantDescriptor& constant) {
   return make_view(constant.data_type, constant.shape, constant.strides, constant.data);

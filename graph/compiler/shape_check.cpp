@@ -4,13 +4,6 @@
 
 namespace velt::graph_compiler {
 
-std::optional<QEF::shape> shape_of(const Tensor& tensor) {
-  QEF::shape shape;
-  for (const int64_t size : tensor.shape)
-    if (!shape.add(size)) return std::nullopt;
-  return shape;
-}
-
 int check_shape(const Operation& op, const std::string& verdict, const QEF::shape& result, const Tensor& output) {
   if (!verdict.empty()) return invalid(op, MessageLevel::error, op.kind + ": " + verdict);
   bool agrees = result.rank == output.rank();
@@ -21,9 +14,7 @@ int check_shape(const Operation& op, const std::string& verdict, const QEF::shap
 }
 
 int check_same_shape(const Operation& op) {
-  const std::optional<QEF::shape> shape = shape_of(*op.input("input"));
-  if (!shape) return invalid(op, MessageLevel::error, op.kind + ": more than 8 dimensions");
-  return check_shape(op, "", *shape, *op.output("output"));
+  return check_shape(op, "", shape_of(*op.input("input")), *op.output("output"));
 }
 
 }  // namespace velt::graph_compiler

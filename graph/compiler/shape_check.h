@@ -7,8 +7,7 @@
 
 namespace velt::graph_compiler {
 
-// Nothing for a tensor with more than 8 dimensions.
-std::optional<QEF::shape> shape_of(const Tensor& tensor);
+inline QEF::shape shape_of(const Tensor& tensor) { return QEF::shape::of(tensor.shape); }
 
 // 0 when the rule was satisfied and its result agrees with the output, where sizes that are not known agree with
 // any; else reports the reason and answers 1.

@@ -103,11 +103,10 @@ int channelwise_activation::validate() {
   if (!is_floating(slopes->data_type))
     return invalid(*this, MessageLevel::unsupported,
                   "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
-  const auto x = shape_of(*input("input")), alpha = shape_of(*slopes), beta = shape_of(others ? *others : *slopes);
-  if (!x || !alpha || !beta) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
   QEF::shape result;
-  return check_shape(*this, QEF::shape_rules::softplus_parametric(*x, *alpha, *beta, result), result,
-                     *output("output"));
+  const std::string verdict = QEF::shape_rules::softplus_parametric(
+      shape_of(*input("input")), shape_of(*slopes), shape_of(others ? *others : *slopes), result);
+  return check_shape(*this, verdict, result, *output("output"));
 }
 
 int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

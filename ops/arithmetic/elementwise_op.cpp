@@ -57,11 +57,7 @@ std::string elementwise_op::describe(std::string_view name) const {
 int elementwise_op::check_broadcast() const {
   std::vector<QEF::shape> operands;
   for (const auto& [binding, tensor] : inputs())
-    if (binding.starts_with("input")) {
-      const std::optional<QEF::shape> shape = shape_of(*tensor);
-      if (!shape) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
-      operands.push_back(*shape);
-    }
+    if (binding.starts_with("input")) operands.push_back(shape_of(*tensor));
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::join(operands, result);
   return check_shape(*this, verdict, result, *output("output"));

@@ -58,9 +58,7 @@ int concat::validate() {
       return invalid(*this, error, "concat with interleave=true requires for all input tensors to match in shapes");
     if (input->data_type != to->data_type)
       return invalid(*this, unsupported, "concat op requires output type to match input type");
-    const std::optional<QEF::shape> shape = shape_of(*input);
-    if (!shape) return invalid(*this, error, "concat: more than 8 dimensions");
-    shapes.push_back(*shape);
+    shapes.push_back(shape_of(*input));
   }
   if (shapes.empty()) return invalid(*this, error, "concat: nothing to join");
   QEF::shape result;

@@ -39,12 +39,10 @@ int copy::validate() {
   if (packed && !(from->is_contiguous() && to->is_contiguous()))
     return invalid(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
 
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  std::optional<QEF::shape> declared = shape_of(*to);
-  if (!sizes || !declared) return invalid(*this, error, "copy: more than 8 dimensions"), -1;
   if (any_operand_dynamic(*this)) return 0;      // the run compares
-  const std::string verdict = QEF::shape_rules::squeeze(*sizes, {}, *declared);
-  return check_shape(*this, verdict, *declared, *to) ? -1 : 0;
+  QEF::shape declared = shape_of(*to);
+  const std::string verdict = QEF::shape_rules::squeeze(shape_of(*from), {}, declared);
+  return check_shape(*this, verdict, declared, *to) ? -1 : 0;
 }
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------

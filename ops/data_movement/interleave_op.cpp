@@ -39,7 +39,6 @@ int copy_interleave::validate() {
     if (std::ranges::count_if(factors_of(*tensor), [](uint64_t factor) { return factor > 1; }) > 1)
       return fail(unsupported, "too many interleaved dimensions for copy_interleave");
   if (from->rank() != to->rank()) return fail(unsupported, "input rank must match output rank for copy_interleave");
-  if (to->rank() > max_rank) return fail(error, "copy_interleave: more than 8 dimensions");
   for (size_t k = 0; k < to->rank(); ++k)
     if (from->shape[k] >= 0 && to->shape[k] >= 0 && from->shape[k] != to->shape[k])
       return fail(unsupported, "input shape must match output shape for copy_interleave");

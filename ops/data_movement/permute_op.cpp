@@ -43,10 +43,8 @@ int permute::validate() {
   if (!is_arranged_type(to->data_type)) return invalid(*this, unsupported, "operand type not supported by permute");
   if (from->data_type != to->data_type)
     return invalid(*this, unsupported, "permute requires input and output types to match");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "permute: more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::transpose(*sizes, {perm.data(), perm.size()}, result);
+  const std::string verdict = QEF::shape_rules::transpose(shape_of(*from), {perm.data(), perm.size()}, result);
   return check_shape(*this, verdict, result, *to);
 }
 
@@ -154,11 +152,10 @@ int reverse::validate() {
   if (from->data_type != to->data_type || !is_arranged_type(to->data_type) ||
       (to->data_type == VELTDataTypeBFloat16 && !is_of_slice))
     return invalid(*this, unsupported, "reverse op only supports int8, uint8, int16, uint16, fp32, fp16, int32, bool");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "reverse: more than 8 dimensions");
-  if (!std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < int32_t(sizes->rank); }))
-    return invalid(*this, error, "reverse: an axis lies outside the " + std::to_string(sizes->rank) + " dimensions");
-  return check_shape(*this, {}, *sizes, *to);
+  const QEF::shape sizes = shape_of(*from);
+  if (!std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < int32_t(sizes.rank); }))
+    return invalid(*this, error, "reverse: an axis lies outside the " + std::to_string(sizes.rank) + " dimensions");
+  return check_shape(*this, {}, sizes, *to);
 }
 
 bool reverse::apply_fusion() {
@@ -204,10 +201,9 @@ int reverse_sequence::validate() {
   if (lengths->data_type != VELTDataTypeInt32 && lengths->data_type != VELTDataTypeInt16 &&
       lengths->data_type != VELTDataTypeInt8)
     return invalid(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
-  const std::optional<QEF::shape> sizes = shape_of(*from), count = shape_of(*lengths);
-  if (!sizes || !count) return invalid(*this, error, "reverse_sequence: more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::reverse_sequence(*sizes, *count, seq_axis, batch_axis, result);
+  const std::string verdict = QEF::shape_rules::reverse_sequence(shape_of(*from), shape_of(*lengths), seq_axis,
+                                                                    batch_axis, result);
   return check_shape(*this, verdict, result, *to);
 }
 

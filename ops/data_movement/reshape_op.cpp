@@ -21,7 +21,6 @@ int reshape_base::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_arranged_type(to->data_type)) return invalid(*this, unsupported, type_complaints().types);
   if (from->data_type != to->data_type) return invalid(*this, unsupported, type_complaints().match);
-  if (!shape_of(*from) || !shape_of(*to)) return invalid(*this, error, kind + ": more than 8 dimensions");
   return check_sizes();
 }
 
@@ -124,8 +123,8 @@ int reshape::check_sizes() {
     return invalid(*this, unsupported, "reshape: shape vector and output shape don't match.");
   if (!shape && any_operand_dynamic(*this))
     return invalid(*this, error, "reshape of a tensor of unknown size needs a shape");
-  QEF::shape declared = *shape_of(*to);
-  const std::string verdict = QEF::shape_rules::reshape_like(*shape_of(*input("input")), declared);
+  QEF::shape declared = shape_of(*to);
+  const std::string verdict = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
   return to->has_dynamic_shape() ? 0 : check_shape(*this, verdict, declared, *to);
 }
 
@@ -200,7 +199,7 @@ reshape_base::complaints flatten2d::type_complaints() const {
 
 int flatten2d::check_sizes() {
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::flatten2d(*shape_of(*input("input")), axis, result);
+  const std::string verdict = QEF::shape_rules::flatten2d(shape_of(*input("input")), axis, result);
   return check_shape(*this, verdict, result, *output("output"));
 }
 
@@ -230,8 +229,8 @@ reshape_base::complaints reshape_like::type_complaints() const {
 }
 
 int reshape_like::check_sizes() {
-  QEF::shape declared = *shape_of(*output("output"));
-  const std::string verdict = QEF::shape_rules::reshape_like(*shape_of(*input("input")), declared);
+  QEF::shape declared = shape_of(*output("output"));
+  const std::string verdict = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
   if (!any_operand_dynamic(*this)) return check_shape(*this, verdict, declared, *output("output"));
   const struct { const char* name; VELTDataType type; const char* complaint; } lists[] = {
       {"begins", VELTDataTypeInt32, "reshape_like only supports `begins` arguments of int32 type."},

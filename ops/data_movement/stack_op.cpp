@@ -19,12 +19,11 @@ int stack::validate() {
     return invalid(*this, unsupported, "stack op only supports bool, int32, fp32, bf16, fp16");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {
-    const std::optional<QEF::shape> shape = shape_of(*input);
-    if (!shape || shape->rank != inputs().begin()->second->rank())
+    if (input->rank() != inputs().begin()->second->rank())
       return invalid(*this, error, "stack requires for all input tensors to match in shapes");
     if (input->data_type != to->data_type)
       return invalid(*this, error, "stack requires for input and output data types to match");
-    shapes.push_back(*shape);
+    shapes.push_back(shape_of(*input));
   }
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::stack(shapes, axis, result);

@@ -13,17 +13,16 @@ std::string sliding_windows::to_string() const {
 
 int sliding_windows::validate() {
   const Tensor *from = input("input"), *to = output("output");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "sliding_windows: more than 8 dimensions");
-  if (axis < 0 || axis >= sizes->rank) return invalid(*this, error, "out-of-bounds axis for sliding_windows");
-  const int64_t length = (*sizes)[size_t(axis)];
+  const QEF::shape sizes = shape_of(*from);
+  if (axis < 0 || axis >= sizes.rank) return invalid(*this, error, "out-of-bounds axis for sliding_windows");
+  const int64_t length = sizes[size_t(axis)];
   if (size < 1 || (length >= 0 && length < size))
     return invalid(*this, error, "out-of-bounds size, larger than input size at axis, for sliding_windows");
   if (stride < 1) return invalid(*this, unsupported, "non-positive stride is not supported for sliding_windows");
   if (from->data_type != to->data_type || element_bytes(to->data_type) == 0)
     return invalid(*this, unsupported, "sliding_windows requires input and output types to match");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::sliding_windows(*sizes, axis, size, stride, result);
+  const std::string verdict = QEF::shape_rules::sliding_windows(sizes, axis, size, stride, result);
   return check_shape(*this, verdict, result, *to);
 }
 

@@ -33,7 +33,7 @@ int einsum::validate() {
   for (const auto& [name, tensor] : inputs()) {
     if (tensor->data_type != out.data_type)
       return invalid(*this, MessageLevel::unsupported, "einsum op requires output type to match input type");
-    shapes.push_back(shape_of(*tensor).value_or(QEF::shape()));
+    shapes.push_back(shape_of(*tensor));
   }
   const auto is_known = [](char c) { return (c >= 'a' && c <= 'z') || (c != 0 && std::strchr(" ,->_", c)); };
   if (!std::ranges::all_of(equation, is_known))

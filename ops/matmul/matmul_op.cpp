@@ -29,11 +29,9 @@ std::string matmul::to_string() const {
 
 int matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
-  const auto left = shape_of(x), right = shape_of(y);
-  if (!left || !right || left->rank < 2 || right->rank < 2)
-    return invalid(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
   QEF::shape result;
-  if (!QEF::shape_rules::matmul(*left, *right, transpose_x, transpose_y, result).empty())
+  if (x.rank() < 2 || y.rank() < 2 ||
+      !QEF::shape_rules::matmul(shape_of(x), shape_of(y), transpose_x, transpose_y, result).empty())
     return invalid(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
   bool agrees = result.rank == out.rank();
   for (size_t i = 0; agrees && i < result.rank; ++i)

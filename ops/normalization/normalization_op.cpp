@@ -71,22 +71,18 @@ namespace {
 // The shapes of some inputs: those that are not bound come as null.
 template <size_t N> struct input_shapes {
   std::array<std::optional<QEF::shape>, N> shapes;
-  bool fit = true;                             // none has too many dimensions
 
   input_shapes(const Operation& op, const std::array<std::string_view, N>& names) {
     for (size_t i = 0; i < N; ++i)
-      if (const Tensor* tensor = op.find_input(names[i])) fit &= (shapes[i] = shape_of(*tensor)).has_value();
+      if (const Tensor* tensor = op.find_input(names[i])) shapes[i] = shape_of(*tensor);
   }
   const QEF::shape* operator[](size_t i) const { return shapes[i] ? &*shapes[i] : nullptr; }
 };
-
-int refuse_rank(const Operation& op) { return invalid(op, MessageLevel::error, op.kind + ": more than 8 dimensions"); }
 
 }  // namespace
 
 int normalization::check_shapes() const {
   const input_shapes<5> given(*this, {"input", "gamma", "beta", "mean", "variance"});
-  if (!given.fit) return refuse_rank(*this);
   QEF::shape result;
   const std::string verdict =
       norm == norm_kind::batch
@@ -148,7 +144,6 @@ std::string layer_norm::print_axes() const {
 
 int layer_norm::check_shapes() const {
   const input_shapes<3> given(*this, {"input", "gamma", "beta"});
-  if (!given.fit) return refuse_rank(*this);
   QEF::shape result;
   const std::string verdict =
       QEF::shape_rules::layer_norm(*given[0], given[1], given[2], std::span<const uint64_t>(axes), result);

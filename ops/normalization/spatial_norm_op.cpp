@@ -73,10 +73,9 @@ int local_response_norm::validate() {
   if (input("input")->data_type != type)
     return invalid(*this, MessageLevel::unsupported,
                   "normalization op requires all input parameter types to match output type");
-  const std::optional<QEF::shape> x = shape_of(*input("input"));
-  if (!x) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
   QEF::shape result;
-  return check_shape(*this, QEF::shape_rules::local_response_norm(*x, size, result), result, *output("output"));
+  const std::string verdict = QEF::shape_rules::local_response_norm(shape_of(*input("input")), size, result);
+  return check_shape(*this, verdict, result, *output("output"));
 }
 
 int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

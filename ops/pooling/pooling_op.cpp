@@ -37,12 +37,12 @@ int pool::validate() {
   const VELTDataType type = to->data_type;
   if (from->data_type != type || (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32))
     return invalid(*this, unsupported, "pool op only supports fp32, fp16");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes || sizes->rank < 3 || sizes->rank > 5) return invalid(*this, error, "pool op needs 3 to 5 dimensions");
-  const size_t spatial = sizes->rank - size_t{2};
-  QEF::shape result = shape_of(*to).value_or(QEF::shape{});
+  const QEF::shape sizes = shape_of(*from);
+  if (sizes.rank < 3 || sizes.rank > 5) return invalid(*this, error, "pool op needs 3 to 5 dimensions");
+  const size_t spatial = sizes.rank - size_t{2};
+  QEF::shape result = shape_of(*to);
   const std::string verdict =
-      QEF::shape_rules::pool(*sizes, {kernel_sizes, spatial}, {strides, spatial}, pad_mode ? "same" : "custom",
+      QEF::shape_rules::pool(sizes, {kernel_sizes, spatial}, {strides, spatial}, pad_mode ? "same" : "custom",
                              {pads, 2 * spatial}, ceil_mode, result);
   return check_shape(*this, verdict, result, *to);
 }

@@ -87,10 +87,8 @@ int reduce::validate() {
   if (!is_floating(from->data_type) && from->data_type != VELTDataTypeInt32)
     return invalid(*this, MessageLevel::unsupported,
                    "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::reduce(*sizes, {axes.data(), axes.size()}, keep_dims, result);
+  const std::string verdict = QEF::shape_rules::reduce(shape_of(*from), {axes.data(), axes.size()}, keep_dims, result);
   return check_shape(*this, verdict, result, *to);
 }
 

@@ -62,17 +62,16 @@ int resize::validate() {
   if (from->data_type != to->data_type)
     return invalid(*this, unsupported, "resize: input and output have different types");
   if (resize_mode >= by_shape) return invalid(*this, unsupported, "resize: the interpolation is not known");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "resize: more than 8 dimensions");
+  const QEF::shape sizes = shape_of(*from);
   QEF::shape result;
   std::string verdict;
   if (const Tensor* shape = find_input("shape")) {
     const size_t count = shape->rank() == 1 && shape->shape[0] >= 0 ? static_cast<size_t>(shape->shape[0]) : 8;
-    verdict = rules::resize(*sizes, QEF::ints::only_count(count), resized_dims, result);
+    verdict = rules::resize(sizes, QEF::ints::only_count(count), resized_dims, result);
   } else if (resize_mode <= upsample_bilinear) {
-    verdict = rules::upsample(*sizes, scale_factor_height, scale_factor_width, result);
+    verdict = rules::upsample(sizes, scale_factor_height, scale_factor_width, result);
   } else {
-    verdict = rules::resize_to(*sizes, target_size_height, target_size_width, result);
+    verdict = rules::resize_to(sizes, target_size_height, target_size_width, result);
   }
   return check_shape(*this, verdict, result, *to);
 }
@@ -111,10 +110,8 @@ int resample::validate() {
       !is_one_of(places->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                      VELTDataTypeUInt16}))
     return invalid(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
-  const std::optional<QEF::shape> sizes = shape_of(*from), grid = shape_of(*places);
-  if (!sizes || !grid) return invalid(*this, error, "resample: more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = rules::resample(*sizes, *grid, result);
+  const std::string verdict = rules::resample(shape_of(*from), shape_of(*places), result);
   return check_shape(*this, verdict, result, *to);
 }
 
@@ -146,10 +143,9 @@ int affine::validate() {
   const Tensor *from = input("input"), *to = output("output"), *transform = input("transform_matrix");
   if (from->data_type != to->data_type || !has_floating_type(*transform) || !has_floating_type(*to))
     return invalid(*this, unsupported, "affine op only supports bf16, fp32, fp16");
-  const std::optional<QEF::shape> sizes = shape_of(*from), matrix = shape_of(*transform);
-  if (!sizes || !matrix) return invalid(*this, error, "affine: more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = rules::affine(*sizes, *matrix, record.output_height, record.output_width, result);
+  const std::string verdict = rules::affine(shape_of(*from), shape_of(*transform), record.output_height,
+                                            record.output_width, result);
   return check_shape(*this, verdict, result, *to);
 }
 
@@ -197,8 +193,8 @@ int crop_resize::validate() {
     if (indices && indices->rank() != 1) return fail(unsupported, "Box indices ranks different than 1 unsupported.");
   }
   if (target_height < 0 || target_width < 0) return 0;             // refused when its record is written
-  const QEF::shape sizes = *shape_of(*from), cut = *shape_of(*boxes),
-                   chosen = indices ? *shape_of(*indices) : QEF::shape{};
+  const QEF::shape sizes = shape_of(*from), cut = shape_of(*boxes),
+                   chosen = indices ? shape_of(*indices) : QEF::shape{};
   QEF::shape result;
   const bool by_region = boxes->rank() == 5;
   const std::string verdict = rules::crop_resize(sizes, by_region ? &cut : nullptr, by_region ? nullptr : &cut,

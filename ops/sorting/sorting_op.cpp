@@ -27,10 +27,8 @@ int topk::validate() {
                ", " + (indices ? std::string(element_name(index_type)) : "NULL") + " is not supported");
     return -1;
   }
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "topk: more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::topk(*sizes, k, axis, {&result, 1});
+  const std::string verdict = QEF::shape_rules::topk(shape_of(*from), k, axis, {&result, 1});
   if (const int status = check_shape(*this, verdict, result, *values)) return status;
   return indices ? check_shape(*this, {}, result, *indices) : 0;
 }
@@ -55,10 +53,8 @@ int argsort::validate() {
   if (!can_sort_indices(from->data_type))
     return invalid(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "argsort output type has to be int32");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "argsort: more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::same_along_axis(*sizes, axis, result);
+  const std::string verdict = QEF::shape_rules::same_along_axis(shape_of(*from), axis, result);
   return check_shape(*this, verdict, result, *to);
 }
 
@@ -91,12 +87,10 @@ int non_maximum_suppression::validate() {
                   "non_maximum_suppression supports fp32, bf16 and fp16 types for boxes and scores.");
   if (index_type != VELTDataTypeInt32 && index_type != VELTDataTypeUInt16)
     return invalid(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
-  const std::optional<QEF::shape> box_sizes = shape_of(*boxes), score_sizes = shape_of(*scores);
-  if (!box_sizes || !score_sizes) return invalid(*this, error, "non_maximum_suppression: more than 8 dimensions");
   QEF::shape sizes[4];
   const size_t count = results[3] ? 4 : 3;
   const std::string verdict = QEF::shape_rules::non_maximum_suppression(
-      *box_sizes, *score_sizes, int64_t(max_boxes), has_score_threshold, {sizes, count});
+      shape_of(*boxes), shape_of(*scores), int64_t(max_boxes), has_score_threshold, {sizes, count});
   for (size_t i = 0; i < count; ++i)
     if (const int status = check_shape(*this, verdict, sizes[i], *results[i])) return status;
   return 0;

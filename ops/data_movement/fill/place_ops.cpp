@@ -22,11 +22,9 @@ int one_hot::validate() {
   const bool is_given = find_input("one_hot_vector_size");
   if (!is_given && one_hot_vector_size < 1)
     return invalid(*this, error, "one_hot_vector_size needs to be positive");
-  const std::optional<QEF::shape> sizes = shape_of(*indices);
-  if (!sizes) return invalid(*this, error, "one_hot: more than 8 dimensions");
-  if (axis < 0 || size_t(axis) > sizes->rank)
+  if (axis < 0 || size_t(axis) > indices->rank())
     return invalid(*this, error, "resolved axis " + std::to_string(axis) + " out of range for input with rank " +
-                                    std::to_string(sizes->rank));
+                                    std::to_string(indices->rank()));
   static constexpr VELTDataType types[] = {VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16,
                                            VELTDataTypeInt32};
   if (std::ranges::count(types, indices->data_type) == 0)
@@ -34,7 +32,7 @@ int one_hot::validate() {
   if (!model_number::fits(to->data_type)) return invalid(*this, error, "Unsupported dtype");
   QEF::shape result;
   const std::string verdict =
-      QEF::shape_rules::one_hot(*sizes, is_given ? QEF::at_run_time : one_hot_vector_size, axis, result);
+      QEF::shape_rules::one_hot(shape_of(*indices), is_given ? QEF::at_run_time : one_hot_vector_size, axis, result);
   return check_shape(*this, verdict, result, *to);
 }
 
@@ -68,10 +66,8 @@ int non_zero::validate() {
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "non_zero only supports int32 output");
   if (std::ranges::count(types, from->data_type) == 0)
     return invalid(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "non_zero: more than 8 dimensions");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::non_zero(*sizes, result);
+  const std::string verdict = QEF::shape_rules::non_zero(shape_of(*from), result);
   return check_shape(*this, verdict, result, *to);
 }
 

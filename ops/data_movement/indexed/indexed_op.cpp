@@ -52,12 +52,11 @@ int gather::validate() {
   if (!is_value_type(to->data_type))
     return invalid(*this, unsupported,
                   "gather only supports int32, int16, uint16, int8, uint8, fp16, bf16 and fp32 inputs and outputs");
-  const std::optional<QEF::shape> x = shape_of(*from), places = shape_of(*indices);
-  if (!x || !places) return invalid(*this, error, "gather: more than 8 dimensions");
+  const QEF::shape x = shape_of(*from), places = shape_of(*indices);
   QEF::shape result;
-  const std::string verdict = form == index_form::slices     ? rules::gather(*x, *places, axis, batch_dims, result)
-                              : form == index_form::elements ? rules::gather_along_axis(*x, *places, axis, result)
-                                                             : rules::gather_nd(*x, *places, batch_dims, result);
+  const std::string verdict = form == index_form::slices     ? rules::gather(x, places, axis, batch_dims, result)
+                              : form == index_form::elements ? rules::gather_along_axis(x, places, axis, result)
+                                                             : rules::gather_nd(x, places, batch_dims, result);
   return check_shape(*this, verdict, result, *to);
 }
 
@@ -90,13 +89,12 @@ int scatter::validate() {
     return invalid(*this, unsupported, "updates and input tensors specfied for scatter op have different types");
   if (to->data_type != from->data_type)
     return invalid(*this, unsupported, "scatter only supports fp32, fp16, int32, int16, uint16, int8, uint8 outputs");
-  const std::optional<QEF::shape> x = shape_of(*from), places = shape_of(*indices), parts = shape_of(*updates);
-  if (!x || !places || !parts) return invalid(*this, error, "scatter: more than 8 dimensions");
+  const QEF::shape x = shape_of(*from), places = shape_of(*indices), parts = shape_of(*updates);
   QEF::shape result;
   const std::string verdict =
-      form == index_form::slices     ? rules::scatter(*x, *places, *parts, axis, result)
-      : form == index_form::elements ? rules::scatter_along_axis(*x, *places, *parts, axis, result)
-                                     : rules::scatter_nd(*x, *places, *parts, result);
+      form == index_form::slices     ? rules::scatter(x, places, parts, axis, result)
+      : form == index_form::elements ? rules::scatter_along_axis(x, places, parts, axis, result)
+                                     : rules::scatter_nd(x, places, parts, result);
   return check_shape(*this, verdict, result, *to);
 }
 

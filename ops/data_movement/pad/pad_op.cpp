@@ -48,11 +48,10 @@ int pad::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_floating(from->data_type) || !is_floating(to->data_type))
     return invalid(*this, unsupported, "pad op only supports FP16 and FP32 operands");
-  const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return invalid(*this, error, "pad: more than 8 dimensions");
+  const QEF::shape sizes = shape_of(*from);
   QEF::shape result;
   if (find_input("pad")) {
-    const std::string verdict = QEF::shape_rules::pad(*sizes, QEF::ints::only_count(pads.size()), result);
+    const std::string verdict = QEF::shape_rules::pad(sizes, QEF::ints::only_count(pads.size()), result);
     return check_shape(*this, verdict, result, *to);
   }
   const std::string name = mode == pad_reflect ? "reflect" : "replicate";
@@ -64,7 +63,7 @@ int pad::validate() {
     if (from->rank() == 0 || pads.size() != 2 * from->rank() || to->rank() != from->rank())
       return invalid(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
   }
-  const std::string verdict = QEF::shape_rules::pad(*sizes, {pads.data(), pads.size()}, result);
+  const std::string verdict = QEF::shape_rules::pad(sizes, {pads.data(), pads.size()}, result);
   return check_shape(*this, verdict, result, *to);
 }
 
@@ -137,7 +136,7 @@ int tile::validate() {
   for (size_t k = 0; k < reps.size(); ++k) {
     if (reps[k] < 1) return wrong(error, "tile requires reps >= 1");
     QEF::shape expected;
-    (void)QEF::shape_rules::tile(*shape_of(*from), {reps.data(), reps.size()}, expected);
+    (void)QEF::shape_rules::tile(shape_of(*from), {reps.data(), reps.size()}, expected);
     if (to->shape[k] >= 0 && expected[k] >= 0 && to->shape[k] != expected[k])
       return wrong(error, "tile output size inconsistent with inputs");
   }

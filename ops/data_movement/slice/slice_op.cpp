@@ -181,13 +181,12 @@ slice_base::placed_copy slice_base::plan_into_output(std::string_view replacemen
 }
 
 int slice_base::check_replaced_part(std::string_view replacement) {
-  const std::optional<QEF::shape> x = shape_of(*input("input")), part = shape_of(*input(replacement));
-  if (!x || !part) return invalid(*this, error, kind + ": more than 8 dimensions");
+  const QEF::shape x = shape_of(*input("input")), part = shape_of(*input(replacement));
   const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
   QEF::shape result;
   const std::string verdict =
-      is_by_size() ? QEF::shape_rules::slice_by_size_grad(*part, *x, ints(begin), ints(size), result)
-                   : QEF::shape_rules::slice_update(*x, *part, ints(begin), ints(end), ints(stride), ints(begin_mask),
+      is_by_size() ? QEF::shape_rules::slice_by_size_grad(part, x, ints(begin), ints(size), result)
+                   : QEF::shape_rules::slice_update(x, part, ints(begin), ints(end), ints(stride), ints(begin_mask),
                                                     ints(end_mask), ints(squeeze_mask), result);
   return check_shape(*this, verdict, result, *output("output"));
 }
@@ -228,13 +227,12 @@ std::string slice::to_string() const {
 
 int slice::validate() {
   if (const int refused = slice_base::validate()) return refused;
-  const std::optional<QEF::shape> x = shape_of(*input("input"));
-  if (!x) return invalid(*this, error, "slice: more than 8 dimensions");
+  const QEF::shape x = shape_of(*input("input"));
   const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
   QEF::shape result;
   const std::string verdict =
-      is_by_size() ? QEF::shape_rules::slice_by_size(*x, ints(begin), ints(size), result)
-                   : QEF::shape_rules::slice_by_index(*x, ints(begin), ints(end), ints(stride), ints(begin_mask),
+      is_by_size() ? QEF::shape_rules::slice_by_size(x, ints(begin), ints(size), result)
+                   : QEF::shape_rules::slice_by_index(x, ints(begin), ints(end), ints(stride), ints(begin_mask),
                                                       ints(end_mask), ints(squeeze_mask), result);
   return check_shape(*this, verdict, result, *output("output"));
 }
