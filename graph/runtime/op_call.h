@@ -62,9 +62,10 @@ template <class Plan> class SizedPlan {
       return;
     }
     if (kept->sizes != memory->sizes && kept->sizes != KeptPlan::for_any_sizes) {
-      if (!kept->plan) kept->plan = std::make_unique<std::byte[]>(sizeof(Plan));
+      const bool is_first = !kept->plan;         // only then is it open whether sizes can change
+      if (is_first) kept->plan = std::make_unique<std::byte[]>(sizeof(Plan));
       if (!make(*new (kept->plan.get()) Plan{})) return;
-      kept->sizes = has_fixed_shapes(call, lists) ? KeptPlan::for_any_sizes : memory->sizes;
+      kept->sizes = is_first && has_fixed_shapes(call, lists) ? KeptPlan::for_any_sizes : memory->sizes;
     }
     plan_ = reinterpret_cast<const Plan*>(kept->plan.get());
   }
