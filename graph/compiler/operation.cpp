@@ -189,12 +189,25 @@ IR::gen::Operation start_call(const Operation& op, uint32_t kernel_id) {
 }
 }  // namespace
 
+TensorSet bound_inputs(const Operation& op, std::initializer_list<std::string_view> names) {
+  TensorSet tensors;
+  for (const std::string_view name : names)
+    if (Tensor* tensor = op.find_input(name)) tensors.insert(tensor);
+  return tensors;
+}
+
 IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
                              std::initializer_list<std::string_view> outputs,
                              std::initializer_list<std::string_view> inputs) {
   IR::gen::Operation call = start_call(op, kernel_id);
-  for (std::string_view name : outputs) call.outputs.push_back(tensors.at(op.output(name)));
-  for (std::string_view name : inputs) call.inputs.push_back(tensors.at(op.input(name)));
+  const auto add = [&](auto& operands, std::string_view name, auto find, auto demand) {
+    const bool may_be_missing = name.ends_with('?');
+    if (may_be_missing) name.remove_suffix(1);
+    if (const Tensor* tensor = may_be_missing ? (op.*find)(name) : (op.*demand)(name))
+      operands.push_back(tensors.at(tensor));
+  };
+  for (const std::string_view name : outputs) add(call.outputs, name, &Operation::find_output, &Operation::output);
+  for (const std::string_view name : inputs) add(call.inputs, name, &Operation::find_input, &Operation::input);
   return call;
 }
 

@@ -46,7 +46,7 @@ int copy_interleave::validate() {
 }
 
 int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor *from = input("input"), *to = output("output"), *strides = find_input("strides");
+  const Tensor *from = input("input"), *to = output("output");
   velt_graph_interleave_params record{};
   record.single_thread = is_single_threaded(*this);
   record.to_layout = std::ranges::any_of(factors_of(*to), [](uint64_t factor) { return factor > 1; });
@@ -54,11 +54,7 @@ int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& ten
   record.type = to->data_type;
   std::ranges::copy(factors_of(*from), record.input_factors);
   std::ranges::copy(factors_of(*to), record.output_factors);
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_INTERLEAVE_DYNAMIC, {"output"}, {"input"});
-  call.set_parameters(record);
-  if (strides) call.inputs.push_back(tensors.at(strides));
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, KERNEL_COPY_INTERLEAVE_DYNAMIC, record, {"output"}, {"input", "strides?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -54,10 +54,7 @@ void reshape_base::commit_alias(Tensor*, Tensor*, TensorView*) {
   if (!dynamic_alias_only) owner->drop_operation(this);
 }
 
-TensorSet reshape_base::shape_input_names() const {
-  Tensor* shape = find_input("shape");
-  return shape ? TensorSet{shape} : TensorSet{};
-}
+TensorSet reshape_base::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
 
 // --- Code ----------------------------------------------------------------------------------------------------------
 
@@ -96,13 +93,6 @@ int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   copy(*scratch, *from);
   copy(*to, *scratch);
   return 0;
-}
-
-IR::gen::Operation reshape_base::dynamic_call(const TensorMap& tensors, uint32_t kernel,
-                                              std::initializer_list<std::string_view> inputs) const {
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, inputs);
-  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
-  return call;
 }
 
 // --- reshape -------------------------------------------------------------------------------------------------------
@@ -179,12 +169,10 @@ Operation::ShapeCompanion reshape::make_shape_deduce_op() const {
 
 int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
   const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
-  IR::gen::Operation call =
-      dynamic_call(tensors, dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
-                   {"input", "shape"});
-  call.set_parameters(copy_dynamic_params{is_single_threaded(*this), generation, 0, 0, output("output")->data_type});
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors,
+              dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
+              copy_dynamic_params{is_single_threaded(*this), generation, 0, 0, output("output")->data_type},
+              {"output", "scratch?"}, {"input", "shape"});
 }
 
 // --- flatten2d -----------------------------------------------------------------------------------------------------
@@ -204,10 +192,8 @@ int flatten2d::check_sizes() {
 }
 
 int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  IR::gen::Operation call = dynamic_call(tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, {"input"});
-  call.set_parameters(flatten2d_params{axis});
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis}, {"output", "scratch?"},
+              {"input"});
 }
 
 // --- reshape_like --------------------------------------------------------------------------------------------------
@@ -217,10 +203,7 @@ std::string reshape_like::to_string() const {
 }
 
 TensorSet reshape_like::shape_input_names() const {
-  TensorSet tensors;
-  for (const char* name : {"begins", "ends", "end_masks"})
-    if (Tensor* tensor = find_input(name)) tensors.insert(tensor);
-  return tensors;
+  return bound_inputs(*this, {"begins", "ends", "end_masks"});
 }
 
 reshape_base::complaints reshape_like::type_complaints() const {
@@ -245,8 +228,8 @@ int reshape_like::check_sizes() {
 }
 
 int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  IR::gen::Operation call =
-      dynamic_call(tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, {"input", "begins", "ends", "end_masks"});
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, {"output", "scratch?"},
+                                      {"input", "begins", "ends", "end_masks"});
   for (size_t i = 0; i + 4 < inputs().size(); ++i)
     call.inputs.push_back(tensors.at(input("ref_tensor" + std::to_string(i))));
   call.set_parameters(copy_dynamic_params{is_single_threaded(*this), 0, 0, 0, output("output")->data_type});

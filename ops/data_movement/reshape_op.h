@@ -35,9 +35,6 @@ class reshape_base : public Operation {
   virtual complaints type_complaints() const = 0;
   virtual int check_sizes() = 0;                 // 0, or 1 after a message
   virtual int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) = 0;
-
-  IR::gen::Operation dynamic_call(const TensorMap& tensors, uint32_t kernel,
-                                  std::initializer_list<std::string_view> inputs) const;
 };
 
 // To the sizes of the output, or to those in the int32 vector "shape" at run time: 0 keeps a size, counted from the

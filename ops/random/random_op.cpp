@@ -65,10 +65,7 @@ void random::set_precision(VELTDataType type) {
                                            : *each;
 }
 
-TensorSet random::shape_input_names() const {
-  Tensor* shape = find_input("shape");
-  return shape ? TensorSet{shape} : TensorSet{};
-}
+TensorSet random::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 

@@ -76,10 +76,7 @@ int resize::validate() {
   return check_shape(*this, verdict, result, *to);
 }
 
-TensorSet resize::shape_input_names() const {
-  Tensor* shape = find_input("shape");
-  return shape ? TensorSet{shape} : TensorSet{};
-}
+TensorSet resize::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
 
 int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_resize_params record{

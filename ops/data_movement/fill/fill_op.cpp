@@ -93,10 +93,7 @@ bool fill::apply_fusion() {
   return true;
 }
 
-TensorSet fill::shape_input_names() const {
-  Tensor* given = find_input("shape");
-  return given ? TensorSet{given} : TensorSet{};
-}
+TensorSet fill::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
 
 int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* given = find_input("shape");

@@ -36,21 +36,15 @@ int one_hot::validate() {
   return check_shape(*this, verdict, result, *to);
 }
 
-TensorSet one_hot::shape_input_names() const {
-  Tensor* size = find_input("one_hot_vector_size");
-  return size ? TensorSet{size} : TensorSet{};
-}
+TensorSet one_hot::shape_input_names() const { return bound_inputs(*this, {"one_hot_vector_size"}); }
 
 int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* size = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_ONE_HOT, {"output"}, {"indices"});
-  call.set_parameters(velt_graph_one_hot_params{axis, size ? 0 : one_hot_vector_size, size != nullptr,
-                                                is_single_threaded(*this), {}, type,
-                                                on_value.element(type), off_value.element(type)});
-  if (size) call.inputs.push_back(tensors.at(size));
-  builder.add_operation(std::move(call));
-  return 0;
+  const velt_graph_one_hot_params record{axis, size ? 0 : one_hot_vector_size, size != nullptr,
+                                         is_single_threaded(*this), {}, type, on_value.element(type),
+                                         off_value.element(type)};
+  return emit(builder, *this, tensors, KERNEL_MISC_ONE_HOT, record, {"output"}, {"indices", "one_hot_vector_size?"});
 }
 
 // --- non_zero ------------------------------------------------------------------------------------------------------

@@ -97,20 +97,14 @@ int range_1d_like::validate() {
              : invalid(*this, unsupported, "range_1d_like only supports int32 type");
 }
 
-TensorSet range_1d_like::shape_input_names() const {
-  Tensor* index = find_input("index");
-  return index ? TensorSet{index} : TensorSet{};
-}
+TensorSet range_1d_like::shape_input_names() const { return bound_inputs(*this, {"index"}); }
 
 int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* index = find_input("index");
   const auto word = [](int32_t value) { return static_cast<uint32_t>(value); };
-  IR::gen::Operation call = make_call(
-      *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS, {"output"}, {"end"});
-  call.set_parameters(velt_graph_range_1d_params{VELTDataTypeInt32, word(start), 0, word(step), 0, 1, 0, 0});
-  if (index) call.inputs.push_back(tensors.at(index));
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
+              velt_graph_range_1d_params{VELTDataTypeInt32, word(start), 0, word(step), 0, 1, 0, 0}, {"output"},
+              {"end", "index?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -15,13 +15,6 @@ constexpr VELTDataType element_types[] = {VELTDataTypeBoolean, VELTDataTypeInt32
                                           VELTDataTypeFloat16};
 bool is_element_type(VELTDataType type) { return std::ranges::count(element_types, type) != 0; }
 
-TensorSet bound_inputs(const Operation& op, std::initializer_list<const char*> names) {
-  TensorSet tensors;
-  for (const char* name : names)
-    if (Tensor* tensor = op.find_input(name)) tensors.insert(tensor);
-  return tensors;
-}
-
 }  // namespace
 
 // --- make_list -----------------------------------------------------------------------------------------------------
@@ -74,12 +67,7 @@ int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   if (!record.elem_shape_from_input) std::ranges::copy(elem_shape, record.elem_shape);
   record.is_list = 1;
   record.value_type = output("output")->data_type;
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_FILL, {"output"}, {});
-  for (const char* name : {"init_length", "elem_shape"})
-    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
-  call.set_parameters(record);
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, KERNEL_MISC_FILL, record, {"output"}, {"init_length?", "elem_shape?"});
 }
 
 // --- Access --------------------------------------------------------------------------------------------------------

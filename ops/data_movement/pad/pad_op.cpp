@@ -20,11 +20,6 @@ std::string list(const auto& numbers, const char* separator) {
   return text;
 }
 
-TensorSet input_if_bound(const Operation& op, const char* name) {
-  Tensor* tensor = op.find_input(name);
-  return tensor ? TensorSet{tensor} : TensorSet{};
-}
-
 }  // namespace
 
 // --- pad -----------------------------------------------------------------------------------------------------------
@@ -97,7 +92,7 @@ bool pad::apply_fusion() {
   return true;
 }
 
-TensorSet pad::shape_input_names() const { return input_if_bound(*this, "pad"); }
+TensorSet pad::shape_input_names() const { return bound_inputs(*this, {"pad"}); }
 
 int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
@@ -112,10 +107,8 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE
                           : is_dynamic || find_input("pad") ? KERNEL_PAD_DYNAMIC_GENERIC
                                                             : KERNEL_PAD_GENERIC;
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input"});
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
   set_large_record(call, record);
-  for (const char* name : {"pad", "pad_value"})
-    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -166,7 +159,7 @@ bool tile::apply_fusion() {
   return true;
 }
 
-TensorSet tile::shape_input_names() const { return input_if_bound(*this, "reps"); }
+TensorSet tile::shape_input_names() const { return bound_inputs(*this, {"reps"}); }
 
 Operation::ShapeCompanion tile::make_shape_deduce_op() const {
   Tensor* counts = find_input("reps");
@@ -178,10 +171,8 @@ Operation::ShapeCompanion tile::make_shape_deduce_op() const {
 
 int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_tile_params record{};
-  const Tensor* counts = find_input("reps");
-  if (!counts) std::ranges::copy(reps, record.reps);
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input"});
-  if (counts) call.inputs.push_back(tensors.at(counts));
+  if (!find_input("reps")) std::ranges::copy(reps, record.reps);
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input", "reps?"});
   set_record(call, *this, record);
   builder.add_operation(std::move(call));
   return 0;
