@@ -1,5 +1,5 @@
-// An output channel of each group, and all input channels: a row of deltas adds to the sums of all rows of the window
-// while it is in the first cache.
+// Output channels of each group, and all input channels: a row of deltas adds to the sums of all rows of the window while
+// it is in the first cache.
 #include "kernels/convolution/gradient/group_gradient.h"
 
 #include "foundation/config.h"
@@ -23,57 +23,58 @@ channel_planes across_groups(channel_planes planes, size_t channel, size_t chann
   return planes;
 }
 
-// Some columns of the windows of an output channel. They are numbered from one input channel to the next.
+// Some columns of the windows of output channels. They are numbered from one input channel to the next.
 class group_sums {
  public:
-  group_sums(const layer_planes& of, const gradient_part& part, size_t output, range groups, range columns)
-      : of_(of), part_(part), output_(output), groups_(groups), columns_(length(columns)), first_(columns.begin),
+  group_sums(const layer_planes& of, const gradient_part& part, range outputs, range groups, range columns)
+      : of_(of), part_(part), groups_(groups), columns_(length(columns)), first_(columns.begin),
         width_(static_cast<size_t>(of.shape.columns.window)), window_(static_cast<size_t>(of.shape.rows.window)),
         tile_(window_ * panel_width), inputs_{columns.begin / width_, pieces_of(columns.end, width_)},
-        strips_(strips_of(of.shape, {0, of.shape.images}, part.order, false, near_pixels / (1 + length(inputs_)))),
-        down_(part.order == gradient_order::large ? down_parts : 1),
-        deltas_(across_groups(of.deltas, output, of.shape.outputs), groups, panel_width, true,
-                most_pixels(strips_, &pixel_strip::outputs, panel_width)) {
-    const size_t most = most_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_));
+        strips_(strips_of(of.shape, {0, of.shape.images}, part.order, false, near_pixels / (length(outputs) + length(inputs_)))),
+        down_(part.order == gradient_order::large ? down_parts : 1) {
+    const size_t most = most_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_)),
+                 most_deltas = most_pixels(strips_, &pixel_strip::outputs, panel_width);
     for (size_t i = inputs_.begin; i < inputs_.end; ++i)
       images_.emplace_back(across_groups(of.images, i, of.shape.inputs), groups, panel_width, true, most);
+    for (size_t i = outputs.begin; i < outputs.end; ++i)
+      outputs_.push_back({i, {across_groups(of.deltas, i, of.shape.outputs), groups, panel_width, true, most_deltas}});
     const size_t sums = (columns_ * across_parts + 1) * down_ * tile_, totals = columns_ * tile_;
-    sums_ = memory_.take(sums + totals + images_.size() * images_[0].size() + deltas_.size());
-    totals_ = sums_ + sums;
-    float* next = totals_ + totals;
+    float* next = memory_.take(outputs_.size() * (sums + totals) + images_.size() * images_[0].size() +
+                               outputs_.size() * outputs_[0].deltas.size());
+    for (output_sums& to : outputs_) {
+      to.sums = std::exchange(next, next + sums), to.totals = std::exchange(next, next + totals);
+      std::fill(to.sums, to.totals, 0.0f);
+    }
     for (arranged_pixels& image : images_) image.use(std::exchange(next, next + image.size()));
-    deltas_.use(next);
-    std::fill(sums_, totals_, 0.0f);
+    for (output_sums& to : outputs_) to.deltas.use(std::exchange(next, next + to.deltas.size()));
   }
 
   void add_up() {
     for (const pixel_strip& strip : strips_) {
-      deltas_.take(strip.outputs);
       for (arranged_pixels& image : images_) image.take(strip.inputs);
-      for (size_t pass = 0; pass < passes_of(part_.order); ++pass) {
-        if (strip.pass != all_passes && strip.pass != pass) continue;
-        list_taps(strip, pass);
-        for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
-      }
-      const bool is_last = &strip == &strips_.back();
-      if (goes_by_image(part_.order) ? !strip.ends_chains : !is_last) continue;
-      join(strip);
-      if (!is_last) std::fill(sums_, totals_, 0.0f);
+      for (output_sums& to : outputs_) add_strip(strip, to);
     }
   }
 
   void write(float* result) const {
     const convolution_shape& shape = of_.shape;
-    for (size_t column = 0; column < columns_; ++column)
-      for (size_t y = 0; y < window_; ++y)
-        for (size_t g = groups_.begin; g < groups_.end; ++g)
-          result[(((g * shape.outputs + output_) * shape.inputs + input_of(column)) * window_ + y) * width_ +
-                 place_of_column(column)] =
-              totals_[(column * window_ + y) * panel_width + g - groups_.begin];
+    for (const output_sums& from : outputs_)
+      for (size_t column = 0; column < columns_; ++column)
+        for (size_t y = 0; y < window_; ++y)
+          for (size_t g = groups_.begin; g < groups_.end; ++g)
+            result[(((g * shape.outputs + from.channel) * shape.inputs + input_of(column)) * window_ + y) * width_ +
+                   place_of_column(column)] =
+                from.totals[(column * window_ + y) * panel_width + g - groups_.begin];
   }
 
  private:
   static constexpr size_t near_pixels = 4096;          // of 32 groups, in the second cache
+
+  struct output_sums {
+    size_t channel;
+    arranged_pixels deltas;
+    float *sums = nullptr, *totals = nullptr;          // tiles of the parts, and of the results
+  };
 
   size_t input_of(size_t column) const { return (first_ + column) / width_; }
   size_t place_of_column(size_t column) const { return (first_ + column) % width_; }
@@ -133,24 +134,37 @@ class group_sums {
     return part_.order == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : down_ - 1;
   }
 
-  const float* deltas_at(const pixel_strip& strip, size_t y) const {
-    return deltas_.set(0) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
+  const float* deltas_at(const pixel_strip& strip, const output_sums& of, size_t y) const {
+    return of.deltas.set(0) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
   }
   const float* images_at(const pixel_strip& strip, size_t y, size_t place) const {
     const size_t row = input_at(of_.shape.rows, y, place);
     return images_[0].set(0) + (row - strip.inputs.rows.begin) * strip.inputs.row_step() * panel_width;
   }
 
-  void add_row(const pixel_strip& strip, size_t y) const {
+  void add_strip(const pixel_strip& strip, output_sums& to) {
+    to.deltas.take(strip.outputs);
+    for (size_t pass = 0; pass < passes_of(part_.order); ++pass) {
+      if (strip.pass != all_passes && strip.pass != pass) continue;
+      list_taps(strip, pass);
+      for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, to, y);
+    }
+    const bool is_last = &strip == &strips_.back();
+    if (goes_by_image(part_.order) ? !strip.ends_chains : !is_last) return;
+    join(strip, to);
+    if (!is_last) std::fill(to.sums, to.totals, 0.0f);
+  }
+
+  void add_row(const pixel_strip& strip, const output_sums& to, size_t y) const {
     for (size_t place = 0, end; place < window_; place = end) {
       const size_t part = part_at(y, place);
       for (end = place + 1; end < window_ && part_at(y, end) == part;) ++end;
       if (part == down_parts) continue;
       const auto add = [&](range outputs, size_t count, size_t next_delta, size_t next_image) {
         kernels_.add_windows(
-            {.deltas = deltas_at(strip, y) + outputs.begin * panel_width,
+            {.deltas = deltas_at(strip, to, y) + outputs.begin * panel_width,
              .images = images_at(strip, y, place),
-             .sums = sums_ + part * tile_ + place * panel_width,
+             .sums = to.sums + part * tile_ + place * panel_width,
              .taps = taps_.data() + outputs.begin * columns_,
              .outputs = length(outputs),
              .rows = end - place,
@@ -176,26 +190,26 @@ class group_sums {
   }
 
   // Adds the sums of each weight to those of the images before.
-  void join(const pixel_strip& strip) {
+  void join(const pixel_strip& strip, const output_sums& to) {
     for (size_t place = 0; place < window_; ++place) {
       const range rows = outputs_meeting(of_.shape.rows, place);
       for (size_t column = 0; column < columns_; ++column) {
         const auto sums_of = [&](size_t chain) {
           const block_place at = place_of(part_.order, chain);
           const size_t down = at.row == rest ? down_ - 1 : (at.row + rows.begin) % 8;
-          return sums_ + tile_at(column, at.column, down) * tile_ + place * panel_width;
+          return to.sums + tile_at(column, at.column, down) * tile_ + place * panel_width;
         };
         const auto add_corner = [&](float* sums) {
           const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
           for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
             for (size_t x = met.begin + length(met) / 8 * 8; x < met.end; ++x) {
-              const float *const deltas = deltas_at(strip, y) + (x - strip.outputs.columns.begin) * panel_width,
+              const float *const deltas = deltas_at(strip, to, y) + (x - strip.outputs.columns.begin) * panel_width,
                           *const images = images_at(strip, y, place) + image_at(strip, x, column);
               for (size_t lane = 0; lane < panel_width; ++lane) sums[lane] += deltas[lane] * images[lane];
             }
         };
         join_sums<panel_width>(part_.order, goes_by_image(part_.order) && !strip.is_first,
-                               totals_ + (column * window_ + place) * panel_width, sums_of, add_corner);
+                               to.totals + (column * window_ + place) * panel_width, sums_of, add_corner);
       }
     }
   }
@@ -203,7 +217,6 @@ class group_sums {
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_planes& of_;
   const gradient_part& part_;
-  const size_t output_;
   const range groups_;
   const size_t columns_, first_;                       // the number of the first one
   const size_t width_, window_, tile_;                 // columns and rows of a window, and floats of the rows' sums
@@ -211,9 +224,8 @@ class group_sums {
   const std::vector<pixel_strip> strips_;
   const size_t down_;                                  // parts of rows
   std::vector<arranged_pixels> images_;                // of each input channel, one behind the other
-  arranged_pixels deltas_;
+  std::vector<output_sums> outputs_;
   piece_memory memory_;
-  float *sums_ = nullptr, *totals_ = nullptr;          // tiles of the parts, and of the results
   std::vector<window_tap> taps_;
   range alike_{};                                      // outputs whose columns are all inside, and in whole blocks
 };
@@ -237,20 +249,26 @@ void gather_group_gradient(layer_planes of, float* result) {
     for (gradient_part& part : parts) part.order = gradient_order::blocks_of_single;
   }
   const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads),
-               height = static_cast<size_t>(of.shape.rows.window), all = of.shape.outputs * sets,
+               height = static_cast<size_t>(of.shape.rows.window), outputs = of.shape.outputs,
                columns = of.shape.inputs * static_cast<size_t>(of.shape.columns.window);
-  // Threads that share groups arrange them for themselves, which takes as long as a few weights.
+  // Pieces arrange groups for themselves, which takes as long as a few weights.
   constexpr size_t arranging = 3, most_sums = 128;       // of weights, whose chains all have some
-  size_t cuts = 1, least = SIZE_MAX;
-  for (size_t n = std::min(columns, pieces_of(columns * height, most_sums)); n <= columns; ++n) {
-    const size_t each = pieces_of(columns, n), inputs = pieces_of(each * of.shape.inputs, columns),
-                 time = pieces_of(all * n, threads) * (arranging * (1 + inputs) + each * height);
-    if (time < least) least = time, cuts = n;
-  }
-  parallel_apply(all * cuts, threads, [&](size_t i, size_t) {
-    const size_t cut = i % cuts, set = i / cuts % sets, output = i / cuts / sets;
-    const gradient_part& part = *std::ranges::find_if(parts, [&](const auto& p) { return output < p.outputs.end; });
-    group_sums sums(of, part, output, even_share(of.shape.groups, set, sets), even_share(columns, cut, cuts));
+  size_t shares = outputs, cuts = columns, least = SIZE_MAX;
+  for (size_t share = 1; share <= outputs; ++share)
+    for (size_t cut = 1; cut <= columns; ++cut) {
+      const size_t together = pieces_of(outputs, share), each = pieces_of(columns, cut),
+                   inputs = pieces_of(each * of.shape.inputs, columns), sums = together * each * height,
+                   time = pieces_of(sets * share * cut, threads) * (arranging * (together + inputs) + sums);
+      if (time < least && (sums <= most_sums || (together == 1 && each == 1)))
+        least = time, shares = share, cuts = cut;
+    }
+  parallel_apply(sets * parts.size() * shares * cuts, threads, [&](size_t i, size_t) {
+    const size_t cut = i % cuts, share = i / cuts % shares, set = i / cuts / shares % sets;
+    const gradient_part& part = parts[i / cuts / shares / sets];
+    const range some = even_share(length(part.outputs), share, shares);
+    if (length(some) == 0) return;
+    group_sums sums(of, part, {part.outputs.begin + some.begin, part.outputs.begin + some.end},
+                    even_share(of.shape.groups, set, sets), even_share(columns, cut, cuts));
     sums.add_up();
     sums.write(result);
   });
