@@ -96,7 +96,7 @@ constexpr bool is_layer_activation(VELTActivationFunction code) {
     case VELTActivationFunctionGumbel:
     case VELTActivationFunctionGumbelMax:
     case VELTActivationFunctionPReLUPerChannel: return false;
-    default: return find_activation_function(code) != nullptr;
+    default: return static_cast<size_t>(code) < activation_function_count;
   }
 }
 

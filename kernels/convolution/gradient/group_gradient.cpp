@@ -1,5 +1,5 @@
-// Output channels of each group, and all input channels: a row of deltas adds to the sums of all rows of the window while
-// it is in the first cache.
+// Output channels of each group, and all input channels: a row of deltas adds to the sums of all rows of the window
+// while it is in the first cache.
 #include "kernels/convolution/gradient/group_gradient.h"
 
 #include "foundation/config.h"
@@ -30,7 +30,8 @@ class group_sums {
       : of_(of), part_(part), groups_(groups), columns_(length(columns)), first_(columns.begin),
         width_(static_cast<size_t>(of.shape.columns.window)), window_(static_cast<size_t>(of.shape.rows.window)),
         tile_(window_ * panel_width), inputs_{columns.begin / width_, pieces_of(columns.end, width_)},
-        strips_(strips_of(of.shape, {0, of.shape.images}, part.order, false, near_pixels / (length(outputs) + length(inputs_)))),
+        strips_(strips_of(of.shape, {0, of.shape.images}, part.order, false,
+                          near_pixels / (length(outputs) + length(inputs_)))),
         down_(part.order == gradient_order::large ? down_parts : 1) {
     const size_t most = most_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_)),
                  most_deltas = most_pixels(strips_, &pixel_strip::outputs, panel_width);
