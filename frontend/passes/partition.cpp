@@ -103,10 +103,17 @@ class partition {
       shape_values_.clear();
       accepted_.clear();
       decide_again_ = false;
+      std::vector<Operation*> loops;
       part_->visit_operations([&](Operation* op) {
-        if (!deferred_.contains(op)) decide(op);
+        if (deferred_.contains(op)) return 0;
+        // A loop whose variables change their shapes runs before everything else in its part. What stands before it may
+        // still be deferred.
+        if (dynamic_loop(op) && !accepted_.empty()) loops.push_back(op);
+        else decide(op);
         return 0;
       });
+      if (decide_again_) continue;
+      for (Operation* loop : loops) defer(loop);
     } while (decide_again_);
     // Blocks are cut once, when it is settled where they run.
     const auto cut = [&](const Operation* op) { return accepted_.contains(op) && !partition_blocks(*op) ? -1 : 0; };
@@ -149,10 +156,9 @@ class partition {
     const bool shapes_known = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
       return tensor->is_constant() || state_.known.contains(tensor);
     });
-    // A loop whose variables change their shapes runs alone, before everything else in its part.
-    if (!shapes_known || (dynamic_loop(&op) && part_->dag.dependency_order().front() != &op)) return false;
-    return all_needed(
-        op, [&](const Tensor* tensor) { return is_available(tensor) && !has_found_sizes(*op.owner, tensor); });
+    return shapes_known && all_needed(op, [&](const Tensor* tensor) {
+      return is_available(tensor) && !has_found_sizes(*op.owner, tensor);
+    });
   }
 
   // Results of a block belong to the operation around it: which block writes them is known in the run alone.
