@@ -228,8 +228,8 @@ int32_t target_of(const Operation& op);
 TensorSet bound_inputs(const Operation& op, std::initializer_list<std::string_view> names);
 
 // Starts the description of a kernel call: outputs, then inputs, named by binding and listed in kernel order; "name?"
-// stands for one that may be missing. Debug texts are filled in. Adjust what differs, then hand it to `builder.add_operation`. The short form lists
-// all operands in the order of their names.
+// stands for one that may be missing. Debug texts are filled in. Adjust what differs, then hand it to
+// `builder.add_operation`. The short form lists all operands in the order of their names.
 IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
                              std::initializer_list<std::string_view> outputs,
                              std::initializer_list<std::string_view> inputs);

@@ -96,7 +96,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Oper
   constant->set_name(name);
   std::vector<ConstantSource::pointer> sources;
   for (const std::string_view input : inputs)
-    if (const Tensor* tensor = op.find_input(input)) sources.push_back(static_cast<const TensorConstant*>(tensor)->source);
+    if (const Tensor* tensor = op.find_input(input))
+      sources.push_back(static_cast<const TensorConstant*>(tensor)->source);
   constant->set_generator(generate, std::move(sources), std::move(record));
   return replaced_by(op, std::move(constant));
 }

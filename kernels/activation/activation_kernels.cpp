@@ -94,8 +94,9 @@ void run_kernel(void* out, const void* in, size_t n, float bias, float alpha, fl
     return apply([=]<class V>(V x) { return function_of<code>(x + V(bias), V(alpha), V(beta)); });
   if constexpr (code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>)
     // On the bits of 16-bit types: positive numbers up to infinity stay.
-    each_block<E>(to, n, [](words x) { return and_not(x > E::pattern(infinity), x & (x > words{_mm_setzero_si128()})); },
-                  run<raw<E>>{from});
+    each_block<E>(to, n, [none = words{_mm_setzero_si128()}](words x) {
+      return and_not(x > E::pattern(infinity), x & (x > none));
+    }, run<raw<E>>{from});
   else
     apply([=]<class V>(V x) { return function_of<code>(x, V(alpha), V(beta)); });
 }

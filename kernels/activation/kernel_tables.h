@@ -48,7 +48,7 @@ struct activation_gradients {
   void (*write[activation_types])(void* out, const float* g, size_t n, bool accumulate);
 
   float (*slope_sum)(const float* x, const float* d, size_t n);                 // of d * min(x, 0)
-  // Of vectors of n floats, as many as `scratch` has: softmax and log-softmax. False when the exponentials of one vanish.
+  // Of vectors of n floats, as many as `scratch` has: softmax and log-softmax. False when one's exponentials vanish.
   bool (*softmax[2])(const activation_backward_operands& first, const softmax_backward_rows& rows, size_t n,
                      float* scratch);
 };

@@ -216,7 +216,7 @@ class piece {
     const auto copy = [&](const matrix& from, size_t operand, ptrdiff_t offset, size_t n, float* to) {
       const auto& stride = all.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
-        return from.moved(offset);                    // one element serves all positions where it lies
+        return from.moved(offset);                     // one element serves all positions where it lies
       for_each_run(inner, all_rows(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
         pack(lying(from, offset + at[operand], stride[0], stride[across]),
              {.u = n, .v = all.size[0], .out = out, .out_step = line});
@@ -254,12 +254,12 @@ class piece {
                  group = of_.is_product ? gemm_sliver_size : gemm_sliver;
     const auto take_rows = [&](const matrix& from, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t next, float* to) {
       pack(lying(from, offset, row, next).part(place_.rows.begin, 0),
-                 {.u = n, .v = rows, .out = to + depth * step, .out_step = step, .out_group = group});
+           {.u = n, .v = rows, .out = to + depth * step, .out_step = step, .out_group = group});
     };
     take_rows(a_, a, of_.rows.a, a_step, panels_.a);
     if (!of_.is_product) return take_rows(b_, b, of_.rows.b, b_step, panels_.b);
     pack(lying(b_, b, b_step, of_.columns.b).part(0, place_.columns.begin),
-               {.u = place_.width(), .v = n, .out = panels_.b + depth, .out_step = gemm_depth});
+         {.u = place_.width(), .v = n, .out = panels_.b + depth, .out_step = gemm_depth});
   }
 
   void add(size_t depth) {

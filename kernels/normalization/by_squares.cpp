@@ -64,8 +64,12 @@ struct channel_lines {
   ptrdiff_t first_x, first_out, stride_x, stride_out;
   size_t channels, columns;
 
-  const std::byte* line(size_t channel) const { return element_at(x, first_x + static_cast<ptrdiff_t>(channel) * stride_x); }
-  std::byte* result(size_t channel) const { return element_at(out, first_out + static_cast<ptrdiff_t>(channel) * stride_out); }
+  const std::byte* line(size_t channel) const {
+    return element_at(x, first_x + static_cast<ptrdiff_t>(channel) * stride_x);
+  }
+  std::byte* result(size_t channel) const {
+    return element_at(out, first_out + static_cast<ptrdiff_t>(channel) * stride_out);
+  }
 };
 
 // Windows of many channels share one sum, in which channels come and go.
@@ -101,8 +105,8 @@ void normalize_lines(const local_response& how, const channel_lines& lines, cons
     } else {
       kernels.add_squares(sums, lines.line(first), lines.columns, end - first, lines.stride_x, zeros);
     }
-    kernels.respond(lines.result(c), lines.line(c), sums, lines.columns, how.alpha,
-                            1 / static_cast<float>(how.size), how.k, how.beta);
+    kernels.respond(lines.result(c), lines.line(c), sums, lines.columns, how.alpha, 1 / static_cast<float>(how.size),
+                    how.k, how.beta);
   }
 }
 

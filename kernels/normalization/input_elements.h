@@ -49,7 +49,7 @@ class input_elements {
 
   const float_tensor& in_;
   const element_kernels& wide_;
-  const element_kernels* const own_;        // null where elements are converted first
+  const element_kernels* const own_;           // null where elements are converted first
 };
 
 }  // namespace velt

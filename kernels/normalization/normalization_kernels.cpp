@@ -109,12 +109,14 @@ void store_runs(const normalized_runs& r, size_t n, Bound bound) {
     }
     const operand<Statistic> mean(operand_for<Statistic>(r.mean, k), 0.0f),
         inverse(operand_for<Statistic>(r.inverse, k), 1.0f);
-    if (normal) each_two_blocks<E>(normal, n, []<class V>(V x, V mean, V inverse) { return normalize(x, mean, inverse); }, x,
-                                   mean, inverse);
-    each_two_blocks<E>(out, n, [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
+    const operand<E> gamma(operand_for<E>(r.gamma, k), 1.0f), beta(operand_for<E>(r.beta, k), -0.0f),
+        addend(operand_for<E>(r.addend, k), -0.0f);
+    const auto normalize_run = []<class V>(V x, V mean, V inverse) { return normalize(x, mean, inverse); };
+    const auto finish_run = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
       return finish(normalize(x, mean, inverse), gamma, beta, addend);
-    }, x, mean, inverse, operand<E>(operand_for<E>(r.gamma, k), 1.0f), operand<E>(operand_for<E>(r.beta, k), -0.0f),
-                       operand<E>(operand_for<E>(r.addend, k), -0.0f));
+    };
+    if (normal) each_two_blocks<E>(normal, n, normalize_run, x, mean, inverse);
+    each_two_blocks<E>(out, n, finish_run, x, mean, inverse, gamma, beta, addend);
   }
 }
 template <class E, class Statistic, bool in_steps = false> void store(const normalized_runs& r, size_t n) {

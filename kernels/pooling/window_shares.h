@@ -15,8 +15,8 @@ class window_shares {
   window_shares(const window_axis& rows, const window_axis& columns);          // without dilation
 
   // `of_windows` has a number for each window, line by line, which the factor multiplies; up to `pool_block` more are
-  // read. Lines of the plane lie `line` elements apart. Its elements sum their shares in the order of the windows, from 0
-  // on, or from what they hold if this `adds`. `rounds`: to bf16, after each share.
+  // read. Lines of the plane lie `line` elements apart. Its elements sum their shares in the order of the windows, from
+  // 0 on, or from what they hold if this `adds`. `rounds`: to bf16, after each share.
   void give(const float* of_windows, float factor, float* plane, ptrdiff_t line, bool adds, bool rounds) const;
 
  private:

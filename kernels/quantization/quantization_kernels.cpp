@@ -75,7 +75,8 @@ template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, s
 
 void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* bytes) {
   constexpr void (*by_bits[])(const uint8_t*, size_t, size_t, uint8_t*) = {
-      unpack_codes<1>, unpack_codes<2>, unpack_codes<3>, unpack_codes<4>, unpack_codes<5>, unpack_codes<6>, unpack_codes<7>};
+      unpack_codes<1>, unpack_codes<2>, unpack_codes<3>, unpack_codes<4>,
+      unpack_codes<5>, unpack_codes<6>, unpack_codes<7>};
   by_bits[bits - 1](static_cast<const uint8_t*>(packed), first, n, bytes);
 }
 

@@ -40,7 +40,7 @@ class factors {
     for (size_t i = 0; inverts_ && i < n; ++i) entries[i] = 1 / entries[i];
     float* to = kept.values;
     const float* const last = to + chunk;
-    for (size_t i = 0; i < n && repeat != 1; to += head, head = repeat, ++i)         // the next one covers what is too much
+    for (size_t i = 0; i < n && repeat != 1; to += head, head = repeat, ++i)       // the next covers what is too much
       for (size_t k = 0; k < head && to + k < last; k += 4) std::fill_n(to + k, 4, entries[i]);
     for (size_t i = period; i < length; ++i) kept.values[i] = kept.values[i - period];
     return kept.values;

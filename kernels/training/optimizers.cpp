@@ -45,14 +45,14 @@ int optimizer_rule::prepare() {
 void optimizer_rule::operator()(size_t n, const float* gradients, float* const* state) const {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
   if (const auto* f = std::get_if<optimizer_sgd_fields>(&fields_))
-    return (f->momentum != 0 ? kernels.sgd_momentum : kernels.sgd)(*f, n, gradients, state);
+    return (f->momentum != 0 ? kernels.sgd_momentum_step : kernels.sgd_step)(*f, n, gradients, state);
   if (const auto* f = std::get_if<optimizer_adam_fields>(&fields_))
-    return kernels.adam(*f, factors_, n, gradients, state);
+    return kernels.adam_step(*f, factors_, n, gradients, state);
   const auto& f = std::get<optimizer_rmsprop_fields>(fields_);
   const bool has_momentum = f.momentum != 0;
   float* const places[] = {state[0], state[1], f.centered ? state[2] : nullptr,
                            has_momentum ? state[2 + f.centered] : nullptr};
-  kernels.rmsprop(f, n, gradients, places);
+  kernels.rmsprop_step(f, n, gradients, places);
 }
 
 }  // namespace velt

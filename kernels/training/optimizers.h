@@ -64,11 +64,11 @@ class optimizer_rule {
 
 // The loops behind it.
 struct optimizer_kernels {
-  void (*sgd)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
-  void (*sgd_momentum)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
-  void (*adam)(const optimizer_adam_fields&, const adam_factors&, size_t n, const float* gradients,
-               float* const* state);
-  void (*rmsprop)(const optimizer_rmsprop_fields&, size_t n, const float* gradients, float* const* state);
+  void (*sgd_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
+  void (*sgd_momentum_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
+  void (*adam_step)(const optimizer_adam_fields&, const adam_factors&, size_t n, const float* gradients,
+                    float* const* state);
+  void (*rmsprop_step)(const optimizer_rmsprop_fields&, size_t n, const float* gradients, float* const* state);
 
   // The sum for each of `rows` rows of n elements, which begin `distance` elements apart.
   void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t distance);

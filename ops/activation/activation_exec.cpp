@@ -74,7 +74,8 @@ template <size_t N> int run_channels(const OpCall& call, VELTActivationFunction 
 }
 int run_channels(const OpCall& call, bool single_thread) {
   const VELTActivationFunction function = op_params<velt_graph_activation_params>(call).function;
-  return (function == VELTActivationFunctionSoftplus ? run_channels<4> : run_channels<3>)(call, function, single_thread);
+  return function == VELTActivationFunctionSoftplus ? run_channels<4>(call, function, single_thread)
+                                                    : run_channels<3>(call, function, single_thread);
 }
 
 // --- Softmax ---

@@ -60,8 +60,8 @@ bool binary_arithmetic::can_constexpr_replace() const {
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> binary_arithmetic::constexpr_replace_op() const {
-  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_binary, {"input0", "input1"},
-              std::make_shared<elementwise_generator>(function));
+  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_binary,
+                     {"input0", "input1"}, std::make_shared<elementwise_generator>(function));
 }
 
 SupportedUnits binary_arithmetic::supported_target_units() const {

@@ -94,7 +94,7 @@ bool unary_arithmetic::can_constexpr_replace() const {
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> unary_arithmetic::constexpr_replace_op() const {
   return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_unary, {"input"},
-              std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
+                     std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
 }
 
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -149,7 +149,7 @@ bool ternary_arithmetic::can_constexpr_replace() const { return function == VELT
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> ternary_arithmetic::constexpr_replace_op() const {
   return replaced_by(*this, output("output")->name(), generate_select, {"input0", "input1", "input2"},
-              std::make_shared<elementwise_generator>(function));
+                     std::make_shared<elementwise_generator>(function));
 }
 
 int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -88,15 +88,17 @@ bool append(const view& to, const view& old, const view& added) {
 // Where a variant has its operands, and how many dimensions keys and values have: [items, rows, heads * columns], or
 // those of a cache, [..., heads, rows, columns].
 struct variant { size_t queries, keys, values, scale, scratch, count, rank; };
-constexpr variant plain{2, 3, 5, 4, 1, 7, 3}, growing{4, 1, 2, 7, 3, 10, 4}, cached{2, 3, 5, 4, 1, 6, 5};
+constexpr variant tts_nlp_mha{2, 3, 5, 4, 1, 7, 3},
+    tts_nlp_kv_cache_mha{4, 1, 2, 7, 3, 10, 4},          // whose cache grows
+    tts_nlp_kv_cache_cross_mha{2, 3, 5, 4, 1, 6, 5};
 
 int attend(const OpCall& call, const variant& at) {
-  view v[growing.count];
+  view v[tts_nlp_kv_cache_mha.count];
   if (!load_shapes(call, {v, at.count})) return -1;
   for (size_t i = 0; i < at.count; ++i)
     if (!(v[i].data = call.data(i)) || !is_packed(v[i])) return -1;
   const view &out = v[0], &queries = v[at.queries], &keys = v[at.keys], &values = v[at.values];
-  const bool is_plain = at.rank == plain.rank;
+  const bool is_plain = at.rank == tts_nlp_mha.rank;
   const size_t* const end_of_items = keys.size + (is_plain ? 1 : at.rank - 3);
   if (out.rank != 3 || queries.rank != 3 || keys.rank != at.rank || !same_sizes(keys, values) || out.size[0] == 0 ||
       queries.size[0] == 0 || std::find(keys.size, end_of_items, 0) != end_of_items)
@@ -108,9 +110,9 @@ int attend(const OpCall& call, const variant& at) {
                columns = is_plain ? width / count : keys.size[at.rank - 1];
   const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, at.scale));
   if (count * columns != width || (is_plain && keys.size[2] != width) || queries.size[1] < out.size[1] ||
-      (at.rank == cached.rank ? queries.size[2] < width : queries.size[2] != width) || !scale)
+      (at.rank == tts_nlp_kv_cache_cross_mha.rank ? queries.size[2] < width : queries.size[2] != width) || !scale)
     return -1;
-  if (at.rank == growing.rank && (!append(keys, v[6], v[5]) || !append(values, v[9], v[8]))) return -1;
+  if (at.rank == tts_nlp_kv_cache_mha.rank && (!append(keys, v[6], v[5]) || !append(values, v[9], v[8]))) return -1;
   const int64_t bytes = get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, at.scratch));
   if (bytes < 0 || reinterpret_cast<uintptr_t>(v[at.scratch].data) % alignof(float) != 0) return -1;
   const auto rows_of = [&](const view& of) { return is_plain ? head_rows::joined(of, columns) : head_rows::apart(of); };
@@ -124,9 +126,9 @@ int attend(const OpCall& call, const variant& at) {
 int execute_tts_nlp_op(const OpCall& call) {
   switch (call.op.kernel_id) {
     case KERNEL_TTS_NLP_MHA:
-    case KERNEL_TTS_NLP_CROSS_MHA: return attend(call, plain);
-    case KERNEL_TTS_NLP_KV_CACHE_MHA: return attend(call, growing);
-    case KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA: return attend(call, cached);
+    case KERNEL_TTS_NLP_CROSS_MHA: return attend(call, tts_nlp_mha);
+    case KERNEL_TTS_NLP_KV_CACHE_MHA: return attend(call, tts_nlp_kv_cache_mha);
+    case KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA: return attend(call, tts_nlp_kv_cache_cross_mha);
     default: return call.fail(8, "VELT: code path not supported on this device.");
   }
 }

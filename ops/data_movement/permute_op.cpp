@@ -202,8 +202,8 @@ int reverse_sequence::validate() {
       lengths->data_type != VELTDataTypeInt8)
     return invalid(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::reverse_sequence(shape_of(*from), shape_of(*lengths), seq_axis,
-                                                                    batch_axis, result);
+  const std::string verdict =
+      QEF::shape_rules::reverse_sequence(shape_of(*from), shape_of(*lengths), seq_axis, batch_axis, result);
   return check_shape(*this, verdict, result, *to);
 }
 

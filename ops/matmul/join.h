@@ -15,7 +15,8 @@ struct product_names { std::string family; const char *weights, *weights_in_name
 // put together anew every time.
 inline constexpr uint32_t most_joined = 16;
 
-// The operations that read a tensor, as far as one looks for another product there. Thousands may: the first have to do.
+// The operations that read a tensor, as far as one looks for another product there. Thousands may: the first ones have
+// to do.
 inline auto readers_to_join(const Operation& op, const Tensor* operand) {
   return op.owner->users_of(operand) | std::views::take(4 * most_joined);
 }

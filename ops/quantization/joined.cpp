@@ -26,8 +26,8 @@ namespace {
 constexpr size_t most_rows = 32;                     // more are worth restoring everything first
 constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: some products arrange their rows for each
 
-// Weights that can be restored row by row: single ones in any order, or some neighbours from a multiple of `sharing` on,
-// since so many share their scales or a palette. `restore` answers 0 for success.
+// Weights that can be restored row by row: single ones in any order, or some neighbours from a multiple of `sharing`
+// on, since so many share their scales or a palette. `restore` answers 0 for success.
 struct stored_weights {
   view all;                                          // where they are once all are restored
   size_t sharing;

@@ -31,8 +31,8 @@ int deduce_recurrent_shape(const ShapeCall& call) {
   };
   const recurrent_sizes sizes = {x[0], x[1], h[1], x[2], layer.direction == 2 ? 2u : 1u,
                                  kernel == KERNEL_GRU && has_apart_biases(op_params<gru_params>(call))};
-  return write_sizes(call, {}, {recurrent_scratch_size(kernel, get_tensor_data_type(call.context, call.input()), sizes)},
-                     last);
+  const VELTDataType type = get_tensor_data_type(call.context, call.input());
+  return write_sizes(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, last);
 }
 
 int deduce_step_shape(const ShapeCall& call) {

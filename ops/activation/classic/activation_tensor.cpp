@@ -60,7 +60,8 @@ int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, c
   if (is_softmax(activation.function))
     return apply_softmax(activation, default_axes(layout, output), {output, output}, parameters, threads);
   const activation_elements elements{output.data, output.data_type};
-  run_activation(activation, plan_classic<2>({output, output}, activation.function, threads), elements, elements, threads);
+  run_activation(activation, plan_classic<2>({output, output}, activation.function, threads), elements, elements,
+                 threads);
   return 0;
 }
 

@@ -27,7 +27,8 @@ class backward_pass {
   int run() {
     if (!memory_.data) return -1;
     float* next = static_cast<float*>(memory_.data);
-    for (const attention_slot slot : slots) deltas_[slot] = std::exchange(next, next + f_.slot_elements(slot) * call_.batch_size);
+    for (const attention_slot slot : slots)
+      deltas_[slot] = std::exchange(next, next + f_.slot_elements(slot) * call_.batch_size);
     ones_ = next;
     scores_ = ones_ + longest();
     std::fill_n(ones_, longest(), 1.0f);
@@ -69,15 +70,16 @@ class backward_pass {
     int status = store_bias(delta, stride, g_.output.bias, from_.output->bias);
     if (status != 0) return status;
     loop_nest<3> batch;
-    batch.add(call_.batch_size, {static_cast<ptrdiff_t>(f_.slot_elements(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
+    batch.add(call_.batch_size,
+              {static_cast<ptrdiff_t>(f_.slot_elements(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
     status = multiply(delta, turned(f_.output_weights), joined(delta_of(head_outputs, 0)), 1, false, batch, threads_);
     gradient_sum weights("output_weights_delta", from_.output->weights, g_.output.weights, 1, 0, f_.parameters);
     if (!weights.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = delta;
       from.data = element_at(delta, item * stride);
-      status = multiply(turned(joined(cached(head_outputs, item * f_.heads))), from, weights.tensor(), 1, weights.keeps(), {},
-                        threads_);
+      status = multiply(turned(joined(cached(head_outputs, item * f_.heads))), from, weights.tensor(), 1,
+                        weights.keeps(), {}, threads_);
     }
     return status != 0 ? status : weights.finish();
   }

@@ -206,8 +206,8 @@ class forward_pass {
       status = drop((first_ + item) * f_.heads + head, scores, weights);
     }
     if (status != 0) return status;
-    return multiply(weights, matrix(projected_values, item, head), rows_of(matrix(head_outputs, item, head), queries), 1,
-                    false);
+    return multiply(weights, matrix(projected_values, item, head), rows_of(matrix(head_outputs, item, head), queries),
+                    1, false);
   }
 
   // What is added to the scores; 0 for the positions that were added.
@@ -223,7 +223,8 @@ class forward_pass {
       for (size_t s = 0; s < f_.source_length; ++s)
         for (size_t t = 0; t < n; ++t) write(scores, t, s, is_hidden[step(2, t) + step(1, s)] ? minus_infinity : 0);
     } else {
-      const view from = matrix_at(element_at(term_, first), term_.data_type, n, f_.source_length, stride[-2], stride[-1]);
+      const view from =
+          matrix_at(element_at(term_, first), term_.data_type, n, f_.source_length, stride[-2], stride[-1]);
       view to = scores;
       to.size[1] = f_.source_length;
       run_copy(*plan_copy(to, from), true, to.data, to.data_type, from.data, from.data_type);

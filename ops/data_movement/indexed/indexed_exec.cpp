@@ -57,8 +57,8 @@ std::optional<indexed_access> access(index_form form, const indexed_tensors& ten
                                         : access_tuples(tensors, shared);
 }
 
-// The operands with these numbers, and the indices. `find` tells how they belong together: once, until sizes change. The
-// length of a list doesn't count: its indices name rows.
+// The operands with these numbers, and the indices. `find` tells how they belong together: once, until sizes change.
+// The length of a list doesn't count: its indices name rows.
 template <class Record, class Find>
 indexed_operands read_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, bool is_list,
                                Find&& find) {
@@ -88,7 +88,9 @@ int report(const OpCall& call, int result, const char* refused, const char* fail
 }
 
 bool has_data(const view& tensor) { return tensor.data || element_count(tensor) == 0; }
-bool have_data(const indexed_operands& of) { return has_data(of.indexed) && has_data(of.indices) && has_data(of.packed); }
+bool have_data(const indexed_operands& of) {
+  return has_data(of.indexed) && has_data(of.indices) && has_data(of.packed);
+}
 
 }  // namespace
 

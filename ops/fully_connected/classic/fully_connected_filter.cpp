@@ -81,8 +81,9 @@ bool check_weights(layer_parameters& layer) {
     return refuse<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
   for (size_t k = 0; k < 2; ++k)
     if (const bool of_inputs = has_rows == (k == 0); w.size[k] != (of_inputs ? inputs : outputs))
-      return refuse<false>("VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
-                           has_rows ? "row" : "column", k, of_inputs ? "input" : "output");
+      return refuse<false>(
+          "VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
+          has_rows ? "row" : "column", k, of_inputs ? "input" : "output");
   if (!check_strides(w, 2)) return refuse<false>("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return refuse<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (w.data_type & 0x80000 && !w.table_data)

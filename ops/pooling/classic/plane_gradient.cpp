@@ -48,8 +48,8 @@ class gradient_planes {
         own_(is_in_place() || memory ? 0 : g.in_delta.shape.size[0] * g.in_delta.shape.size[1]),
         memory_(memory ? memory : own_.data()) {}
 
-  // Calls prepare(item, channel, count, results) for some neighbouring planes, if it is no null, and then give(plane) for
-  // each of them. Unless that sets all sums, they begin with 0, or with what `in_delta` holds.
+  // Calls prepare(item, channel, count, results) for some neighbouring planes, if it is no null, and then give(plane)
+  // for each of them. Unless that sets all sums, they begin with 0, or with what `in_delta` holds.
   template <class Prepare, class Give> void each(bool sets_all, Prepare prepare, Give&& give) const {
     constexpr bool prepares = !std::is_null_pointer_v<Prepare>;
     const VELTNDArrayDescriptor &in = g.in_delta.shape, &out = g.out_delta.shape;

@@ -125,7 +125,8 @@ const operand_names* names_of(optimizer_rule& rule, size_t accumulator) {
 int check_accumulators(optimizer_rule& rule, const tensors& t) {
   const optimizer_family family = rule.function().family;
   if (family == optimizer_family::adam && rule.fields<optimizer_adam_fields>().time_step < 1)
-    return refuse("VELT Optimizer Apply: Error time_step is not valid for Adam optimizer. minimal time step value is 1");
+    return refuse(
+        "VELT Optimizer Apply: Error time_step is not valid for Adam optimizer. minimal time step value is 1");
   if (t.accumulators || rule.accumulators() == 0) return 0;
   if (family == optimizer_family::sgd) return refuse("VELT Optimizer Apply: accumulator array pointer is NULL");
   return refuse("VELT Optimizer Apply: %s optimizer require accumulators pointer to be valid",
@@ -253,6 +254,7 @@ int clip_globally(optimizer_rule& rule, const clipping& how, const tensors& t) {
 int run(optimizer_rule rule, const clipping& how, const tensors& t) {
   const auto check = [&] { return check_accumulators(rule, t) == 0; };
   const auto clip = [&] { return clip_globally(rule, how, t) == 0; };
+  // The norm of all gradients comes before the accumulators' check there.
   const bool is_sgd = rule.function().family == optimizer_family::sgd;
   if (is_sgd ? !clip() || !check() : !check() || !clip()) return -1;
   return stepper(rule, t).run(how);

@@ -47,7 +47,7 @@ TEST(OptimizerKernels, FollowTheirRulesInEveryBuild) {
         for (size_t i = 0; i < n; ++i) x[i] = i % 3 - 1.0f, v[i] = i * 0.5f;
         y = x, velocity = v;
         float* const state[] = {y.data(), velocity.data()};
-        kernels->sgd_momentum(fields, n, gradients.data(), state);
+        kernels->sgd_momentum_step(fields, n, gradients.data(), state);
         for (size_t i = 0; i < n; ++i) {
           double g = std::isnan(gradients[i]) ? -1 : std::clamp(gradients[i], -1.0f, 1.0f);
           g *= 0.5;
