@@ -6,8 +6,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/weights.h"
-#include "ops/convolution/dedicated_kernels.h"
-#include "ops/convolution/records.h"
+#include "ops/convolution/engine.h"
 #include "ops/data_movement/arrange.h"
 
 #include <velt/compile.h>
@@ -108,62 +107,58 @@ bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer
   return !agree(from, record.i_desc) || !agree(to, record.o_desc);
 }
 
-int run_static(const OpCall& call, const compact_conv_layer_parameters& record, bool has_bias, bool single_thread,
-               dedicated_kernels dedicated, const convolution_neighbours& neighbours) {
+convolution convolution_between(const view& from, const view& to, size_t groups, const window_axis& rows,
+                                const window_axis& columns, const convolution_neighbours& neighbours, bool alone) {
+  groups = std::max<size_t>(1, groups);
+  return {.images = from.size[0],
+          .groups = groups,
+          .inputs = from.size[1] / groups,
+          .outputs = to.size[1] / groups,
+          .rows = rows,
+          .columns = columns,
+          .input = planes_of(from),
+          .output = planes_of(to),
+          .behind = neighbours.behind,
+          .threads = alone};
+}
+
+int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
+  const auto& record = op_params<compact_convolution_params>(call);
+  const uint32_t id = call.op.kernel_id,
+                 number = id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0;
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  if (family_of_kernel(number) == dedicated_kernels::absent) return -1;
   if (element_count(to) == 0) return 0;
   if (!to.data || !from.data || to.size[0] != from.size[0]) return -1;
 
-  const conv_layer_parameters layer = unpack_conv_layer_parameters(record);
-  const size_t groups = std::max<size_t>(1, layer.groups);
-  convolution of{.images = from.size[0],
-                 .groups = groups,
-                 .inputs = from.size[1] / groups,
-                 .outputs = to.size[1] / groups,
-                 .rows = rows_of(layer),
-                 .columns = columns_of(layer),
-                 .input = planes_of(from),
-                 .output = planes_of(to),
-                 .activation = layer.activation,
-                 .behind = neighbours.behind,
-                 .is_small = call.op.kernel_id == KERNEL_CONV_SPECIAL,
-                 .winograd = call.op.kernel_id == KERNEL_CONV_WINOGRAD,
-                 .threads = single_thread};
-  dump_run(call, layer, single_thread);
-  follow(of, rules_of(dedicated));
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  convolution of =
+      convolution_between(from, to, layer.groups, rows_of(layer), columns_of(layer), neighbours, record.single_thread);
+  of.activation = layer.activation;
+  of.is_small = id == KERNEL_CONV_SPECIAL, of.winograd = id == KERNEL_CONV_WINOGRAD;
+  dump_run(call, layer, record.single_thread);
+  follow(of, rules_of(family_of_kernel(number)));
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
-  if (lies_on_its_side(from, to, record)) {
+  if (lies_on_its_side(from, to, record.layer)) {
     std::swap(of.input.row, of.input.column);
     std::swap(of.output.row, of.output.column);
     std::swap(of.row_gap, of.column_gap);
   }
-  return run(call, of, layer.w_desc.layout, has_bias);
+  return run(call, of, layer.w_desc.layout, record.has_bias);
 }
 
 }  // namespace
 
-template <class Record>
-conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, const Record& record) {
-  conv_layer_parameters layer{};
+conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of,
+                                   const conv_run_params& record) {
+  conv_layer_parameters layer = layer_of(of);
   layer.i_desc = describe_image(from);
   layer.o_desc = describe_image(to);
   layer.w_desc.layout = record.weights_layout;
   layer.w_desc.data_type = record.weights_type;
-  const size_t sizes[] = {record.window[0], record.window[1], of.inputs, record.outputs};
-  std::copy_n(sizes, 4, layer.w_desc.size);
-  layer.x_stride = record.stride[0];
-  layer.y_stride = record.stride[1];
-  layer.x_dilation = record.dilation[0];
-  layer.y_dilation = record.dilation[1];
-  const uint64_t pads[] = {static_cast<uint64_t>(of.columns.before), static_cast<uint64_t>(padding_after(of.columns)),
-                           static_cast<uint64_t>(of.rows.before), static_cast<uint64_t>(padding_after(of.rows))};
-  if (pads[0] == pads[1] && pads[2] == pads[3]) layer.x_padding = pads[0], layer.y_padding = pads[2];
-  else std::copy_n(pads, 4, layer.pad);
-  layer.groups = record.groups;
   fill_default_strides(layer);
   return layer;
 }
-template conv_layer_parameters describe_run(const view&, const view&, const convolution&, const conv_sparse_params&);
 
 namespace {
 
@@ -178,21 +173,13 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   const auto& record = op_params<conv_dynamic_params>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0 || record.inputs == 0 || record.outputs == 0) return 0;
-  const size_t groups = std::max<size_t>(1, record.groups);
   if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] || to.size[1] != record.outputs)
     return -1;
   if (from.size[1] != record.inputs)
     return neighbours.are_any() ? -1 : call.fail(2, "VELT convolution: the input has other channels than the weights");
-  convolution of{.images = from.size[0],
-                 .groups = groups,
-                 .inputs = from.size[1] / groups,
-                 .outputs = to.size[1] / groups,
-                 .rows = axis_of(record, 1, height_of(from), height_of(to)),
-                 .columns = axis_of(record, 0, width_of(from), width_of(to)),
-                 .input = planes_of(from),
-                 .output = planes_of(to),
-                 .behind = neighbours.behind,
-                 .threads = record.single_thread};
+  convolution of = convolution_between(from, to, record.groups, axis_of(record, 1, height_of(from), height_of(to)),
+                                       axis_of(record, 0, width_of(from), width_of(to)), neighbours,
+                                       record.single_thread);
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer = describe_run(from, to, of, record);
     dump_run(call, layer, record.single_thread);
@@ -205,15 +192,8 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
 }  // namespace
 
 int run_convolution(const OpCall& call, const convolution_neighbours& neighbours) {
-  if (call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC) return run_dynamic(call, neighbours);
-  if (call.op.kernel_id != KERNEL_CONV_VERSION_2) {
-    const auto& record = op_params<compact_convolution_params>(call);
-    return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated_kernels::none, neighbours);
-  }
-  const auto& record = op_params<conv_version_2_params>(call);
-  const dedicated_kernels dedicated = family_of_kernel(record.kernel_number);
-  if (dedicated == dedicated_kernels::absent) return -1;
-  return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated, neighbours);
+  return call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC ? run_dynamic(call, neighbours)
+                                                            : run_static(call, neighbours);
 }
 
 bool is_expansion(std::span<const uint64_t> factors, const view& to, const view& from) {

@@ -10,7 +10,7 @@
 namespace velt {
 
 // The columns (0) or rows (1) of a run.
-template <class Record> window_axis axis_of(const Record& record, size_t k, int64_t in, int64_t out) {
+inline window_axis axis_of(const conv_run_params& record, size_t k, int64_t in, int64_t out) {
   window_axis axis{in, out, int64_t(record.window[k]), int64_t(record.stride[k]), int64_t(record.dilation[k]),
                    int64_t(record.pad[2 * k])};
   if (record.pad_type != pads_given) axis.before = same_pads(axis, record.pad_type).before;
@@ -53,9 +53,9 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t ou
 }
 int deduce_conv_dynamic_shape(const ShapeCall& call);
 
-// The layer of a run whose sizes are known by now; of dynamic and of sparse records.
-template <class Record>
-conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, const Record& record);
+// The layer of a run whose sizes are known by now.
+conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of,
+                                   const conv_run_params& record);
 
 // A line about the operation, where the parameters of layers are logged.
 void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);

@@ -2,17 +2,10 @@
 
 namespace velt::graph_compiler::op {
 
-std::vector<std::string_view> conv_grad::results() const {
-  std::vector<std::string_view> names;
-  if (has_input_grad) names.push_back("dx");
-  if (has_weight_grad) names.push_back("dw");
-  if (has_bias_grad) names.push_back("db");
-  return names;
-}
-
 std::string conv_grad::to_string() const {
   std::string text;
-  for (const std::string_view name : results()) text += (text.empty() ? "" : ", ") + output(name)->name();
+  for (const char* name : {"dx", "dw", "db"})
+    if (const Tensor* result = find_output(name)) text += (text.empty() ? "" : ", ") + result->name();
   return text + " = conv_grad(has_input_grad=" + std::to_string(has_input_grad) +
          ", has_weight_grad=" + std::to_string(has_weight_grad) + ", has_bias_grad=" + std::to_string(has_bias_grad) +
          ", x=" + input("input")->name() + ", weights=" + input("weights")->name() + ", dy=" + input("dy")->name() +
@@ -34,12 +27,8 @@ int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   record.has_input_grad = has_input_grad;
   record.has_weight_grad = has_weight_grad;
   record.has_bias_grad = has_bias_grad;
-  IR::gen::Operation call =
-      make_call(*this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, {}, {"dy", "input", "weights"});
-  for (const std::string_view name : results()) call.outputs.push_back(tensors.at(output(name)));
-  call.set_parameters(record);
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, record, {"dx?", "dw?", "db?"},
+              {"dy", "input", "weights"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -17,9 +17,6 @@ class conv_grad : public conv_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
   void lower() { group_inputs = input("weights")->shape[1], make_pads_symmetric(); }
-
- private:
-  std::vector<std::string_view> results() const;      // in the order of the kernel's operands
 };
 
 }  // namespace velt::graph_compiler::op

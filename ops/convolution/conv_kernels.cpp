@@ -49,8 +49,8 @@ conv_version_2_params make_general_record(const conv& op) {
   filter_parameters parameters = given.parameters();
   if (layer.w_desc.layout == 0x40010) parameters.flags |= VELTFlagsUseClientPtr;
   conv_version_2_params record = plan_general_engine(layer, parameters, given.has_bias, given.target);
-  write_choice(record, given);
-  record.is_complete = 1;
+  write_choice(record.given, given);
+  record.given.is_complete = 1;
   return record;
 }
 

@@ -54,13 +54,7 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor
   layer.y_dilation = u(dilations[0]);
   layer.groups = u(groups);
   const auto [top, bottom, left, right] = pads;
-  if (top == bottom && left == right) {
-    layer.x_padding = u(left);
-    layer.y_padding = u(top);
-  } else {
-    const uint64_t all[] = {u(left), u(right), u(top), u(bottom)};
-    std::ranges::copy(all, layer.pad);
-  }
+  set_pads(layer, {left, right, top, bottom});
   return layer;
 }
 
@@ -181,10 +175,8 @@ weight_format conv::format_of_weights() const {
 int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const auto write_record = find_conv_kernel(kernel_id_).write_record;
   if (!write_record) return invalid(*this, error, "Failed to determine convolution kernel"), -1;
-  IR::gen::Operation call = make_call(*this, tensors, kernel_id_, {"output"}, {"input", "weights"});
-  for (const char* name : {"bias", "custom_lut"})
-    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
-  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  IR::gen::Operation call = make_call(*this, tensors, kernel_id_, {"output", "scratch?"},
+                                      {"input", "weights", "bias?", "custom_lut?"});
   call.scratch_size = get_scratch_size(unit);
   write_record(*this, call);
   builder.add_operation(std::move(call));

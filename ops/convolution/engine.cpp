@@ -94,35 +94,40 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
          std::nullopt;
 }
 
-namespace {
-
-// But for a single product of a matrix and a vector.
-convolution_engine engine_of(const convolution_shape& shape) {
-  const window_axis &rows = shape.rows, &columns = shape.columns;
-  conv_layer_parameters layer{};
-  const auto describe = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<size_t> sizes) {
+conv_layer_parameters layer_of(const convolution& of) {
+  const window_axis &rows = of.rows, &columns = of.columns;
+  const auto describe = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {
     VELTNDArrayDescriptor d{};
     d.layout = layout;
     d.data_type = type;
     std::ranges::copy(sizes, d.size);
     return d;
   };
-  const auto u = [](int64_t x) { return static_cast<size_t>(x); };
-  layer.i_desc = describe(VELTDataLayoutImageCHW, shape.input_type,
-                          {u(columns.in), u(rows.in), shape.groups * shape.inputs});
-  layer.o_desc = describe(VELTDataLayoutImageCHW, shape.output_type,
-                          {u(columns.out), u(rows.out), shape.groups * shape.outputs});
-  layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW, shape.weight_type,
-                          {u(columns.window), u(rows.window), shape.inputs, shape.groups * shape.outputs});
-  layer.x_stride = u(columns.step), layer.y_stride = u(rows.step);
-  layer.x_dilation = u(columns.dilation), layer.y_dilation = u(rows.dilation);
-  layer.groups = shape.groups;
-  const int64_t pads[] = {columns.before, padding_after(columns), rows.before, padding_after(rows)};
-  if (std::ranges::all_of(pads, [](int64_t pad) { return pad >= 0; })) std::ranges::copy(pads, layer.pad);
+  const auto groups = static_cast<int64_t>(of.groups), inputs = static_cast<int64_t>(of.inputs),
+             outputs = static_cast<int64_t>(of.outputs);
+  conv_layer_parameters layer{};
+  layer.i_desc = describe(VELTDataLayoutImageCHW, of.input.type, {columns.in, rows.in, groups * inputs});
+  layer.o_desc = describe(VELTDataLayoutImageCHW, of.output.type, {columns.out, rows.out, groups * outputs});
+  layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW, VELTDataTypeFloat32,
+                          {columns.window, rows.window, inputs, groups * outputs});
+  layer.x_stride = static_cast<uint64_t>(columns.step), layer.y_stride = static_cast<uint64_t>(rows.step);
+  layer.x_dilation = static_cast<uint64_t>(columns.dilation), layer.y_dilation = static_cast<uint64_t>(rows.dilation);
+  layer.groups = of.groups;
+  if (columns.before >= 0 && rows.before >= 0)
+    set_pads(layer, {columns.before, padding_after(columns), rows.before, padding_after(rows)});
   else {                                 // what the results see, as if it were the input
-    layer.i_desc.size[0] = u((columns.out - 1) * columns.step + reach(columns));
-    layer.i_desc.size[1] = u((rows.out - 1) * rows.step + reach(rows));
+    layer.i_desc.size[0] = static_cast<size_t>((columns.out - 1) * columns.step + reach(columns));
+    layer.i_desc.size[1] = static_cast<size_t>((rows.out - 1) * rows.step + reach(rows));
   }
+  return layer;
+}
+
+namespace {
+
+// But for a single product of a matrix and a vector.
+convolution_engine engine_of(const convolution& of, VELTDataType weights) {
+  conv_layer_parameters layer = layer_of(of);
+  layer.w_desc.data_type = weights;
   fill_default_strides(layer);
   const auto engine = choose_convolution_engine(layer, nullptr);
   if (!engine) return {};
@@ -137,37 +142,38 @@ window_axis turned(const window_axis& axis) {
 }  // namespace
 
 convolution plan_convolution(const convolution_shape& shape) {
-  const convolution_engine engine = engine_of(shape);
-  return {.images = shape.images,
-          .groups = shape.groups,
-          .inputs = shape.inputs,
-          .outputs = shape.outputs,
-          .rows = shape.rows,
-          .columns = shape.columns,
-          .order = engine.sums.order,
-          .winograd = engine.winograd,
-          .threads = shape.threads};
+  convolution of{.images = shape.images,
+                 .groups = shape.groups,
+                 .inputs = shape.inputs,
+                 .outputs = shape.outputs,
+                 .rows = shape.rows,
+                 .columns = shape.columns,
+                 .input = {.type = shape.input_type},
+                 .output = {.type = shape.output_type},
+                 .threads = shape.threads};
+  const convolution_engine engine = engine_of(of, shape.weight_type);
+  of.order = engine.sums.order, of.winograd = engine.winograd;
+  return of;
 }
 
 convolution plan_way_back(const convolution_shape& shape) {
-  const window_axis rows = turned(shape.rows), columns = turned(shape.columns);
-  const convolution_engine engine =
-      engine_of({shape.images, shape.groups, shape.outputs, shape.inputs, rows, columns, shape.threads,
-                 shape.output_type, shape.input_type, shape.weight_type});
+  convolution of{.images = shape.images,
+                 .groups = shape.groups,
+                 .inputs = shape.outputs,
+                 .outputs = shape.inputs,
+                 .rows = turned(shape.rows),
+                 .columns = turned(shape.columns),
+                 .input = {.type = shape.output_type},
+                 .output = {.type = shape.input_type},
+                 .row_gap = shape.rows.step,
+                 .column_gap = shape.columns.step,
+                 .are_turned = true,
+                 .threads = shape.threads};
+  const convolution_engine engine = engine_of(of, shape.weight_type);
   const bool has_gaps = shape.rows.step > 1 || shape.columns.step > 1;
-  return {.images = shape.images,
-          .groups = shape.groups,
-          .inputs = shape.outputs,
-          .outputs = shape.inputs,
-          .rows = rows,
-          .columns = columns,
-          .row_gap = shape.rows.step,
-          .column_gap = shape.columns.step,
-          .are_turned = true,
-          .order = engine.sums.order,
-          .is_small = engine.is_small && !has_gaps,
-          .winograd = engine.winograd && !has_gaps,
-          .threads = shape.threads};
+  of.order = engine.sums.order;
+  of.is_small = engine.is_small && !has_gaps, of.winograd = engine.winograd && !has_gaps;
+  return of;
 }
 
 }  // namespace velt

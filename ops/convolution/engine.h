@@ -26,6 +26,9 @@ inline bool only_measures(const preallocated_filter_parameters& parameters) {
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
 
+// The layer of fp32 weights that a convolution computes, without strides.
+conv_layer_parameters layer_of(const convolution& of);
+
 // A convolution, and the way back from its results to its input: the gradient of the input, and the forward pass of a
 // transposed layer. Both are computed by the engine that would take them as a layer. Images, weights, which are the
 // convolution's in either case, and what follows the sums are to be filled in.

@@ -131,7 +131,7 @@ bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const f
 conv_version_2_params plan_general_engine(const conv_layer_parameters& given, const filter_parameters& parameters,
                                           bool has_bias, int32_t target) {
   conv_version_2_params record{};
-  record.layer = pack_conv_layer_parameters(given);
+  record.given.layer = pack_conv_layer_parameters(given);
   conv_layer_parameters layer = layer_of_one_group(given);
   record.flags = parameters.flags | (given.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
   record.thread_count = static_cast<uint32_t>(parameters.thread_count);

@@ -5,13 +5,20 @@
 
 namespace velt {
 
-// Everything that the engine decided for a layer. Only the layer, the flags behind it and the kernel number are read
-// here; the plan serves other readers.
-struct conv_version_2_params {
+// The record of a layer, and the beginning of longer ones.
+struct compact_convolution_params {
   compact_conv_layer_parameters layer;             // with all groups
-  uint8_t has_bias, single_thread, reserved0[2];
+  uint8_t has_bias, single_thread;
+  uint16_t reserved0;
   VELTDataType compute_type;                       // the least precise one that the model allows; 0: none
-  uint8_t is_complete, reserved1[7];
+  uint8_t is_complete, reserved1[3];
+  uint32_t repack_format;                          // for weights that are computed in the graph
+};
+static_assert(sizeof(compact_convolution_params) == 680);
+
+// Everything that the engine decided for a layer. Only the kernel number is read here; the plan serves other readers.
+struct conv_version_2_params {
+  compact_convolution_params given;
   compact_conv_layer_parameters own_layer;         // of one group
   uint32_t flags, thread_count;
   VELTDataType sums_type;

@@ -53,13 +53,14 @@ bool has_small_numbers(const compact_conv_layer_parameters& layer) {
   return std::ranges::all_of(numbers, [](uint64_t x) { return x < most; });
 }
 
-bool verify_layer(const compact_conv_layer_parameters& layer, bool has_bias, const Operands& operands) {
+bool verify_layer(const compact_convolution_params& record, const Operands& operands) {
+  const compact_conv_layer_parameters& layer = record.layer;
   const uint64_t groups = std::max<uint32_t>(1, layer.groups), inputs = layer.i_desc.size[2],
                  outputs = layer.o_desc.size[2];
   if (!has_small_numbers(layer) || !has_known_activation(layer.activation) ||
       inputs >= most || outputs >= most || inputs % groups || outputs % groups ||
       layer.w_desc.size[2] != inputs / groups ||
-      !has_operands(operands, has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
+      !has_operands(operands, record.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
   // Sizes and pads: windows of any size may lie anywhere, but the images are those of the operands.
   const auto agrees = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d) {
@@ -75,10 +76,10 @@ bool verify_layer(const compact_conv_layer_parameters& layer, bool has_bias, con
 }  // namespace
 
 bool verify(const conv_version_2_params& record, const Operands& operands) {
-  return verify_layer(record.layer, record.has_bias, operands);
+  return verify_layer(record.given, operands);
 }
 bool verify(const compact_convolution_params& record, const Operands& operands) {
-  if (!verify_layer(record.layer, record.has_bias, operands)) return false;
+  if (!verify_layer(record, operands)) return false;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
@@ -91,8 +92,6 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
 }
 
 bool verify(const conv_dynamic_params& record, const Operands& operands) {
-  const uint64_t small[] = {record.window[0], record.window[1], record.dilation[0], record.dilation[1], record.pad[0],
-                            record.pad[1], record.pad[2], record.pad[3], record.inputs, record.outputs};
   const uint64_t groups = std::max<uint64_t>(1, record.groups);
   compact_descriptor weights{};
   weights.layout = record.weights_layout;
@@ -100,9 +99,7 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
   weights.size[0] = record.window[0];
   weights.size[1] = record.window[1];
   weights.size[2] = record.inputs / groups;
-  return std::ranges::all_of(small, [](uint64_t x) { return x < most; }) && record.window[0] && record.window[1] &&
-         std::ranges::all_of(record.stride, [](uint64_t x) { return x != 0 && x < most; }) && record.dilation[0] &&
-         record.dilation[1] && record.pad_type <= pads_same_lower &&
+  return has_sound_windows(record, most) && record.inputs < most && record.outputs < most &&
          record.width_excess <= record.pad[0] + record.pad[1] &&
          record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
          record.outputs % groups == 0 &&

@@ -106,6 +106,11 @@ std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer) {
 bool has_pads(const conv_layer_parameters& layer) {
   return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
 }
+void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads) {
+  const auto [left, right, top, bottom] = pads;
+  if (left != right || top != bottom) std::ranges::copy(pads, layer.pad);
+  else layer.x_padding = static_cast<uint64_t>(left), layer.y_padding = static_cast<uint64_t>(top);
+}
 
 namespace {
 

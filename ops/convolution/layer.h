@@ -48,6 +48,8 @@ conv_layer_parameters layer_of_one_group(conv_layer_parameters layer);
 // Left, right, top, bottom, whichever way they are given.
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
 bool has_pads(const conv_layer_parameters& layer);
+// Where both sides have the same, as one number. For a layer that has none yet.
+void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads);
 
 // A column of one-column images, its kernel one column too, becomes a row: the same elements in the same order.
 void turn_column(conv_layer_parameters& layer);

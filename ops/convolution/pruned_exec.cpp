@@ -17,15 +17,10 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
-  const auto are_small = [](const auto& numbers) {
-    return std::ranges::all_of(numbers, [](uint64_t x) { return x - 1 < most; });
-  };
   const auto function = static_cast<VELTActivationFunction>(record.activation);
   return operands.outputs() == 1 && operands.inputs() >= (record.has_bias ? 3u : 2u) && is_image(operands.output()) &&
          is_image(operands.input()) && operands.input().rank == operands.output().rank &&
-         are_small(std::array{record.inputs, record.outputs}) && are_small(record.window) && are_small(record.stride) &&
-         are_small(record.dilation) && std::ranges::all_of(record.pad, [](uint64_t x) { return x < most; }) &&
-         record.pad_type <= pads_same_lower && find_activation_function(function) && !is_softmax(function) &&
+         record.inputs - 1 < most && record.outputs - 1 < most && has_sound_windows(record, most) && find_activation_function(function) && !is_softmax(function) &&
          operands.is_static(operands.input(1)) &&
          (!record.has_bias ||
           (is_floating(record.bias_type) && operands.type_of(operands.input(2)) == record.bias_type &&

@@ -5,6 +5,8 @@
 #include "graph/ir/kernel_row.h"
 #include "ops/convolution/general_engine.h"
 
+#include <algorithm>
+
 namespace velt {
 
 // Those that run here; devices/records.h has the others.
@@ -23,17 +25,8 @@ enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
-struct compact_convolution_params {
-  compact_conv_layer_parameters layer;
-  uint8_t has_bias, single_thread;
-  uint16_t reserved0;
-  VELTDataType compute_type;
-  uint8_t is_complete, reserved1[3];
-  uint32_t repack_format;                // for weights that are computed in the graph
-};
-static_assert(sizeof(compact_convolution_params) == 680);
-
-struct conv_dynamic_params {
+// How records begin whose sizes come with the run.
+struct conv_run_params {
   uint8_t has_bias, single_thread;
   window_padding pad_type;
   uint8_t reserved0;
@@ -44,22 +37,15 @@ struct conv_dynamic_params {
   uint64_t inputs, outputs;              // channels of all groups
   uint64_t window[2], stride[2], dilation[2];      // x, y
   uint64_t pad[4];                       // left, right, top, bottom
+};
+
+struct conv_dynamic_params : conv_run_params {
   uint64_t width_excess, height_excess;  // by how much the end pads are larger than the model's
   uint64_t groups;
 };
 static_assert(sizeof(conv_dynamic_params) == 144);
 
-struct conv_sparse_params {                // the weights are a block
-  uint8_t has_bias, single_thread;
-  window_padding pad_type;
-  uint8_t reserved0;
-  VELTDataType compute_type, weights_type;
-  VELTDataLayout weights_layout;
-  VELTDataType bias_type;
-  uint32_t reserved1;
-  uint64_t inputs, outputs;
-  uint64_t window[2], stride[2], dilation[2];      // x, y
-  uint64_t pad[4];                       // left, right, top, bottom
+struct conv_sparse_params : conv_run_params {          // the weights are a block
   uint64_t groups;
   uint32_t activation;
   float alpha, beta;
@@ -96,7 +82,7 @@ using conv_transpose_3d_expand_params = conv_expand_params<3>;
 static_assert(sizeof(conv_transpose_expand_params) == 24 && sizeof(conv_transpose_3d_expand_params) == 32);
 
 struct velt_graph_conv3d_params {        // depth, height, width
-  uint64_t window[3], strides[3], dilations[3], pad[6], groups;
+  uint64_t window[3], stride[3], dilation[3], pad[6], groups;
   uint8_t has_bias, reserved0;
   window_padding pad_type;
   uint8_t reserved1;
@@ -104,6 +90,15 @@ struct velt_graph_conv3d_params {        // depth, height, width
   uint64_t reserved2;
 };
 static_assert(sizeof(velt_graph_conv3d_params) == 144);
+
+// Whether the numbers of windows are below `most`.
+template <class Record> bool has_sound_windows(const Record& record, uint64_t most) {
+  const auto are_counts = [&](const auto& numbers) {
+    return std::ranges::all_of(numbers, [&](uint64_t n) { return n > 0 && n < most; });
+  };
+  return are_counts(record.window) && are_counts(record.stride) && are_counts(record.dilation) &&
+         std::ranges::all_of(record.pad, [&](uint64_t n) { return n < most; }) && record.pad_type <= pads_same_lower;
+}
 
 bool verify(const conv_version_2_params& record, const Operands& operands);
 bool verify(const compact_convolution_params& record, const Operands& operands);

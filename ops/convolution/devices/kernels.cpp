@@ -13,14 +13,9 @@ namespace velt {
 
 bool verify(const conv_sme2_params& record, const Operands& operands) {
   constexpr uint64_t most = uint64_t{1} << 31;
-  const auto are_counts = [](const auto& numbers) {
-    return std::ranges::all_of(numbers, [](uint64_t n) { return n - 1 < most; });
-  };
   const uint32_t rank = operands.input().rank;
-  return (rank == 3 || rank == 4) && operands.output().rank == rank && are_counts(record.window) &&
-         are_counts(record.stride) && are_counts(record.dilation) && are_counts(std::array{record.groups}) &&
-         std::ranges::all_of(record.pad, [](uint64_t n) { return n < most; }) &&
-         record.pad_type <= pads_same_lower;
+  return (rank == 3 || rank == 4) && operands.output().rank == rank && has_sound_windows(record, most) &&
+         record.groups - 1 < most;
 }
 
 namespace {

@@ -44,7 +44,7 @@ struct volume_call {
   // Slices, rows and columns. A transposed layer is seen from its input, where its windows begin.
   window_axis axis(size_t k) const {
     return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(record.window[k]),
-            int64_t(record.strides[k]), int64_t(record.dilations[k]), int64_t(record.pad[2 * k])};
+            int64_t(record.stride[k]), int64_t(record.dilation[k]), int64_t(record.pad[2 * k])};
   }
 
   // Back ends work in a tensor of their own, whose size stands in the graph.

@@ -55,8 +55,8 @@ int conv_3d::finalize_kernel(TargetUnit unit) {
 velt_graph_conv3d_params conv_3d::make_record() const {
   velt_graph_conv3d_params record{};
   std::ranges::copy(window, record.window);
-  std::ranges::copy(strides, record.strides);
-  std::ranges::copy(dilations, record.dilations);
+  std::ranges::copy(strides, record.stride);
+  std::ranges::copy(dilations, record.dilation);
   std::ranges::copy(pads, record.pad);
   record.groups = uint64_t(groups);
   record.has_bias = find_input("bias") != nullptr;
@@ -67,9 +67,8 @@ velt_graph_conv3d_params conv_3d::make_record() const {
 
 int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const volume_kernels& kernels = kernels_of_volumes[size_t(choose_back_end(*this, unit))];
-  IR::gen::Operation call = make_call(*this, tensors, transposed ? kernels.transposed : kernels.plain, {"output"},
-                                      {"input", "weights"});
-  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  IR::gen::Operation call = make_call(*this, tensors, transposed ? kernels.transposed : kernels.plain,
+                                      {"output", "scratch?"}, {"input", "weights"});
   set_record(call, *this, make_record());
   builder.add_operation(std::move(call));
   return 0;

@@ -16,14 +16,10 @@ namespace velt {
 
 bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
   constexpr uint64_t most = uint64_t{1} << 31;
-  const auto is_small = [](uint64_t x) { return x < most; };
-  const auto is_step = [](uint64_t x) { return x - 1 < most - 1; };
   return operands.input(0).rank == 5 && operands.input(1).rank == 5 && operands.output().rank == 5 &&
          can_convolve_volumes(operands.type_of(operands.input(0)), operands.type_of(operands.input(1)),
                               operands.type_of(operands.output())) &&
-         std::ranges::all_of(record.window, is_step) && std::ranges::all_of(record.strides, is_step) &&
-         std::ranges::all_of(record.dilations, is_step) && std::ranges::all_of(record.pad, is_small) &&
-         is_step(record.groups) && record.pad_type <= pads_same_lower;
+         has_sound_windows(record, most) && record.groups - 1 < most;
 }
 
 namespace {
@@ -55,7 +51,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
   result[1] = declared[1];
   for (size_t k = 0; k < 3; ++k) {
     const int64_t in = from[k + 2], padding = record.pad[2 * k] + record.pad[2 * k + 1], window = record.window[k],
-                  step = record.strides[k], dilation = record.dilations[k];
+                  step = record.stride[k], dilation = record.dilation[k];
     if (IsTransposed && declared[k + 2] >= 0) {
       result[k + 2] = declared[k + 2];                   // the model may ask for more
       continue;
