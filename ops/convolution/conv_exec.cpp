@@ -7,7 +7,6 @@
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/engine.h"
-#include "ops/data_movement/arrange.h"
 
 #include <velt/compile.h>
 
@@ -200,31 +199,6 @@ bool is_expansion(std::span<const uint64_t> factors, const view& to, const view&
   for (size_t k = 2; k < to.rank; ++k)
     if (to.size[k] != (from.size[k] - 1) * factors[k - 2] + 1) return false;
   return to.size[0] == from.size[0] && to.size[1] == from.size[1];
-}
-
-template <class Record> static int expand_input(const OpCall& call) {
-  const auto& record = op_params<Record>(call);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (element_count(to) == 0) return 0;
-  if (!to.data || !from.data || !is_expansion(record.factor, to, from)) return -1;
-  view zeros = to, spread = to;
-  const uint32_t nothing = 0;
-  zeros.data = const_cast<uint32_t*>(&nothing);
-  std::fill_n(zeros.stride, zeros.rank, 0);
-  for (size_t k = 2; k < to.rank; ++k) {
-    spread.size[k] = from.size[k];
-    spread.stride[k] *= static_cast<ptrdiff_t>(record.factor[k - 2]);
-  }
-  const auto fill = plan_copy(to, zeros), move = plan_copy(spread, from);
-  if (!fill || !move) return -1;
-  const int status = run_copy(*fill, record.single_thread, to.data, to.data_type, &nothing, to.data_type);
-  return status ? status
-                : run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
-}
-
-int execute_conv_manipulate_input_op(const OpCall& call) { return expand_input<conv_transpose_expand_params>(call); }
-int execute_conv_manipulate_input_3d_op(const OpCall& call) {
-  return expand_input<conv_transpose_3d_expand_params>(call);
 }
 
 }  // namespace velt

@@ -83,7 +83,5 @@ bool is_expansion(std::span<const uint64_t> factors, const view& to, const view&
 
 int execute_conv_create_apply_backward_op(const OpCall& call);
 int execute_conv_trans_vector_op(const OpCall& call);
-int execute_conv_manipulate_input_op(const OpCall& call);
-int execute_conv_manipulate_input_3d_op(const OpCall& call);
 
 }  // namespace velt

@@ -105,8 +105,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
     size = checked_add(size, uint64_t{127});
     fits = fits && size && !__builtin_add_overflow(sum, *size / 128 * 128, &sum);
   };
-  const bool pads_input = std::ranges::any_of(pads, [](uint64_t pad) { return pad != 0; });
-  if (pads_input || (!half && !is_float(layer.i_desc)) || layer.o_desc.stride[0] != 0)
+  if (has_pads(layer) || (!half && !is_float(layer.i_desc)) || layer.o_desc.stride[0] != 0)
     add({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
   if (!half && !is_float(layer.o_desc)) add({4, groups, out[2], out[0], out[1]});
   const uint64_t width = weights_pack_width(&layer.w_desc);

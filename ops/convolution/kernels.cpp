@@ -1,12 +1,14 @@
 // The kernels of convolutions, and what their records must say.
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/layout.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/devices/records.h"
+#include "ops/data_movement/arrange.h"
 #include "ops/joined.h"
 
 #include <algorithm>
@@ -169,6 +171,22 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   return op_params<conv_gradient_params>(call).has_input_grad ? write_sizes(call, {}, input_sizes(call, 1)) : 0;
 }
 
+template <class Record> int execute_conv_manipulate_input_op(const OpCall& call) {
+  const auto& record = op_params<Record>(call);
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  if (element_count(to) == 0) return 0;
+  if (!to.data || !from.data || !is_expansion(record.factor, to, from)) return -1;
+  view spread = to;
+  for (size_t k = 2; k < to.rank; ++k) {
+    spread.size[k] = from.size[k];
+    spread.stride[k] *= static_cast<ptrdiff_t>(record.factor[k - 2]);
+  }
+  const auto move = plan_copy(spread, from);
+  if (!move) return -1;
+  canonical_zero_fill(to, to.data);
+  return run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
+}
+
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
   const auto& record = op_params<Record>(call);
   QEF::shape result = input_sizes(call);
@@ -183,29 +201,27 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
   return write_sizes(call, too_large ? "the result is too large" : "", result);
 }
 
+template <class Record>
+constexpr kernel_row forward(kernel_name name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
+  return kernel<Record>(name, 1, 2, execute_convolution_op, shapes);
+}
+template <class Record> constexpr kernel_row expansion(kernel_name name) {
+  return kernel<Record>(name, 1, 1, execute_conv_manipulate_input_op<Record>,
+                        deduce_conv_manipulate_input_shape<Record>);
+}
+
 constexpr kernel_row rows[] = {
+    joined(run_joined_convolution, forward<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
+    joined(run_joined_convolution, forward<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
+    forward<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
     joined(run_joined_convolution,
-           kernel<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>, 1, 2, execute_convolution_op,
-                                         deduce_leading_dimension)),
-    joined(run_joined_convolution,
-           kernel<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>, 1, 2, execute_convolution_op,
-                                              deduce_leading_dimension)),
-    kernel<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>, 1, 2, execute_convolution_op,
-                                       deduce_leading_dimension),
-    joined(run_joined_convolution,
-           kernel<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>, 1, 2, execute_convolution_op,
-                                       deduce_conv_dynamic_shape)),
+           forward<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>, deduce_conv_dynamic_shape)),
     kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, 1, 3, execute_conv_create_apply_backward_op,
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
-    joined(run_joined_expansion,
-           kernel<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>, 1, 1,
-                                                execute_conv_manipulate_input_op,
-                                                deduce_conv_manipulate_input_shape<conv_transpose_expand_params>)),
-    kernel<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>, 1, 1,
-                                            execute_conv_manipulate_input_3d_op,
-                                            deduce_conv_manipulate_input_shape<conv_transpose_3d_expand_params>),
+    joined(run_joined_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    expansion<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 
 }  // namespace

@@ -8,66 +8,44 @@
 namespace velt {
 namespace {
 
-compact_descriptor pack(const VELTNDArrayDescriptor& d) {
-  compact_descriptor record{};
-  record.layout = d.layout;
-  record.data_type = d.data_type;
-  record.table_data_type = d.table_data_type;
-  record.data_scale = d.data_scale;
-  record.data_bias = d.data_bias;
-  std::ranges::copy(d.size, record.size);
-  std::ranges::copy(d.stride, record.stride);
-  return record;
+// Layers and their records have the same fields, which are narrower in records; but for the activation.
+template <class To> To copy_descriptor(const auto& from) {
+  To to{};
+  to.layout = from.layout;
+  std::ranges::copy(from.size, to.size);
+  std::ranges::copy(from.stride, to.stride);
+  to.data_type = from.data_type, to.table_data_type = from.table_data_type;
+  to.data_scale = from.data_scale, to.data_bias = from.data_bias;
+  return to;
 }
 
-VELTNDArrayDescriptor unpack(const compact_descriptor& record) {
-  VELTNDArrayDescriptor d{};
-  d.layout = record.layout;
-  std::ranges::copy(record.size, d.size);
-  std::ranges::copy(record.stride, d.stride);
-  d.data_type = record.data_type;
-  d.table_data_type = record.table_data_type;
-  d.data_scale = record.data_scale;
-  d.data_bias = record.data_bias;
-  return d;
+template <class To> To copy_layer(const auto& from) {
+  To to{};
+  to.i_desc = copy_descriptor<decltype(to.i_desc)>(from.i_desc);
+  to.w_desc = copy_descriptor<decltype(to.w_desc)>(from.w_desc);
+  to.o_desc = copy_descriptor<decltype(to.o_desc)>(from.o_desc);
+  to.bias = copy_descriptor<decltype(to.bias)>(from.bias);
+  const auto copy = [](auto& number, uint64_t given) { number = static_cast<std::decay_t<decltype(number)>>(given); };
+  copy(to.x_stride, from.x_stride), copy(to.y_stride, from.y_stride);
+  copy(to.x_dilation, from.x_dilation), copy(to.y_dilation, from.y_dilation);
+  copy(to.x_padding, from.x_padding), copy(to.y_padding, from.y_padding);
+  copy(to.groups, from.groups);
+  for (size_t k = 0; k < 4; ++k) copy(to.pad[k], from.pad[k]);
+  return to;
 }
 
 }  // namespace
 
 compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer) {
-  const auto low = [](uint64_t x) { return static_cast<uint32_t>(x); };
-  return {pack(layer.i_desc),
-          pack(layer.w_desc),
-          pack(layer.o_desc),
-          pack(layer.bias),
-          static_cast<uint32_t>(layer.activation.function),
-          layer.activation.alpha,
-          layer.activation.beta,
-          low(layer.x_stride),
-          low(layer.y_stride),
-          low(layer.x_dilation),
-          low(layer.y_dilation),
-          low(layer.x_padding),
-          low(layer.y_padding),
-          low(layer.groups),
-          {low(layer.pad[0]), low(layer.pad[1]), low(layer.pad[2]), low(layer.pad[3])}};
+  auto record = copy_layer<compact_conv_layer_parameters>(layer);
+  record.activation = static_cast<uint32_t>(layer.activation.function);
+  record.alpha = layer.activation.alpha, record.beta = layer.activation.beta;
+  return record;
 }
 
 conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record) {
-  conv_layer_parameters layer{};
-  layer.i_desc = unpack(record.i_desc);
-  layer.w_desc = unpack(record.w_desc);
-  layer.o_desc = unpack(record.o_desc);
-  layer.bias = unpack(record.bias);
+  auto layer = copy_layer<conv_layer_parameters>(record);
   layer.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
-  layer.x_stride = record.x_stride;
-  layer.y_stride = record.y_stride;
-  layer.x_dilation = record.x_dilation;
-  layer.y_dilation = record.y_dilation;
-  layer.x_padding = record.x_padding;
-  layer.y_padding = record.y_padding;
-  layer.groups = record.groups;
-  std::ranges::copy(record.pad, layer.pad);
   return layer;
 }
 
@@ -138,10 +116,8 @@ void turn_column(conv_layer_parameters& layer) {
 
 void flatten_pointwise(conv_layer_parameters& layer) {
   VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
-  const auto pads = pads_of(layer);
   if (layer.w_desc.size[0] != 1 || layer.w_desc.size[1] != 1 || layer.x_stride != 1 || layer.y_stride != 1 ||
-      in.stride[1] != in.size[0] || out.size[0] != in.size[0] || out.stride[1] != out.size[0] ||
-      std::ranges::any_of(pads, [](uint64_t pad) { return pad != 0; }))
+      in.stride[1] != in.size[0] || out.size[0] != in.size[0] || out.stride[1] != out.size[0] || has_pads(layer))
     return;
   for (VELTNDArrayDescriptor* d : {&in, &out}) {
     d->size[0] *= d->size[1];

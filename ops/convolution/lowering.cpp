@@ -100,20 +100,12 @@ void conv::lower_transposed() {
   }
   if (crops) x = builder.add_part(x, inner, "slice(of:" + x->name() + ")");
 
-  auto ordinary = std::make_unique<conv>();
-  ordinary->pads = around;
-  ordinary->window = window;
-  ordinary->dilations = dilations;
-  ordinary->groups = groups;
-  ordinary->compute_type = compute_type;
-  ordinary->kind = kind;
-  ordinary->type = type;
-  ordinary->location = location;
-  ordinary->attributes = attributes;
-  ordinary->set_input("input", x);
-  ordinary->set_input("weights", turn_weights(*this, input("weights")));
-  if (Tensor* bias = find_input("bias")) ordinary->set_input("bias", bias);
-  static_cast<conv*>(replace(std::move(ordinary), "output", y))->lower();            // this one is gone now
+  set_input("input", x);
+  set_input("weights", turn_weights(*this, input("weights")));
+  transposed = false;
+  strides = {1, 1};
+  pads = around, end_excess = {}, pad_type = pads_given;
+  lower();
 }
 
 // --- Zeros between elements ------------------------------------------------------------------------------------------

@@ -179,9 +179,7 @@ struct pool_query {
            x_dilation = layer.x_dilation, y_dilation = layer.y_dilation;
 
   bool is_half() const { return types == operand_types::fp16; }
-  bool has_pads() const {
-    return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
-  }
+  bool has_pads() const { return velt::has_pads(layer); }
   bool is_dilated() const { return x_dilation > 1 || y_dilation > 1; }
   bool has_steps() const { return x_stride != 1 || y_stride != 1; }
   bool is_row() const { return in_height == 1 && height == 1; }
