@@ -20,27 +20,84 @@ bool is_dense(const VELTNDArrayDescriptor& d) {
   return true;
 }
 
-// A column of 64 values and more, its window all on one side.
-uint32_t match_tall_column(const exact_layer& s) {
-  struct row { uint64_t width, multiple; uint32_t number; };
-  constexpr row rows[] = {{6, 4, 60}, {8, 4, 52}, {12, 4, 12}, {16, 4, 1}, {128, 2, 32}, {32, 2, 43}};
-  if (s.inputs != 1 || s.outputs != 1 || s.window_width != 1 || !s.is_plain() || s.stride != 1 || s.y_stride != 1 ||
-      s.y_padding % 4 != 0 || s.y_padding >= s.window_height || s.out_height < s.y_padding)
-    return 0;
-  for (const auto& [width, multiple, number] : rows)
-    if (s.out_width == width && s.out_height % multiple == 0) return number;
-  return s.out_width == 24 && s.in_height == 256 && s.out_height == 256 && s.y_padding == 128 ? 22 : 0;
-}
+// A layer in the few numbers that the rules compare.
+struct exact_layer {
+  uint64_t in_width, in_height, inputs, out_width, out_height, outputs, window_width, window_height, stride, y_stride,
+      dilation, y_dilation, groups, x_padding, y_padding;
+  bool has_pads;
 
-// Windows that overlap by half, over one row.
-uint32_t match_strided_row(const exact_layer& s) {
-  struct row { uint64_t in_width, out_width, stride; uint32_t number; };
-  constexpr row rows[] = {{280, 6, 40, 61},   {360, 8, 40, 53},  {520, 12, 40, 13},  {495, 32, 15, 44},
-                          {500, 24, 20, 23},  {510, 16, 30, 2},  {1056, 32, 32, 45}, {4128, 128, 32, 33}};
-  if (!s.is_row() || s.outputs % 4 != 0 || !s.is_plain() || s.y_padding != 0 || s.y_stride != 1) return 0;
-  for (const auto& [in_width, out_width, stride, number] : rows)
-    if (s.in_width == in_width && s.out_width == out_width && s.stride == stride && s.window_width == 2 * stride)
-      return number;
+  explicit exact_layer(const conv_layer_parameters& l)
+      : in_width(l.i_desc.size[0]), in_height(l.i_desc.size[1]), inputs(l.i_desc.size[2]), out_width(l.o_desc.size[0]),
+        out_height(l.o_desc.size[1]), outputs(l.o_desc.size[2]), window_width(l.w_desc.size[0]),
+        window_height(l.w_desc.size[1]), stride(l.x_stride), y_stride(l.y_stride), dilation(l.x_dilation),
+        y_dilation(l.y_dilation), groups(l.groups), x_padding(l.x_padding), y_padding(l.y_padding),
+        has_pads(std::ranges::any_of(l.pad, [](uint64_t pad) { return pad != 0; })) {}
+
+  bool is_plain() const {
+    return dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
+  }
+  bool is_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
+};
+
+// Kernels came with a generation of the VXA, or run everywhere: 0.
+
+// Points of a row.
+struct point_row { int32_t generation; uint64_t width; uint32_t number; };
+constexpr point_row points[] = {{1, 6, 68},  {1, 8, 69},  {1, 12, 70},  {1, 16, 71}, {1, 32, 72}, {1, 128, 73},
+                                {2, 16, 86}, {2, 32, 87}, {2, 128, 88}, {2, 12, 89}, {3, 16, 94}, {3, 12, 95}};
+
+// A column of 64 values and more, its window all on one side.
+struct tall_column { int32_t generation; uint64_t width, multiple; uint32_t number; };
+constexpr tall_column columns[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},   {0, 128, 2, 32},
+                                   {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},  {1, 12, 64, 76}, {1, 16, 64, 77},
+                                   {1, 32, 64, 78}, {1, 128, 64, 79}};
+
+// Windows that overlap, over one row.
+struct strided_row {
+  int32_t generation;
+  uint64_t in_width, out_width, window, stride;
+  uint32_t number;
+  uint64_t multiple = 4, least_inputs = 0, most_inputs = ~uint64_t{0};       // of the outputs; channels
+};
+constexpr strided_row rows[] = {{0, 280, 6, 80, 40, 61},
+                                {0, 360, 8, 80, 40, 53},
+                                {0, 520, 12, 80, 40, 13},
+                                {0, 495, 32, 30, 15, 44},
+                                {0, 500, 24, 40, 20, 23},
+                                {0, 510, 16, 60, 30, 2},
+                                {0, 1056, 32, 64, 32, 45},
+                                {0, 4128, 128, 64, 32, 33},
+                                {1, 280, 6, 80, 40, 80, 64, 0, 5},
+                                {1, 360, 8, 80, 40, 81, 64, 0, 5},
+                                {1, 520, 12, 80, 40, 82, 64, 0, 5},
+                                {1, 510, 16, 60, 30, 85, 64, 2, 2},
+                                {1, 1056, 32, 64, 32, 83, 32, 0, 2},
+                                {1, 4128, 128, 64, 32, 84, 32, 0, 2},
+                                {2, 520, 12, 80, 40, 90, 64, 0, 5},
+                                {2, 1056, 32, 64, 32, 91, 32, 0, 2},
+                                {2, 4128, 128, 64, 32, 92, 32, 0, 2},
+                                {2, 510, 16, 60, 30, 93, 64, 2, 2}};
+
+uint32_t match_generation(const exact_layer& s, int32_t generation) {
+  const bool is_row = s.is_row() && s.is_plain() && s.y_padding == 0, is_same_width = s.in_width == s.out_width,
+             is_point = is_row && is_same_width && s.window_width == 1 && s.stride == 1 && s.inputs % 8 == 0 &&
+                        s.outputs % 64 == 0,
+             is_column = s.is_plain() && is_same_width && s.inputs == 1 && s.outputs == 1 && s.window_width == 1 &&
+                         s.window_height >= 64 && s.stride == 1 && s.y_padding % 4 == 0 &&
+                         s.y_padding < s.window_height && s.out_height >= s.y_padding;
+  for (const point_row& r : points)
+    if (is_point && r.generation == generation && r.width == s.out_width) return r.number;
+  for (const tall_column& c : columns)
+    if (is_column && c.generation == generation && c.width == s.out_width && s.out_height % c.multiple == 0)
+      return c.number;
+  if (is_column && generation == 0 && s.out_width == 24 && s.in_height == 256 && s.out_height == 256 &&
+      s.y_padding == 128)
+    return 22;
+  for (const strided_row& r : rows)
+    if (is_row && r.generation == generation && r.in_width == s.in_width && r.out_width == s.out_width &&
+        r.window == s.window_width && r.stride == s.stride && s.outputs % r.multiple == 0 &&
+        s.inputs >= r.least_inputs && s.inputs <= r.most_inputs)
+      return r.number;
   return 0;
 }
 
@@ -73,10 +130,9 @@ uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& la
   const exact_layer s(layer);
   constexpr uint64_t widths[] = {6, 8, 12, 16, 24, 32, 128};
   if (std::ranges::find(widths, s.out_width) == std::end(widths)) return 0;
-  uint32_t number = choose_device_kernel(get_target_hardware(target).vxa_generation, s);
-  if (!number && s.window_height >= 64 && s.in_width == s.out_width) number = match_tall_column(s);
-  if (!number && s.stride >= 2) number = match_strided_row(s);
-  return number ? number : match_dilated_taps(s);
+  for (int32_t generation = std::min(get_target_hardware(target).vxa_generation, 3); generation >= 0; --generation)
+    if (const uint32_t number = match_generation(s, generation)) return number;
+  return match_dilated_taps(s);
 }
 
 dedicated_kernels family_of_kernel(uint32_t kernel_number) {

@@ -23,24 +23,4 @@ struct sum_rules {
 };
 sum_rules rules_of(dedicated_kernels kernels);
 
-// A layer in the few numbers that the rules compare.
-struct exact_layer {
-  uint64_t in_width, in_height, inputs, out_width, out_height, outputs, window_width, window_height, stride, y_stride,
-      dilation, y_dilation, groups, x_padding, y_padding;
-  bool has_pads;
-
-  explicit exact_layer(const conv_layer_parameters& l)
-      : in_width(l.i_desc.size[0]), in_height(l.i_desc.size[1]), inputs(l.i_desc.size[2]), out_width(l.o_desc.size[0]),
-        out_height(l.o_desc.size[1]), outputs(l.o_desc.size[2]), window_width(l.w_desc.size[0]),
-        window_height(l.w_desc.size[1]), stride(l.x_stride), y_stride(l.y_stride), dilation(l.x_dilation),
-        y_dilation(l.y_dilation), groups(l.groups), x_padding(l.x_padding), y_padding(l.y_padding),
-        has_pads(std::ranges::any_of(l.pad, [](uint64_t pad) { return pad != 0; })) {}
-
-  bool is_plain() const { return dilation <= 1 && y_dilation <= 1 && groups <= 1 && x_padding == 0 && !has_pads; }
-  bool is_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
-};
-
-// Those of devices with a VXA of this generation.
-uint32_t choose_device_kernel(int32_t generation, const exact_layer& layer);
-
 }  // namespace velt
