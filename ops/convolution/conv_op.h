@@ -73,8 +73,7 @@ class conv : public conv_base {
   bool restore_weights_in_place(bool apply);
   bool take_pad(bool apply);
   bool become_matvec(bool apply);
-  void replace_by_matvec();
-  void replace_by_matvecs();           // one for each group
+  void replace_by_matvecs();
   void lower_transposed();
   void settle_pads();
 

@@ -32,90 +32,62 @@ bool conv::become_matvec(bool apply) {
       std::any_of(y->shape.begin() + 2, y->shape.end(), [](int64_t size) { return size != 1; }) ||
       (dilations != std::array<int64_t, 2>{1, 1} && (w->shape[0] != 1 || w->shape[1] != 1)))
     return false;
-  if (apply) groups > 1 ? replace_by_matvecs() : replace_by_matvec();
+  if (apply) replace_by_matvecs();
   return true;
 }
 
-void conv::replace_by_matvec() {
-  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
-         *const b = find_input("bias");
-  Neighbours around(*this);
-  const auto like_us = [&](Operation& op) { op.attributes = attributes; };
-  const int64_t inner = w->num_elements() / w->shape[0];
-  Tensor* const rows =
-      around.add<flatten2d>("flatten2d", x, {x->shape[0], inner},
-                            "flatten2d(of: " + x->name() + ", for: matvec(" + y->name() + "))", like_us);
-  auto product = std::make_unique<matvec>();
-  product->location = location;
-  product->attributes = attributes;
-  product->compute_type = compute_type;
-  product->set_input("vector", rows);
-  product->set_input("matrix",
-                     around.add<reshape>("reshape", w, {w->shape[0], inner}, "reshape(" + w->name() + ")", like_us));
-  if (b) product->set_input("bias", b->rank() == 1 ? b
-                                                   : around.add<reshape>("reshape", b, {b->num_elements()},
-                                                                         "reshape(" + b->name() + ")", like_us));
-  Tensor* result = add_clone(*owner, *y, "pre_expand(of:" + y->name() + ", for: matvec(" + y->name() + "))");
-  result->set_shape({y->shape[0], y->shape[1]});
-  auto expand = make_internal<copy>("expand_dims", location);
-  expand->set_input("input", result);
-  Subgraph& block = *owner;
-  std::unique_ptr<elementwise_activation> next = std::move(activation);
-  replace(std::move(expand), "output", y);           // this operation is gone now
-  if (next) {
-    Tensor* const sums = add_clone(block, *result, "matvec(" + rows->name() + ")");
-    next->set_input("input", sums);
-    next->set_output("output", result);
-    block.add_operation(std::move(next));
-    result = sums;
-  }
-  product->set_output("output", result);
-  block.add_operation(std::move(product));
-}
-
-// A product for each group; bias and activation come once, behind all of them.
+// A product for each group. A single one adds the bias itself; else this comes behind all of them.
 void conv::replace_by_matvecs() {
   Neighbours around(*this);
-  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
-         *const b = find_input("bias");
+  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"), *b = find_input("bias");
   const int64_t images = x->shape[0], outputs = w->shape[0], inner = w->num_elements() / outputs;
   const std::string purpose = ", for: matvec(" + y->name() + ")";
   const auto like_us = [&](Operation& op) { op.attributes = attributes; };
-  const auto take_group = [&](Tensor* from, size_t axis, int64_t size, int64_t group) {
-    Neighbours::taken part[2];
-    part[axis] = {group * size, (group + 1) * size};
-    return around.add_part(from, part,
-                           "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")");
+  const auto reshaped = [&](Tensor* from, size_list shape) {
+    return around.add<reshape>("reshape", from, std::move(shape), "reshape(" + from->name() + ")", like_us);
   };
-
+  const auto multiply = [&](Tensor* vector, Tensor* matrix, Tensor* bias, std::string name) {
+    auto product = std::make_unique<matvec>();
+    product->attributes = attributes;
+    product->compute_type = compute_type;
+    product->set_input("vector", vector);
+    product->set_input("matrix", matrix);
+    if (bias) product->set_input("bias", bias);
+    return around.add(std::move(product), "linear", *y, {images, matrix->shape[0]}, std::move(name));
+  };
   Tensor *const rows = around.add<flatten2d>("flatten2d", x, {images, groups * inner},
                                              "flatten2d(of: " + x->name() + purpose + ")", like_us),
-         *const matrices = around.add<reshape>("reshape", w, {outputs, inner}, "reshape(" + w->name() + ")", like_us);
-  auto joined = std::make_unique<concat>();
-  joined->axis = 1;
-  for (int64_t g = 0; g < groups; ++g) {
-    auto product = std::make_unique<matvec>();
-    product->compute_type = compute_type;
-    product->set_input("vector", take_group(rows, 1, inner, g));
-    product->set_input("matrix", take_group(matrices, 0, outputs / groups, g));
-    joined->set_input(concat::input_name(size_t(g), size_t(groups)),
-                      around.add(std::move(product), "linear", *y, {images, outputs / groups},
+         *const matrices = reshaped(w, {outputs, inner}), *result;
+  if (groups == 1) {
+    if (b && b->rank() != 1) b = reshaped(b, {outputs});
+    result = multiply(rows, matrices, b, "pre_expand(of:" + y->name() + purpose + ")");
+  } else {
+    const auto take_group = [&](Tensor* from, size_t axis, int64_t size, int64_t group) {
+      Neighbours::taken part[2];
+      part[axis] = {group * size, (group + 1) * size};
+      return around.add_part(from, part,
+                             "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")");
+    };
+    auto joined = std::make_unique<concat>();
+    joined->axis = 1;
+    for (int64_t g = 0; g < groups; ++g)
+      joined->set_input(concat::input_name(size_t(g), size_t(groups)),
+                        multiply(take_group(rows, 1, inner, g), take_group(matrices, 0, outputs / groups, g), nullptr,
                                  "pre_concat(of:" + y->name() + purpose + ", index: " + std::to_string(g) + ")"));
+    result = around.add(std::move(joined), "concat", *y, {images, outputs}, "pre_expand(of:" + y->name() + purpose + ")");
+    if (b) {
+      auto add = std::make_unique<binary_arithmetic>("add");
+      add->set_input("input0", result);
+      add->set_input("input1", reshaped(b, {1, outputs}));
+      result =
+          around.add(std::move(add), "add", *y, {images, outputs}, "pre_activation(of:" + y->name() + purpose + ")");
+    }
   }
-  Tensor* result = around.add(std::move(joined), "concat", *y, {images, outputs},
-                              "pre_expand(of:" + y->name() + purpose + ")");
-  if (b) {
-    auto add = std::make_unique<binary_arithmetic>("add");
-    add->set_input("input0", result);
-    add->set_input("input1", around.add<reshape>("reshape", b, {1, outputs}, "reshape(" + b->name() + ")", like_us));
-    result = around.add(std::move(add), "add", *y, {images, outputs}, "pre_activation(of:" + y->name() + purpose + ")");
-  }
-  Subgraph& block = *owner;
   if (activation) {
     activation->set_input("input", result);
-    result = add_clone(block, *result);
+    result = add_clone(*owner, *result);
     activation->set_output("output", result);
-    block.add_operation(std::move(activation));
+    owner->add_operation(std::move(activation));
   }
   auto expand = make_internal<copy>("expand_dims", location);
   expand->set_input("input", result);
