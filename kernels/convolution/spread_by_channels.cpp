@@ -13,30 +13,20 @@ namespace velt {
 namespace {
 
 // What an element gives to is what its results take: a convolution over elements that lie apart, its kernels backwards.
-int convolve_backwards(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+int convolve_backwards(const convolution& of) {
   const window_axis &rows = of.rows, &columns = of.columns;
-  return convolve({.images = of.images,
-                   .groups = of.groups,
-                   .inputs = of.inputs,
-                   .outputs = of.outputs,
-                   .rows = {rows.in, rows.out, 1, 1, 1, 0},
-                   .columns = {(columns.in - 1) * columns.step + 1, columns.out, columns.window, 1, 1,
-                               columns.window - 1 - columns.before},
-                   .input = of.input,
-                   .output = of.output,
-                   .column_gap = columns.step,
-                   .weights = of.weights,
-                   .are_turned = true,
-                   .bias = bias,
-                   .activation = activation,
-                   .order = term_order::channel_row_column,
-                   .start = sum_start::bias,
-                   .skips_outside = true,
-                   .threads = of.threads});
+  convolution back = of;
+  back.rows = {rows.in, rows.out, 1, 1, 1, 0};
+  back.columns = {(columns.in - 1) * columns.step + 1, columns.out, columns.window, 1, 1,
+                  columns.window - 1 - columns.before};
+  back.row_gap = 1, back.column_gap = columns.step;
+  back.are_turned = back.skips_outside = true, back.is_small = back.winograd = false;
+  back.order = term_order::channel_row_column, back.start = sum_start::bias;
+  return convolve(back);
 }
 
 // Adds a row's elements, each times the kernel, to the sums under it.
-void spread_row(const spread_convolution& of, const float* row, const float* kernel, float* sums) {
+void spread_row(const convolution& of, const float* row, const float* kernel, float* sums) {
   const window_axis& axis = of.columns;
   for (int64_t x = 0; x < axis.in; ++x) {
     const int64_t first = x * axis.step - axis.before;
@@ -47,7 +37,7 @@ void spread_row(const spread_convolution& of, const float* row, const float* ker
   }
 }
 
-void spread_elements(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+void spread_elements(const convolution& of) {
   const auto height = static_cast<size_t>(of.rows.out), length = static_cast<size_t>(of.columns.out),
              taps = static_cast<size_t>(of.columns.window);
   const size_t outputs = of.groups * of.outputs, lines = of.images * outputs * height,
@@ -58,11 +48,11 @@ void spread_elements(const spread_convolution& of, const float* bias, const VELT
     const size_t y = i % height, output = i / height % outputs, image = i / height / outputs,
                  group = output / of.outputs;
     auto* const sums = static_cast<float*>(thread_memory(length * sizeof(float)));
-    std::fill_n(sums, length, bias ? bias[output] : 0.0f);
+    std::fill_n(sums, length, of.bias ? of.bias[output] : 0.0f);
     for (size_t c = group * of.inputs; c < (group + 1) * of.inputs; ++c)
       spread_row(of, static_cast<const float*>(of.input.at(image, c, y, 0)),
                  of.weights + (c * of.outputs + output % of.outputs) * taps, sums);
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, activation, length, -0.0f);
+    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of.activation, length, -0.0f);
     of.output.write_row(narrow, sums, length, of.output.at(image, output, y, 0));
   });
 }
@@ -71,12 +61,12 @@ void spread_elements(const spread_convolution& of, const float* bias, const VELT
 
 // Results that take the same places of the kernel lie a step apart. Where steps are short, many of them share these
 // places; wide kernels fill the lanes by themselves.
-void spread_by_channels(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+void spread_by_channels(const convolution& of) {
   const window_axis& axis = of.columns;
   const bool are_shared =
       axis.step <= 8 && axis.window <= 4 * axis.step && (of.outputs >= 8 || axis.in >= 32 * axis.step);
-  if (!are_shared) return spread_elements(of, bias, activation);
-  if (convolve_backwards(of, bias, activation)) throw std::bad_alloc();
+  if (!are_shared) return spread_elements(of);
+  if (convolve_backwards(of)) throw std::bad_alloc();
 }
 
 }  // namespace velt

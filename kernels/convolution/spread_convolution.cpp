@@ -18,7 +18,7 @@ size_t product_of(std::initializer_list<size_t> factors) {
     if (__builtin_mul_overflow(product, factor, &product)) throw std::bad_alloc();
   return product;
 }
-size_t taps_of(const spread_convolution& of) {
+size_t taps_of(const convolution& of) {
   return product_of({static_cast<size_t>(of.slices.window), static_cast<size_t>(of.rows.window),
                      static_cast<size_t>(of.columns.window)});
 }
@@ -34,20 +34,10 @@ spread_run run_through(const window_axis& axis, int64_t place) {
   return {first, std::max(first, elements_below(axis.out)), first * axis.step + shift};
 }
 
-view matrix(const void* data, VELTDataType type, size_t lines, ptrdiff_t line, size_t columns, ptrdiff_t column) {
-  view m;
-  m.rank = 2;
-  m.data = const_cast<void*>(data);
-  m.data_type = type;
-  m.size[0] = lines, m.stride[0] = line;
-  m.size[1] = columns, m.stride[1] = column;
-  return m;
-}
-
 // One image: its sums are kept in fp32, in the output itself where that is possible.
 class spreading {
  public:
-  explicit spreading(const spread_convolution& of)
+  explicit spreading(const convolution& of)
       : of_(of), sums_(of.output), taps_(taps_of(of)), plane_(static_cast<size_t>(of.rows.in * of.columns.in)),
         products_(new float[product_of({of.outputs, taps_, plane_})]) {
     if (of.output.type == VELTDataTypeFloat32) return;
@@ -91,14 +81,14 @@ class spreading {
     const auto width = static_cast<size_t>(of_.columns.in), height = static_cast<size_t>(of_.rows.in);
     const bool is_dense = of_.input.row == of_.columns.in * of_.input.column;
     const size_t places = of_.outputs * taps_, each = is_dense ? plane_ : width;
-    const view weights = matrix(of_.weights + group * of_.inputs * places, VELTDataTypeFloat32, of_.inputs,
-                                static_cast<ptrdiff_t>(places), places, 1);
+    const view weights = matrix_at(of_.weights + group * of_.inputs * places, VELTDataTypeFloat32, of_.inputs, places,
+                                   static_cast<ptrdiff_t>(places), 1);
     for (size_t y = 0; y < (is_dense ? 1 : height); ++y)
-      if (gemm_batch(matrix(of_.input.at(image, group * of_.inputs, y, 0, slice), of_.input.type, each,
-                            of_.input.column, of_.inputs, of_.input.channel),
+      if (gemm_batch(matrix_at(of_.input.at(image, group * of_.inputs, y, 0, slice), of_.input.type, each, of_.inputs,
+                               of_.input.column, of_.input.channel),
                      weights,
-                     matrix(products_.get() + y * width, VELTDataTypeFloat32, each, 1, places,
-                            static_cast<ptrdiff_t>(plane_)),
+                     matrix_at(products_.get() + y * width, VELTDataTypeFloat32, each, places, 1,
+                               static_cast<ptrdiff_t>(plane_)),
                      {}, 1, 0, {}, of_.threads))
         throw std::bad_alloc();
   }
@@ -136,7 +126,7 @@ class spreading {
     });
   }
 
-  const spread_convolution& of_;
+  const convolution& of_;
   image_planes sums_;
   const size_t taps_, plane_;
   const std::unique_ptr<float[]> products_;
@@ -145,7 +135,7 @@ class spreading {
 
 }  // namespace
 
-int spread_by_places(const spread_convolution& of) {
+int spread_by_places(const convolution& of) {
   try {
     spreading image(of);
     for (size_t i = 0; i < of.images; ++i) image.run(i);

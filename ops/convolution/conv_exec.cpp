@@ -5,8 +5,10 @@
 #include "foundation/filter_text.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gaps.h"
+#include "kernels/convolution/spread_convolution.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/engine.h"
+#include "ops/data_movement/packed_floats.h"
 
 #include <velt/compile.h>
 
@@ -41,6 +43,20 @@ image_planes planes_of(const view& tensor) {
   const size_t last = tensor.rank - 1;
   return {tensor.data, tensor.data_type, tensor.stride[0], tensor.stride[1],
           tensor.rank > 3 ? tensor.stride[last - 1] : 0, tensor.stride[last], tensor.rank > 4 ? tensor.stride[2] : 0};
+}
+
+convolution convolution_between(const view& from, const view& to, size_t groups, const window_axis& rows,
+                                const window_axis& columns, bool single_thread) {
+  groups = std::max<size_t>(1, groups);
+  return {.images = from.size[0],
+          .groups = groups,
+          .inputs = from.size[1] / groups,
+          .outputs = to.size[1] / groups,
+          .rows = rows,
+          .columns = columns,
+          .input = planes_of(from),
+          .output = planes_of(to),
+          .threads = single_thread};
 }
 
 namespace {
@@ -106,21 +122,6 @@ bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer
   return !agree(from, record.i_desc) || !agree(to, record.o_desc);
 }
 
-convolution convolution_between(const view& from, const view& to, size_t groups, const window_axis& rows,
-                                const window_axis& columns, const convolution_neighbours& neighbours, bool alone) {
-  groups = std::max<size_t>(1, groups);
-  return {.images = from.size[0],
-          .groups = groups,
-          .inputs = from.size[1] / groups,
-          .outputs = to.size[1] / groups,
-          .rows = rows,
-          .columns = columns,
-          .input = planes_of(from),
-          .output = planes_of(to),
-          .behind = neighbours.behind,
-          .threads = alone};
-}
-
 int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
   const auto& record = op_params<compact_convolution_params>(call);
   const uint32_t id = call.op.kernel_id,
@@ -132,8 +133,8 @@ int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   convolution of =
-      convolution_between(from, to, layer.groups, rows_of(layer), columns_of(layer), neighbours, record.single_thread);
-  of.activation = layer.activation;
+      convolution_between(from, to, layer.groups, rows_of(layer), columns_of(layer), record.single_thread);
+  of.activation = layer.activation, of.behind = neighbours.behind;
   of.is_small = id == KERNEL_CONV_SPECIAL, of.winograd = id == KERNEL_CONV_WINOGRAD;
   dump_run(call, layer, record.single_thread);
   follow(of, rules_of(family_of_kernel(number)));
@@ -177,8 +178,8 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   if (from.size[1] != record.inputs)
     return neighbours.are_any() ? -1 : call.fail(2, "VELT convolution: the input has other channels than the weights");
   convolution of = convolution_between(from, to, record.groups, axis_of(record, 1, height_of(from), height_of(to)),
-                                       axis_of(record, 0, width_of(from), width_of(to)), neighbours,
-                                       record.single_thread);
+                                       axis_of(record, 0, width_of(from), width_of(to)), record.single_thread);
+  of.behind = neighbours.behind;
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer = describe_run(from, to, of, record);
     dump_run(call, layer, record.single_thread);
@@ -193,6 +194,37 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
 int run_convolution(const OpCall& call, const convolution_neighbours& neighbours) {
   return call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC ? run_dynamic(call, neighbours)
                                                             : run_static(call, neighbours);
+}
+
+// Transposed convolutions of rows with wide kernels.
+int execute_conv_trans_vector_op(const OpCall& call) {
+  const auto& record = op_params<conv_transpose_vector_params>(call);
+  const auto view_of = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
+  const view y = view_of(call.output()), x = view_of(call.input(0)), w = view_of(call.input(1)),
+             b = record.has_bias ? view_of(call.input(2)) : view{};
+  const size_t groups = std::max<size_t>(1, record.layer.groups), inputs = x.size[1], outputs = y.size[1];
+  const int64_t height = height_of(x);
+  if (element_count(y) == 0) return 0;
+  if (!y.data || !w.data || (!x.data && element_count(x)) || (record.has_bias && !b.data) || x.size[0] != y.size[0] ||
+      w.size[0] != inputs || inputs % groups || outputs % groups || w.size[1] != outputs / groups ||
+      height_of(y) != height || height_of(w) != 1 || (record.has_bias && element_count(b) != outputs) ||
+      std::max({width_of(w), width_of(y), width_of(x)}) >= int64_t{1} << 31)
+    return -1;
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  dump_run(call, layer, record.single_thread);
+  try {
+    const packed_floats elements(x, 0, record.single_thread), kernels(w, 0, record.single_thread),
+        bias(b, 0, record.single_thread);
+    const window_axis columns{width_of(x), width_of(y), width_of(w), record.layer.x_stride, 1,
+                              static_cast<int64_t>(pads_of(layer)[0])};
+    convolution of = convolution_between(x, y, groups, {height, height}, columns, record.single_thread);
+    of.input = packed_planes(elements.data(), inputs, height, columns.in);
+    of.weights = kernels.data(), of.bias = record.has_bias ? bias.data() : nullptr;
+    spread_by_channels(of);
+    return 0;
+  } catch (const std::bad_alloc&) {
+    return -1;
+  }
 }
 
 bool is_expansion(std::span<const uint64_t> factors, const view& to, const view& from) {

@@ -76,6 +76,9 @@ inline int execute_convolution_op(const OpCall& call) { return run_convolution(c
 
 // [N, C, ((D,) H,) W]: a row is an image of height 1.
 image_planes planes_of(const view& tensor);
+// Between two of them.
+convolution convolution_between(const view& from, const view& to, size_t groups, const window_axis& rows,
+                                const window_axis& columns, bool single_thread);
 inline int64_t height_of(const view& image) { return image.rank == 4 ? static_cast<int64_t>(image.size[2]) : 1; }
 
 // Whether `to` has room for the elements of `from` so far apart.

@@ -56,19 +56,10 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
   if (bias) convert_elements(record.outputs, record.bias_type, bias, VELTDataTypeFloat32, floats.data());
   // Sums are fp32 here, whatever the encoding: as those of dense weights, they are rounded once.
   const listed_weights weights = kernels.weights.view();
-  const VELTActivation activation{static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta,
-                                  {}};
-  const convolution layer{.images = from.size[0],
-                          .inputs = record.inputs,
-                          .outputs = record.outputs,
-                          .rows = rows,
-                          .columns = columns,
-                          .input = planes_of(from),
-                          .output = planes_of(to),
-                          .listed = &weights,
-                          .bias = bias ? floats.data() : nullptr,
-                          .activation = activation,
-                          .threads = record.single_thread};
+  convolution layer = convolution_between(from, to, 1, rows, columns, record.single_thread);
+  layer.listed = &weights;
+  if (bias) layer.bias = floats.data();
+  layer.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
   dump_run(call, describe_run(from, to, layer, record), record.single_thread);
   return convolve(layer);
 }

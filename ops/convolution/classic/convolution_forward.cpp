@@ -62,12 +62,6 @@ class result_images {
   }
 
  private:
-  template <class F> void for_each_plane(F&& f) const {
-    const size_t channels = image_.size[2];
-    parallel_apply(call_.batch_size * channels, thread_count_of(parameters_),
-                   [&](size_t i, size_t) { f(i / channels, i % channels); });
-  }
-
   int activate() const {
     if (!is_softmax(activation_.function)) {
       view images;
@@ -76,10 +70,10 @@ class result_images {
       return apply_fused_activation(activation_, staged_.layout, with_batch(images, call_.batch_size, stride_),
                                     parameters_);
     }
-    const image_planes at = planes();
-    for_each_plane([&](size_t b, size_t c) {
-      apply_activation_to_rows(staged_.data_type, at.at(b, c, 0, 0), activation_, staged_.size[0], staged_.size[1],
-                               staged_.stride[1], 0);
+    const size_t channels = image_.size[2];
+    parallel_apply(call_.batch_size * channels, thread_count_of(parameters_), [&](size_t i, size_t) {
+      apply_activation_to_rows(staged_.data_type, planes().at(i / channels, i % channels, 0, 0), activation_,
+                               staged_.size[0], staged_.size[1], staged_.stride[1], 0);
     });
     return 0;
   }
@@ -119,8 +113,7 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
   if (!call.in) of.rows.in = of.columns.in = 0;            // and windows see nothing but padding
   else if (is_transposed || !is_floating(in.data_type)) {
     images = pack_images(in, call.in, call.in_stride, call.batch_size, of.threads);
-    of.input = packed_planes(images.data, in.size[2], static_cast<int64_t>(in.size[1]),
-                             static_cast<int64_t>(in.size[0]));
+    of.input = packed_planes(images.data, in.size[2], in.size[1], in.size[0]);
   }
   const result_images output(layer.o_desc, call, layer, filter.parameters);
   of.output = output.planes();
@@ -129,17 +122,8 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
   if (of.start != sum_start::zero || !is_softmax(layer.activation.function)) of.bias = constants.bias.data;
   if (!is_late(layer.activation)) of.activation = layer.activation;
   if (filter.engine.kind == convolution_engine::spread_by_channels) {
-    window_axis rows = rows_of(layer), columns = columns_of(layer);
-    spread_by_channels({.images = of.images,
-                        .inputs = of.inputs,
-                        .outputs = of.outputs,
-                        .rows = rows,
-                        .columns = columns,
-                        .input = of.input,
-                        .output = of.output,
-                        .weights = of.weights,
-                        .threads = of.threads},
-                       of.bias, of.activation);
+    of.rows = rows_of(layer), of.columns = columns_of(layer);
+    spread_by_channels(of);
   } else if (convolve(of)) {
     return refuse_with_errno(no_memory);
   }

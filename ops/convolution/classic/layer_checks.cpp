@@ -54,6 +54,10 @@ bool has_legal_input(const layer_t& layer) {
   return validate_ndarray_descriptor(layer.i_desc, instead) == 0;
 }
 bool has_legal_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
+template <VELTNDArrayDescriptor layer_t::*Tensor> bool has_known_type(const layer_t& layer) {
+  return is_convolved_type((layer.*Tensor).data_type);
+}
+bool has_known_bias(const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); }
 
 constexpr requirement of_groups[] = {
     {divides_inputs, "VELT Create Layer Convolution: input channels must be divisible by groups"},
@@ -77,14 +81,10 @@ constexpr requirement of_tensors[] = {
     {has_weights, "VELT Convolution Create:  weights descriptor is illegal", log_with_errno}};
 
 constexpr requirement of_types[] = {
-    {[](const layer_t& layer) { return is_convolved_type(layer.i_desc.data_type); },
-     "VELT Convolution Create: input data type is not supported", log_when_dumping},
-    {[](const layer_t& layer) { return is_convolved_type(layer.o_desc.data_type); },
-     "VELT Convolution Create: output data type is not supported", log_when_dumping},
-    {[](const layer_t& layer) { return is_convolved_type(layer.w_desc.data_type); },
-     "VELT Convolution Create: weight data type is not supported", log_when_dumping},
-    {[](const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); },
-     "VELT Convolution Create: bias data type is not supported", log_when_dumping}};
+    {has_known_type<&layer_t::i_desc>, "VELT Convolution Create: input data type is not supported", log_when_dumping},
+    {has_known_type<&layer_t::o_desc>, "VELT Convolution Create: output data type is not supported", log_when_dumping},
+    {has_known_type<&layer_t::w_desc>, "VELT Convolution Create: weight data type is not supported", log_when_dumping},
+    {has_known_bias, "VELT Convolution Create: bias data type is not supported", log_when_dumping}};
 
 constexpr requirement of_transposed_groups[] = {
     {divides_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
@@ -96,16 +96,13 @@ constexpr requirement of_transposed_groups[] = {
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 
 constexpr requirement of_transposed[] = {
-    {[](const layer_t& layer) { return is_convolved_type(layer.i_desc.data_type); },
-     "VELT Transposed Convolution Create: input data type isn't supported"},
-    {[](const layer_t& layer) { return is_convolved_type(layer.w_desc.data_type); },
-     "VELT Transposed Convolution Create: weight data isn't supported"},
+    {has_known_type<&layer_t::i_desc>, "VELT Transposed Convolution Create: input data type isn't supported"},
+    {has_known_type<&layer_t::w_desc>, "VELT Transposed Convolution Create: weight data isn't supported"},
     {[](const layer_t& layer) {
        return is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32;
      },
      "VELT Transposed Convolution Create: output data type isn't supported"},
-    {[](const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); },
-     "VELT Transposed Convolution Create: bias data type isn't supported"},
+    {has_known_bias, "VELT Transposed Convolution Create: bias data type isn't supported"},
     {[](const layer_t& layer) { return layer.groups < 2 || !is_by_input(layer.w_desc.layout); },
      "VELT Transposed Convolution Create: transposed convolution groups only supported with "
      "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts"},
@@ -138,8 +135,7 @@ constexpr requirement of_depthwise_values[] = {
        return layer.i_desc.data_type == type && layer.o_desc.data_type == type && layer.w_desc.data_type == type;
      },
      "VELT Create Depthwise Convolution: only float32 is supported"},
-    {[](const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); },
-     "VELT Create Depthwise Convolution: bias data type is not supported"},
+    {has_known_bias, "VELT Create Depthwise Convolution: bias data type is not supported"},
     {has_its_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
 
 // Whether the layer's tensors can be counted in bytes, and products of two numbers of its windows.

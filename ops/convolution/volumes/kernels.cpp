@@ -108,6 +108,11 @@ struct volume_call {
     return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(record.window[k]),
             int64_t(record.stride[k]), int64_t(record.dilation[k]), int64_t(record.pad[2 * k])};
   }
+  convolution with(const float* weights) const {
+    convolution of = convolution_between(input, output, record.groups, axis(1), axis(2), single_thread);
+    of.slices = axis(0), of.weights = weights;
+    return of;
+  }
 };
 
 // It works in a tensor of its own, whose size stands in the graph.
@@ -129,19 +134,8 @@ int execute_conv_3d_op(const OpCall& call) {
   const VELTDataType precision = precision_of(v.record, v.weights.data_type, v.output.data_type);
   try {
     const packed_floats weights(v.weights, precision, v.single_thread);
-    convolution of{.images = v.input.size[0],
-                   .groups = v.record.groups,
-                   .inputs = v.input.size[1] / v.record.groups,
-                   .outputs = v.output.size[1] / v.record.groups,
-                   .rows = v.axis(1),
-                   .columns = v.axis(2),
-                   .slices = v.axis(0),
-                   .input = planes_of(v.input),
-                   .output = planes_of(v.output),
-                   .weights = weights.data(),
-                   .order = term_order::channel_row_column,
-                   .skips_outside = true,
-                   .threads = v.single_thread ? size_t{1} : 0};
+    convolution of = v.with(weights.data());
+    of.order = term_order::channel_row_column, of.skips_outside = true;
     if (v.record.pad_type != pads_given)
       for (window_axis* axis : {&of.slices, &of.rows, &of.columns})
         axis->before = same_pads(*axis, v.record.pad_type).before;
@@ -160,17 +154,7 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (!v.has_data() || !v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return -1;
   try {
     const packed_floats weights(v.weights, 0, v.single_thread);
-    return spread_by_places({.images = v.input.size[0],
-                             .groups = v.record.groups,
-                             .inputs = v.input.size[1] / v.record.groups,
-                             .outputs = v.output.size[1] / v.record.groups,
-                             .slices = v.axis(0),
-                             .rows = v.axis(1),
-                             .columns = v.axis(2),
-                             .input = planes_of(v.input),
-                             .output = planes_of(v.output),
-                             .weights = weights.data(),
-                             .threads = v.single_thread ? size_t{1} : 0});
+    return spread_by_places(v.with(weights.data()));
   } catch (const std::bad_alloc&) {
     return -1;
   }
