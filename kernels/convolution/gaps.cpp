@@ -2,7 +2,7 @@
 
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/places.h"
-#include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
 
 #include <algorithm>
 #include <numeric>
@@ -36,17 +36,10 @@ std::vector<float> weights_of(const convolution& of, const axis_part& y, const a
   weights.reserve(of.groups * of.outputs * of.inputs * static_cast<size_t>(y.axis.window * x.axis.window));
   for (size_t g = 0; g < of.groups; ++g)
     for (size_t o = 0; o < of.outputs; ++o)
-      for (size_t i = 0; i < of.inputs; ++i) {
-        const size_t kernel = of.are_turned ? i * of.outputs + o : o * of.inputs + i;
-        const float* const from =
-            of.are_panels ? of.weights + (g * of.inputs + i) * height * width * panel_width + o
-                          : of.weights + (g * of.inputs * of.outputs + kernel) * height * width;
+      for (size_t i = 0; i < of.inputs; ++i)
         for (size_t row = y.place; row < height; row += y.place_step)
-          for (size_t column = x.place; column < width; column += x.place_step) {
-            const size_t at = row * width + column;
-            weights.push_back(from[of.are_turned ? height * width - 1 - at : of.are_panels ? at * panel_width : at]);
-          }
-      }
+          for (size_t column = x.place; column < width; column += x.place_step)
+            weights.push_back(weight_at(of, g, o, i, row * width + column));
   return weights;
 }
 

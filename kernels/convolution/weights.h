@@ -23,6 +23,16 @@ constexpr size_t panel_floats(const convolution& of) {
 }
 const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory);
 
+// A single weight, wherever it lies.
+constexpr float weight_at(const convolution& of, size_t group, size_t output, size_t input, size_t tap) {
+  const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps;
+  if (of.are_panels)
+    return of.weights[group * panel_elements(of.outputs, each, 32) + (output / 32 * each + input * taps + tap) * 32 +
+                      output % 32];
+  return of.are_turned ? of.weights[((group * of.inputs + input) * of.outputs + output + 1) * taps - 1 - tap]
+                       : of.weights[(group * of.outputs + output) * each + input * taps + tap];
+}
+
 // Whoever keeps weights for many calls may keep them as all panels of all groups: so many floats, or 0 where
 // `convolve` reads weights as they lie. `make_panels` writes them, for of.are_panels.
 size_t count_panels(const convolution& of);

@@ -4,7 +4,6 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
-#include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -23,15 +22,6 @@ bool is_inside(const window_axis& axis, int64_t gap, size_t out, size_t place, s
 
 void convolve_without_outside(const convolution& of) {
   const element_conversion widen(of.input.type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, of.output.type);
-  const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps;
-  const size_t panels = of.are_panels ? panel_elements(of.outputs, each, panel_width) : 0;
-  const auto weight = [&](size_t group, size_t output, size_t place) {
-    return of.are_panels ? of.weights[group * panels + (output / panel_width * each + place) * panel_width +
-                                      output % panel_width]
-           : of.are_turned ? of.weights[((group * of.inputs + place / taps) * of.outputs + output + 1) * taps - 1 -
-                                        place % taps]
-                           : of.weights[(group * of.outputs + output) * each + place];
-  };
   const size_t channels = of.groups * of.outputs;
   parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels, group = channel / of.outputs;
@@ -48,8 +38,8 @@ void convolve_without_outside(const convolution& of) {
           if (!from) return;
           float value;
           widen.run(1, from, &value);
-          sum += value * weight(group, channel % of.outputs,
-                                c * taps + ky * static_cast<size_t>(of.columns.window) + kx);
+          const size_t tap = ky * static_cast<size_t>(of.columns.window) + kx;
+          sum += value * weight_at(of, group, channel % of.outputs, c, tap);
         });
         if (current) sum += done;
         apply_bias_and_activation(VELTDataTypeFloat32, &sum, &sum, of.activation, 1, last_value(of, channel));

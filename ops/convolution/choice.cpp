@@ -1,6 +1,5 @@
 #include "ops/convolution/choice.h"
 
-#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/filter.h"
 #include "foundation/layout.h"
@@ -28,22 +27,17 @@ uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& laye
                                                     : std::max<uint64_t>(1, hardware.efficiency_cores),
                  inputs = layer.i_desc.size[2], across = (layer.o_desc.size[0] + 5) / 6,
                  down = (layer.o_desc.size[1] + 5) / 6, blocks = (inputs + 7) / 8;
-  const auto sum = [](std::initializer_list<uint64_t> parts) {
-    uint64_t total = 0;
-    for (const uint64_t part : parts) total = checked_add(total, part).value_or(~uint64_t{0});
-    return total;
-  };
   const uint64_t tiles = capped_product({(capped_product({across, down}) + 2) / 3, 3}),
                  staging =
                      capped_product({6 * down + 2 * layer.y_padding + 2, 16 * (layer.x_padding + 3 * across + 1)}),
                  results = capped_product({512, tiles});
   const auto area = [&](std::initializer_list<uint64_t> parts) {              // in whole pages of floats
-    return capped_product({sum({sum(parts), 4095}) / 4096, 4096});
+    return capped_product({capped_sum({capped_sum(parts), 4095}) / 4096, 4096});
   };
   const uint64_t of_a_task = std::max(
       area({results, staging}), area({capped_product({584, 8, blocks}), capped_product({288, across, down}), results}));
-  return capped_product({4, sum({capped_product({512, blocks, tiles}), capped_product({tasks, of_a_task}),
-                                 capped_product({tasks, 72, inputs})})});
+  return capped_product({4, capped_sum({capped_product({512, blocks, tiles}), capped_product({tasks, of_a_task}),
+                                        capped_product({tasks, 72, inputs})})});
 }
 
 bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {

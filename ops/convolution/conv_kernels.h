@@ -4,13 +4,11 @@
 
 #include "ops/convolution/conv_op.h"
 
-#include <optional>
-
 namespace velt::graph_compiler::op {
 
 // Bytes that a kernel wants beside its operands.
 struct conv_memory {
-  std::optional<uint64_t> own = 0;       // in a tensor "scratch"; nothing when they can't be counted
+  uint64_t own = 0;                      // in a tensor "scratch"; the largest number when they can't be counted
   uint64_t shared = 0;                   // in the scratch area, which serves one operation after another
 };
 

@@ -125,12 +125,9 @@ uint32_t conv::choose_kernel(TargetUnit unit) const {
 }
 
 uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
-  const Tensor &x = *input("input"), &y = *output("output");
-  const auto is_unknown = [](const Tensor& tensor) {
-    return std::any_of(tensor.shape.begin() + 1, tensor.shape.end(), [](int64_t size) { return size < 0; });
-  };
-  if (is_unknown(x) || is_unknown(y)) return 0;
-  return choose_conv_transpose_kernel_id(describe_own_layer(), choice(unit), x.rank() == 3);
+  const Tensor* const x = input("input");
+  if (has_unknown_sizes(x, 1) || has_unknown_sizes(output("output"), 1)) return 0;
+  return choose_conv_transpose_kernel_id(describe_own_layer(), choice(unit), x->rank() == 3);
 }
 
 SupportedUnits conv::supported_target_units() const {
@@ -160,9 +157,9 @@ int conv::finalize_kernel(TargetUnit unit) {
     return 0;
   }
   kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_kernel(unit);
-  const auto bytes = memory_of(*this).own;
-  if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large"), -1;
-  return bind_scratch(*this, int64_t(*bytes)), 0;
+  const uint64_t bytes = memory_of(*this).own;
+  if (bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large"), -1;
+  return bind_scratch(*this, int64_t(bytes)), 0;
 }
 
 uint64_t conv::get_scratch_size(TargetUnit) const { return memory_of(*this).shared; }

@@ -1,6 +1,5 @@
 #include "ops/convolution/general_engine.h"
 
-#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
@@ -98,12 +97,9 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
   const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *w = layer.w_desc.size;
   const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
   uint64_t sum = 0;
-  bool fits = true;
   const auto add = [&](std::initializer_list<uint64_t> factors) {
-    std::optional<uint64_t> size = 1;
-    for (const uint64_t factor : factors) size = checked_mul(size, factor);
-    size = checked_add(size, uint64_t{127});
-    fits = fits && size && !__builtin_add_overflow(sum, *size / 128 * 128, &sum);
+    const uint64_t size = capped_sum({capped_product(factors), 127});
+    sum = capped_sum({sum, ~size ? size / 128 * 128 : size});
   };
   if (has_pads(layer) || (!half && !is_float(layer.i_desc)) || layer.o_desc.stride[0] != 0)
     add({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
@@ -116,7 +112,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
   if ((layer.bias.data || has_bias) && !is_float(layer.bias) &&
       (!half || layer.activation.function > 1 || layer.bias.data_type != VELTDataTypeFloat16))
     add({4, groups, out[2]});
-  return fits ? sum : ~uint64_t{0};
+  return sum;
 }
 
 }  // namespace

@@ -153,5 +153,10 @@ uint64_t capped_product(std::initializer_list<uint64_t> factors) {
   for (const uint64_t factor : factors) product = checked_mul(product, factor);
   return product.value_or(~uint64_t{0});
 }
+uint64_t capped_sum(std::initializer_list<uint64_t> parts) {
+  std::optional<uint64_t> sum = 0;
+  for (const uint64_t part : parts) sum = checked_add(sum, part);
+  return sum.value_or(~uint64_t{0});
+}
 
 }  // namespace velt

@@ -68,7 +68,8 @@ void summarize_convolution(const conv_layer_parameters& layer, text<200>& summar
 // 0 while a size is unknown.
 uint64_t count_elements(const VELTNDArrayDescriptor& image);
 
-// The largest number where the product does not fit.
+// The largest number where the product or the sum does not fit.
 uint64_t capped_product(std::initializer_list<uint64_t> factors);
+uint64_t capped_sum(std::initializer_list<uint64_t> parts);
 
 }  // namespace velt

@@ -19,12 +19,9 @@ bool conv::become_matvec(bool apply) {
   const auto is_ours = [&](const Tensor* tensor) {
     return !tensor || (tensor->is_constant() && tensor->is_contiguous() && sole_user(tensor) == this);
   };
-  const auto has_unknown_sizes = [](const Tensor* tensor) {
-    return std::any_of(tensor->shape.begin() + 1, tensor->shape.end(), [](int64_t size) { return size < 0; });
-  };
   const auto is_usual = [](VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; };
-  if (find_input("custom_lut") || groups > 128 || (groups > 1 && groups == x->shape[1]) || has_unknown_sizes(x) ||
-      has_unknown_sizes(y) || !is_ours(w) || !is_ours(b) || !is_usual(x->data_type) || !is_usual(y->data_type) ||
+  if (find_input("custom_lut") || groups > 128 || (groups > 1 && groups == x->shape[1]) || has_unknown_sizes(x, 1) ||
+      has_unknown_sizes(y, 1) || !is_ours(w) || !is_ours(b) || !is_usual(x->data_type) || !is_usual(y->data_type) ||
       (b && b->data_type != y->data_type) || !x->is_contiguous() || !y->is_contiguous() ||
       std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) || pad_type != pads_given)
     return false;
@@ -74,7 +71,8 @@ void conv::replace_by_matvecs() {
       joined->set_input(concat::input_name(size_t(g), size_t(groups)),
                         multiply(take_group(rows, 1, inner, g), take_group(matrices, 0, outputs / groups, g), nullptr,
                                  "pre_concat(of:" + y->name() + purpose + ", index: " + std::to_string(g) + ")"));
-    result = around.add(std::move(joined), "concat", *y, {images, outputs}, "pre_expand(of:" + y->name() + purpose + ")");
+    result = around.add(std::move(joined), "concat", *y, {images, outputs},
+                        "pre_expand(of:" + y->name() + purpose + ")");
     if (b) {
       auto add = std::make_unique<binary_arithmetic>("add");
       add->set_input("input0", result);

@@ -28,5 +28,11 @@ size_t repacked_weight_count(weight_format format, size_t outputs, size_t groups
   if (!packs_each_group(format)) groups = 1;
   return groups * panel_elements(outputs / groups, inputs, width_of_blocks(*order, outputs / groups));
 }
+uint64_t repacked_weight_bytes(weight_format format, const conv_layer_parameters& layer) {
+  const size_t* const size = layer.w_desc.size;
+  const uint64_t inputs = capped_product({size[0], size[1], size[2]});
+  return capped_product({repacked_weight_count(format, size[3], layer.groups, inputs),
+                         element_bytes(layer.w_desc.data_type)});
+}
 
 }  // namespace velt

@@ -68,6 +68,7 @@ VELTDataLayout layout_of_weights(weight_format format);
 
 // Elements of `outputs` channels with `inputs` weights each; 0 where nothing changes.
 size_t repacked_weight_count(weight_format format, size_t outputs, size_t groups, size_t inputs);
+uint64_t repacked_weight_bytes(weight_format format, const conv_layer_parameters& layer);
 
 // The VXA reads blocks of 64 or 32 output channels or, where `is_general`, all channels side by side. `outputs`
 // are those that decide.

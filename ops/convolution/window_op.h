@@ -12,6 +12,11 @@ namespace velt::graph_compiler::op {
 
 std::string list_numbers(std::span<const int64_t> numbers);      // "[1,2]"
 
+// Whether only a run tells some size from dimension `first` on.
+inline bool has_unknown_sizes(const Tensor* tensor, ptrdiff_t first) {
+  return std::any_of(tensor->shape.begin() + first, tensor->shape.end(), [](int64_t size) { return size < 0; });
+}
+
 template <size_t N> class window_op : public Operation {
  public:
   static constexpr size_t dimensions = N;                // the outermost first

@@ -1,7 +1,6 @@
 // The kernels that only devices have. The compiler chooses them, packs their weights and plans their memory.
 #include "ops/convolution/conv_kernels.h"
 
-#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
@@ -51,9 +50,9 @@ weight_format network_weights(const conv& op) { return conv_kernelpool_repack_fo
 // --- Memory -------------------------------------------------------------------------------------------------------
 
 // Every cluster of processors has a part.
-conv_memory for_each_cluster(std::optional<uint64_t> bytes, const conv_choice& given) {
+conv_memory for_each_cluster(uint64_t bytes, const conv_choice& given) {
   const uint64_t clusters = given.single_thread ? 1 : get_target_hardware(given.target).performance_clusters;
-  return {.own = checked_mul(bytes, std::max<uint64_t>(1, clusters))};
+  return {.own = capped_product({bytes, std::max<uint64_t>(1, clusters)})};
 }
 
 conv_memory unit_memory(const conv& op) {
@@ -66,13 +65,9 @@ conv_memory unit_memory(const conv& op) {
 conv_memory extension_memory(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
   const conv_choice given = op.choice();
-  const uint64_t* const window = layer.w_desc.size;
-  const uint64_t weights = given.constant_weights
-                               ? 0
-                               : repacked_weight_count(conv2d_params_repack_format(layer), window[3], layer.groups,
-                                                       capped_product({window[0], window[1], window[2]}));
-  return for_each_cluster(
-      checked_add(conv2d_params_scratch_size(layer), weights * element_bytes(layer.w_desc.data_type)), given);
+  const uint64_t weights =
+      given.constant_weights ? 0 : repacked_weight_bytes(conv2d_params_repack_format(layer), layer);
+  return for_each_cluster(capped_sum({conv2d_params_scratch_size(layer), weights}), given);
 }
 
 conv_memory memory_at_run_time(const conv&) { return {.own = 1}; }
@@ -101,7 +96,7 @@ template <product_back_end BackEnd> conv_memory product_memory(const conv& op) {
   std::ranges::copy(window, record.window);
   record.groups = uint64_t(op.groups);
   return {.own = volume_scratch_bytes(record, true, BackEnd, target_of(op), slice_of(*op.input("input")), weights,
-                                      slice_of(*op.output("output")))};
+                                      slice_of(*op.output("output"))).value_or(~uint64_t{0})};
 }
 
 conv_memory network_memory(const conv& op) { return {.shared = conv_kernelpool_scratch_size(op.kernel_id())}; }

@@ -36,11 +36,7 @@ bool fits_half_kernel(const conv_layer_parameters& layer) {
       (layer.bias.data && layer.bias.data_type != fp32) || window[0] != 3 || window[1] != 3)
     return false;
   const uint64_t activated = layer.activation.function >= 2;
-  const auto fits = [](std::initializer_list<uint64_t> parts) {
-    uint64_t sum = 0;
-    for (const uint64_t part : parts) sum = part > most_buffered ? part : sum + part;
-    return sum <= most_buffered;
-  };
+  const auto fits = [](std::initializer_list<uint64_t> parts) { return capped_sum(parts) <= most_buffered; };
   const auto step = [&](uint64_t n) { return layer.x_stride == n && layer.y_stride == n; };
   const auto around = [&](uint64_t n) { return layer.x_padding == n && layer.y_padding == n; };
   if (step(2) && around(0))
@@ -239,25 +235,18 @@ weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
                                  has_aliased_channels(layer));
 }
 
-std::optional<uint64_t> conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer,
-                                             const filter_parameters& parameters, bool has_constant_weights) {
+uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters,
+                              bool has_constant_weights) {
   const layer_class kind = classify(target, layer, parameters);
   const uint64_t element = element_bytes(layer.i_desc.data_type), *in = layer.i_desc.size,
                  *window = layer.w_desc.size;
   const bool is_large_fp32 = get_target_hardware(target).vxa_generation > 1 &&
                              layer.i_desc.data_type == VELTDataTypeFloat32 &&
                              layer.w_desc.data_type == VELTDataTypeFloat32;
-  std::optional<uint64_t> sum = 0;
-  const auto add = [&](std::initializer_list<uint64_t> factors) {
-    const uint64_t bytes = capped_product(factors);
-    sum = sum && bytes != ~uint64_t{0} ? checked_add(*sum, bytes) : std::nullopt;
-  };
+  uint64_t sum = has_constant_weights ? 0 : repacked_weight_bytes(conv_a1_weight_repack_format(layer), layer);
+  const auto add = [&](std::initializer_list<uint64_t> factors) { sum = capped_sum({sum, capped_product(factors)}); };
   if (has_steps(layer) && (kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 || is_large_fp32))
     add({conv_a1_strided_input_plan(layer).elements, element});
-  if (!has_constant_weights)
-    add({repacked_weight_count(conv_a1_weight_repack_format(layer), window[3], layer.groups,
-                               capped_product({window[0], window[1], window[2]})),
-         element_bytes(layer.w_desc.data_type)});
   if (needs_padded_input(kind, layer)) add({conv_a1_padded_input_size(kind, layer)});
   if ((kind == layer_class::narrow_fp16 || is_large_fp32) && has_aliased_channels(layer) &&
       layer.i_desc.stride[1] * element % 64 == 0)

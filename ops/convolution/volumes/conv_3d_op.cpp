@@ -22,16 +22,13 @@ int conv_3d::validate() {
              : invalid(*this, unsupported, "conv op does not support this mix of operand types");
 }
 
-bool conv_3d::has_unknown_sizes() const {
-  const auto is_unknown = [](const Tensor* tensor) {
-    return std::any_of(tensor->shape.begin() + 2, tensor->shape.end(), [](int64_t size) { return size < 0; });
-  };
-  return is_unknown(input("input")) || is_unknown(output("output"));
+bool conv_3d::sees_unknown_sizes() const {
+  return has_unknown_sizes(input("input"), 2) || has_unknown_sizes(output("output"), 2);
 }
 
 SupportedUnits conv_3d::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  if (!has_unknown_sizes()) {
+  if (!sees_unknown_sizes()) {
     const auto [m, n, k] =
         products_of(make_record(), transposed, view_of(*input("input")), view_of(*output("output")));
     if (m < 16 || n < 16 || m * k < 64 || k * n < 64) return {};
@@ -44,7 +41,7 @@ SupportedUnits conv_3d::supported_target_units() const {
 
 int conv_3d::finalize_kernel(TargetUnit unit) {
   if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;      // finds its memory itself
-  if (has_unknown_sizes()) return bind_scratch(*this, scratch_at_run_time), 0;
+  if (sees_unknown_sizes()) return bind_scratch(*this, scratch_at_run_time), 0;
   const auto bytes = volume_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
                                           view_of(*input("input")), view_of(*input("weights")),
                                           view_of(*output("output")));

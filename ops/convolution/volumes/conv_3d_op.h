@@ -23,7 +23,7 @@ class conv_3d : public window_op<3> {
 
  private:
   velt_graph_conv3d_params make_record() const;
-  bool has_unknown_sizes() const;
+  bool sees_unknown_sizes() const;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -74,7 +74,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
   return status ? status : write_scratch_size(call, IsTransposed);
 }
 
-// --- Executors --------------------------------------------------------------------------------------------------------
+// --- Executors -------------------------------------------------------------------------------------------------------
 
 // What the model computes in decides how operands are rounded; sums are fp32 always.
 VELTDataType precision_of(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {
