@@ -7,7 +7,8 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t map_alignment = 128, record_alignment = 16384;
+constexpr size_t slice_bytes = 64;                   // of a whole one
+constexpr uint64_t map_alignment = 128;
 constexpr uint64_t no_slots = ~uint64_t{0};          // the map of an input that is missing
 
 class reader : public weights_reader {
@@ -161,45 +162,6 @@ class reader : public weights_reader {
 };
 
 }  // namespace
-
-bool suits_slices(const slice_format& f, const dense_weights& w, const encode_request& request) {
-  if (request.batch_size < 5 || w.outputs < f.outputs || w.inputs < 128) return false;
-  const uint64_t slices = w.inputs * (w.outputs + f.outputs - 1) / f.outputs,
-                 records = (w.outputs + f.outputs - 1) / f.outputs * sizeof(slice_record);
-  uint64_t room = records + w.inputs;
-  for (const uint64_t bytes : f.room) room += align_up<uint64_t>(bytes * slices, 128);
-  if (request.workspace && request.workspace_size < std::max(room + 128, w.inputs + records + 255))
-    return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
-  return true;
-}
-
-bool slice_sections::write(const slice_format& f, uint32_t id, const dense_weights& from, size_t nonzero,
-                           const encode_request& request) {
-  std::vector<uint32_t> words = fields.finish();
-  if (bits % 32 != 0) words.push_back(words.back());
-  block_sections block(slice_header);
-  const uint64_t at_maps = block.add(maps), at_first = block.add(areas[0]), at_second = block.add(areas[1], 128),
-                 at_records = block.add(records, record_alignment), at_fields = block.add(words);
-  const uint64_t at_lanes = block.add(lanes, 8);
-  const uint64_t offsets[] = {at_records, at_fields, at_lanes, at_maps, at_first, at_second};
-  block.set(8, offsets);
-  if (block.size() >= from.inputs * from.outputs * f.value_bytes)
-    return refuse<false>(
-        "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
-        "prune");
-  if (!write_block(block, id, from, request)) return false;
-  size_t singles = 0, shared = 0, whole = 0;
-  for (const slice_record& r : records) singles += r.singles, shared += r.shared, whole += r.whole;
-  const bool is_fp32 = f.value_bytes == sizeof(float);       // whose whole slices are not told
-  log_when_dumping(
-      text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
-                "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
-                "size in bytes: %zu",
-                is_fp32 ? "fp32" : "fp16", request.batch_size, from.inputs, from.outputs, nonzero, singles, shared,
-                is_fp32 ? 0 : whole, request.out.stride[0])
-          .c_str());
-  return true;
-}
 
 template <const slice_format& f>
 std::unique_ptr<weights_reader> read_slices(const block_reader& block, size_t inputs, size_t outputs) {
