@@ -8,9 +8,8 @@
 namespace velt {
 
 block_reader::block_reader(std::span<const std::byte> bytes, size_t header, size_t total_at) {
-  uint32_t total = 0;
-  if (bytes.size() < header || header < total_at + sizeof total) return;
-  std::memcpy(&total, bytes.data() + total_at, sizeof total);
+  if (bytes.size() < header || header < total_at + sizeof(uint32_t)) return;
+  const auto total = value_at<uint32_t>(bytes.data() + total_at);
   if (total >= header && total <= bytes.size()) bytes_ = bytes.first(total);
 }
 

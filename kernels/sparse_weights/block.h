@@ -2,6 +2,7 @@
 // the encoding; another word holds the size of the whole block.
 #pragma once
 
+#include "foundation/element.h"
 #include "foundation/memory.h"
 
 #include <algorithm>
@@ -15,6 +16,17 @@ namespace velt {
 // The place of the total size in the header.
 inline constexpr size_t fully_connected_total = 4, convolution_total = 8;
 
+// Value i of some that may lie at any alignment.
+template <class T> T value_at(const std::byte* from, size_t i = 0) {
+  T value;
+  std::memcpy(&value, from + i * sizeof value, sizeof value);
+  return value;
+}
+// Weight i among halves or floats, which their size tells.
+inline float weight_at(const std::byte* weights, size_t i, size_t bytes = sizeof(half)) {
+  return bytes == sizeof(half) ? to_float(value_at<half>(weights, i)) : value_at<float>(weights, i);
+}
+
 // Reads a block that may come from a stranger: nothing outside of `bytes` is ever read. A block is sound when its total
 // is at least `header` bytes and fits into `bytes`; otherwise it is empty, and all answers are 0 and null.
 class block_reader {
@@ -27,9 +39,8 @@ class block_reader {
 
   // A field of the header or a section, read at any alignment; 0 outside of the block.
   template <class T> T read(uint64_t offset) const {
-    T value{};
-    if (const std::byte* from = section(offset, sizeof value)) std::memcpy(&value, from, sizeof value);
-    return value;
+    const std::byte* const from = section(offset, sizeof(T));
+    return from ? value_at<T>(from) : T{};
   }
   uint32_t word(uint64_t offset) const { return read<uint32_t>(offset); }
   uint64_t long_word(uint64_t offset) const { return read<uint64_t>(offset); }

@@ -85,15 +85,10 @@ struct entry_lists {
 template <class Take>
 bool read_lists(const block_reader& block, const sparse_layer& layer, VELTDataType type, uint64_t codes_at,
                 kernel_lists& to, Take take) {
-  const auto read = []<class T>(const std::byte* from, size_t i, T) {
-    T value;
-    std::memcpy(&value, from + i * sizeof(T), sizeof(T));
-    return value;
-  };
   const std::byte* const counts = block.section(block.long_word(128), (layer.outputs + 1) * sizeof(uint16_t));
   if (!counts) return false;
   size_t total = 0;
-  for (size_t o = 0; o < layer.outputs; ++o) to.ends.push_back(total += read(counts, o + 1, uint16_t{}));
+  for (size_t o = 0; o < layer.outputs; ++o) to.ends.push_back(total += value_at<uint16_t>(counts, o + 1));
   const std::byte *const codes = block.section(codes_at, total * sizeof(uint16_t)),
                   *const values = block.section(block.long_word(16), total * element_bytes(type));
   if (!codes || !values) return false;
@@ -102,10 +97,10 @@ bool read_lists(const block_reader& block, const sparse_layer& layer, VELTDataTy
     bool is_first = i == 0;
     for (; i == to.ends[o]; ++o) is_first = true;
     placed_weight weight{};
-    if (!take(read(codes, i, uint16_t{}), is_first, weight) || weight.input >= layer.inputs ||
+    if (!take(value_at<uint16_t>(codes, i), is_first, weight) || weight.input >= layer.inputs ||
         weight.row >= layer.rows.window || weight.column >= layer.columns.window)
       return false;
-    weight.value = type == VELTDataTypeFloat16 ? to_float(read(values, i, half{})) : read(values, i, float{});
+    weight.value = weight_at(values, i, element_bytes(type));
     to.all.push_back(weight);
   }
   return true;
@@ -117,7 +112,7 @@ bool read_lists(const block_reader& block, const sparse_layer& layer, VELTDataTy
 // They count elements of the padded planes, so that a block suits one size of image only.
 
 bool encode_steps(const convolution_encoding& as, const sparse_layer& layer, const kernel_lists& weights,
-                  const encode_target& target) {
+                  const sparsify_request& request) {
   const auto down = static_cast<uint64_t>(layer.rows.dilation), across = static_cast<uint64_t>(layer.columns.dilation);
   entry_lists entries;
   size_t i = 0;
@@ -135,7 +130,7 @@ bool encode_steps(const convolution_encoding& as, const sparse_layer& layer, con
   block.set(16, block.add(values));
   block.set(128, block.add(entries.counts));
   block.set(152, block.add(entries.codes));
-  return write_block(block, as, weights.all.size(), 64, target);
+  return write_block(block, as, layer, weights.all.size(), 64, request);
 }
 
 bool decode_steps(const convolution_encoding& as, const sparse_layer& layer, const block_reader& block,
@@ -161,9 +156,9 @@ bool decode_steps(const convolution_encoding& as, const sparse_layer& layer, con
 // A step of up to 255 input channels, and four bits for row and column. More channels are crossed with zero weights.
 
 bool encode_places(const convolution_encoding& as, const sparse_layer& layer, const kernel_lists& weights,
-                   const encode_target& target) {
+                   const sparsify_request& request) {
   const VELTDataType type = as.value_type(layer);
-  if (!has_workspace(target, weights.all.size() * (2 * element_bytes(type) + 4) + 2 * weights.ends.size() + 2))
+  if (!has_workspace(request, weights.all.size() * (2 * element_bytes(type) + 4) + 2 * weights.ends.size() + 2))
     return false;
   constexpr uint32_t gap = 255;
   entry_lists entries;
@@ -182,7 +177,7 @@ bool encode_places(const convolution_encoding& as, const sparse_layer& layer, co
   block.set(16, block.add(values));
   block.add(entries.codes);
   block.set(128, block.add(entries.counts));
-  return write_block(block, as, entries.codes.size(), 64, target);
+  return write_block(block, as, layer, entries.codes.size(), 64, request);
 }
 
 bool decode_places(const convolution_encoding& as, const sparse_layer& layer, const block_reader& block,
@@ -206,20 +201,18 @@ const convolution_encoding* find_convolution_encoding(uint32_t kind) {
 }
 
 bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums,
-                        bool has_unknown_sizes, const encode_target& target) {
+                        bool has_unknown_sizes, const sparsify_request& request) {
   return std::ranges::any_of(convolution_encodings, [&](const convolution_encoding& as) {
     const bool suits_one_size = as.encode == encode_steps;
     return !as.needs_vxa && (narrow_sums || !as.has_narrow_sums) && !(has_unknown_sizes && suits_one_size) &&
-           as.accepts(layer) && as.encode(as, layer, weights, target);
+           as.accepts(layer) && as.encode(as, layer, weights, request);
   });
 }
 
 std::span<const std::byte> sparse_convolution_at(const void* data) {
-  if (!data) return {};
-  uint32_t words[3];
-  std::memcpy(words, data, sizeof words);
-  if (!find_convolution_encoding(words[0])) return {};
-  return {static_cast<const std::byte*>(data), words[2]};
+  const auto* const block = static_cast<const std::byte*>(data);
+  if (!block || !find_convolution_encoding(value_at<uint32_t>(block))) return {};
+  return {block, value_at<uint32_t>(block + convolution_total)};
 }
 
 decoded_kernels decode_convolution(std::span<const std::byte> block, const sparse_layer& layer) {
@@ -229,24 +222,24 @@ decoded_kernels decode_convolution(std::span<const std::byte> block, const spars
   return as && as->decode(*as, layer, reader, result.weights) ? result : decoded_kernels{};
 }
 
-bool has_workspace(const encode_target& target, std::optional<uint64_t> needed, size_t alignment) {
-  if (!target.workspace) return true;
-  const uint64_t before = -reinterpret_cast<uintptr_t>(target.workspace) % alignment;
-  return (needed && target.workspace_size >= before && *needed <= target.workspace_size - before) ||
+bool has_workspace(const sparsify_request& request, std::optional<uint64_t> needed, size_t alignment) {
+  if (!request.workspace) return true;
+  const uint64_t before = -reinterpret_cast<uintptr_t>(request.workspace) % alignment;
+  return (needed && request.workspace_size >= before && *needed <= request.workspace_size - before) ||
          refuse<false>("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify");
 }
 
-bool write_block(block_sections& block, const convolution_encoding& as, size_t count, size_t alignment,
-                 const encode_target& target) {
-  if (block.size() >= target.dense_bytes) return false;
+bool write_block(block_sections& block, const convolution_encoding& as, const sparse_layer& layer, size_t count,
+                 size_t alignment, const sparsify_request& request) {
+  if (block.size() >= layer.dense_bytes) return false;
   block.set(0, as.kind);
   block.set(4, static_cast<uint32_t>(count));
   block.set(8, static_cast<uint32_t>(block.size()));
-  void* const memory = block.write(target.out.data, target.parameters, alignment,
+  void* const memory = block.write(request.out->data, request.parameters, alignment,
                                    "VELT Convolution Sparsify: output allocation failed");
   if (!memory) return false;
-  target.out.data = memory;
-  target.out.stride[0] = block.size();
+  request.out->data = memory;
+  request.out->stride[0] = block.size();
   return true;
 }
 

@@ -20,6 +20,7 @@ struct sparse_layer {
   size_t inputs = 0, outputs = 0;
   window_axis rows, columns;
   size_t padded_height = 0, padded_width = 0;        // of the input
+  uint64_t dense_bytes = 0;                          // of the weights: what a block must stay below
 };
 
 struct kernel_lists {
@@ -29,12 +30,14 @@ struct kernel_lists {
   listed_weights view() const { return {all.data(), ends.data()}; }
 };
 
-struct encode_target {
-  VELTNDArrayDescriptor& out;                        // gets data and stride[0]; has the block's memory, or none
-  uint64_t dense_bytes;                              // what the block must stay below
+// What callers say besides the weights. Everything may be null.
+struct sparsify_request {
+  VELTNDArrayDescriptor* out = nullptr;              // gets data and stride[0]; has the block's memory, or none
+  const void* options = nullptr;                     // bit 0 of the first byte: images may have other sizes
   const void* workspace = nullptr;                   // only its size counts: encoders bring their own memory
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
+  bool is_trial = false;                             // weights that are not sparse may stay dense: no message
 };
 
 struct convolution_encoding {
@@ -44,7 +47,7 @@ struct convolution_encoding {
   bool needs_vxa;                                    // no processor that runs this library has one
   bool (*accepts)(const sparse_layer&);
   // False where the block would not be smaller than dense weights, or can't hold these, and after a message.
-  bool (*encode)(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const encode_target&);
+  bool (*encode)(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
   // False for a block that isn't sound, or was made for another layer. May throw std::bad_alloc.
   bool (*decode)(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
 
@@ -70,24 +73,24 @@ decoded_kernels decode_convolution(std::span<const std::byte> block, const spars
 // Tries the encodings in their order: those with narrow sums only if the caller allows them, and those whose blocks fit
 // one size of image only if there is none other.
 bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums,
-                        bool has_unknown_sizes, const encode_target& target);
+                        bool has_unknown_sizes, const sparsify_request& request);
 
 // --- The two families of encodings ------------------------------------------------------------------
 
 // A list of entries for each output channel: the steps between their inputs, or input channel, row and column.
-bool encode_steps(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const encode_target&);
-bool encode_places(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const encode_target&);
+bool encode_steps(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
+bool encode_places(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
 bool decode_steps(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
 bool decode_places(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
 
 // Rows of weights that groups of output channels share, with masks that tell each channel its place (shared_rows.cpp).
-bool encode_rows(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const encode_target&);
+bool encode_rows(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
 bool decode_rows(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
 
-// Writes the block for an encoder, if it is small enough, and describes it in the target.
-bool write_block(block_sections& block, const convolution_encoding&, size_t count, size_t alignment,
-                 const encode_target&);
+// Writes the block for an encoder, if it is small enough, and describes it in the request.
+bool write_block(block_sections& block, const convolution_encoding&, const sparse_layer&, size_t count,
+                 size_t alignment, const sparsify_request&);
 // Whether a caller's workspace is as large as it was agreed; also without one.
-bool has_workspace(const encode_target&, std::optional<uint64_t> needed, size_t alignment = 1);
+bool has_workspace(const sparsify_request&, std::optional<uint64_t> needed, size_t alignment = 1);
 
 }  // namespace velt

@@ -125,16 +125,15 @@ int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out
 }
 
 std::span<const std::byte> sparse_weights_at(const void* data) {
-  uint32_t header[2] = {};
-  if (!data) return {};
-  std::memcpy(header, data, sizeof header);
-  if (!find_sparse_encoding(header[0])) return {};
-  return {static_cast<const std::byte*>(data), header[1]};
+  const auto* const block = static_cast<const std::byte*>(data);
+  if (!block || !find_sparse_encoding(value_at<uint32_t>(block))) return {};
+  return {block, value_at<uint32_t>(block + fully_connected_total)};
 }
 
 std::unique_ptr<weights_reader> read_weights(const block_reader& block, size_t inputs, size_t outputs) {
   const sparse_encoding* const encoding = block ? find_sparse_encoding(block.id()) : nullptr;
-  return encoding ? encoding->read(block, inputs, outputs) : nullptr;
+  std::unique_ptr<weights_reader> reader = encoding ? encoding->read(block, inputs, outputs) : nullptr;
+  return reader && reader->is_sound ? std::move(reader) : nullptr;
 }
 
 bool are_sparse_weights(std::span<const std::byte> bytes, size_t inputs, size_t outputs) {

@@ -62,13 +62,12 @@ int encode(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dens
   kernel_lists lists;
   if (!list_weights(dense, lists)) return request.is_trial ? -1 : refuse(too_dense);
   request.out->stride[1] = lists.all.size();
-  const sparse_layer as_seen = sparse_layer_of(layer);
+  sparse_layer as_seen = sparse_layer_of(layer);
+  as_seen.dense_bytes = ndarray_data_size(ndarray_with_strides(layer.w_desc));
   if (layer.o_desc.size[2] != as_seen.outputs) return -1;
   const bool narrow_sums = request.parameters && keeps_narrow_sums(*request.parameters),
              has_unknown_sizes = request.options && *static_cast<const uint8_t*>(request.options) & 1;
-  const encode_target target{*request.out, ndarray_data_size(ndarray_with_strides(layer.w_desc)), request.workspace,
-                             request.workspace_size, request.parameters};
-  return encode_convolution(as_seen, lists, narrow_sums, has_unknown_sizes, target) ? 0 : -1;
+  return encode_convolution(as_seen, lists, narrow_sums, has_unknown_sizes, request) ? 0 : -1;
 }
 
 // Puts values into dense weights. False for places outside.

@@ -9,16 +9,6 @@ namespace velt {
 
 sparse_layer sparse_layer_of(const conv_layer_parameters& layer);
 
-// What both functions below get besides the weights. Everything may be null.
-struct sparsify_request {
-  VELTNDArrayDescriptor* out = nullptr;
-  const void* options = nullptr;             // bit 0 of the first byte: images may have other sizes than the layer says
-  const void* workspace = nullptr;
-  uint64_t workspace_size = 0;
-  const filter_parameters* parameters = nullptr;
-  bool is_trial = false;                     // weights that are not sparse may stay dense: no message
-};
-
 // Turns the layer's dense weights into a block, and describes it. 0; -1 for weights that are not worth it, and after a
 // message.
 int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_request& request);

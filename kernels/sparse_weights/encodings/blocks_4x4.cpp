@@ -143,8 +143,8 @@ class reader : public weights_reader {
         moves_(block.section_between(block.long_word(16), block.long_word(24))),
         units_(block.section_from(block.long_word(24))) {
     suits_few_rows = outputs % together == 0;
+    is_sound = widths_ && fits(inputs, outputs);
   }
-  bool is_sound() const { return widths_ != nullptr; }
 
   bool find_next(part_place& place) const override {
     place.outputs = {place.outputs.end, std::min(place.outputs.end + together, outputs_)};
@@ -206,14 +206,8 @@ class reader : public weights_reader {
   std::span<const std::byte> moves_, units_;
 };
 
-std::unique_ptr<weights_reader> read(const block_reader& block, size_t inputs, size_t outputs) {
-  if (!fits(inputs, outputs)) return nullptr;
-  auto result = std::make_unique<reader>(block, inputs, outputs);
-  return result->is_sound() ? std::move(result) : nullptr;
-}
-
 }  // namespace
 
-const sparse_encoding blocks_4x4 = {id, sum_order::halves, 0, encode, read};
+const sparse_encoding blocks_4x4 = {id, sum_order::halves, 0, encode, make_reader<reader>};
 
 }  // namespace velt

@@ -92,7 +92,12 @@ class weights_reader {
   // Taps have their places multiplied by `scale`.
   virtual bool read(const part_place& place, weights_part& part, size_t scale) const = 0;
   bool suits_few_rows = false;                       // all parts do
+  bool is_sound = true;                              // else the block can't hold weights for so many inputs and outputs
 };
+template <class Reader>
+std::unique_ptr<weights_reader> make_reader(const block_reader& block, size_t inputs, size_t outputs) {
+  return std::make_unique<Reader>(block, inputs, outputs);
+}
 
 // How sums are formed where layers keep them in half precision, and everywhere else in fp32.
 enum class sum_order : uint8_t {
@@ -110,7 +115,7 @@ struct sparse_encoding {
   uint8_t vxa_generation;
   // False for weights that the encoding does not suit, and where memory is missing (after a message).
   bool (*encode)(const dense_weights&, const encode_request&);
-  // Null when the block can't hold weights for so many inputs and outputs.
+  // Perhaps null for a block that isn't sound.
   std::unique_ptr<weights_reader> (*read)(const block_reader&, size_t inputs, size_t outputs);
 };
 

@@ -101,7 +101,7 @@ template <class T> class row_encoder {
     return true;
   }
 
-  bool write(const convolution_encoding& as, const encode_target& target) {
+  bool write(const convolution_encoding& as, const sparsify_request& request) {
     block_sections block(256);
     block.set(24, block.add(streams_[0].values, format_.alignment));
     block.set(32, block.add(streams_[1].values, format_.alignment));
@@ -112,7 +112,7 @@ template <class T> class row_encoder {
       tables_[i].resize(format_.table_size(tables_[i].size()));
       block.set(88 + 8 * i, block.add(tables_[i]));
     }
-    return write_block(block, as, weights_.all.size(), 16384, target);
+    return write_block(block, as, layer_, weights_.all.size(), 16384, request);
   }
 
  private:
@@ -158,14 +158,14 @@ template <class T> class row_encoder {
 
 template <class T>
 bool encode(const convolution_encoding& as, const sparse_layer& layer, const kernel_lists& weights,
-            const encode_target& target) {
+            const sparsify_request& request) {
   const rows_format format = format_of(as);
   const size_t groups = (layer.outputs + format.channels - 1) / format.channels;
-  if (!has_workspace(target, workspace_for(format, layer, groups, sizeof(T)), format.alignment)) return false;
+  if (!has_workspace(request, workspace_for(format, layer, groups, sizeof(T)), format.alignment)) return false;
   row_encoder<T> encoder(format, layer, weights);
   for (size_t g = 0; g < groups; ++g)
     if (!encoder.add_group(g * format.channels)) return false;
-  return encoder.write(as, target);
+  return encoder.write(as, request);
 }
 
 // --- Decoding ---------------------------------------------------------------------------------------
@@ -212,22 +212,12 @@ class row_decoder {
   void add_channel(const std::byte* masks, size_t shift, size_t positions, std::vector<placed_weight>& to) const {
     const auto width = static_cast<size_t>(layer_.columns.window), height = static_cast<size_t>(layer_.rows.window);
     for (size_t p = 0; p < positions; ++p) {
-      uint64_t mask;
-      std::memcpy(&mask, masks + p * format_.masks() * 8, sizeof mask);
-      const size_t place = mask >> shift & 15;
-      const float value = value_at(rows_[p], place);
+      const size_t place = value_at<uint64_t>(masks, p * format_.masks()) >> shift & 15;
+      const float value = weight_at(rows_[p], place, element_bytes(type_));
       if (place == most_shared && value == 0) continue;
       to.push_back({static_cast<uint32_t>(p / width / height), static_cast<uint32_t>(p / width % height),
                     static_cast<uint32_t>(p % width), value});
     }
-  }
-
-  float value_at(const std::byte* row, size_t place) const {
-    half narrow;
-    float value;
-    if (type_ == VELTDataTypeFloat32) return std::memcpy(&value, row + place * sizeof value, sizeof value), value;
-    std::memcpy(&narrow, row + place * sizeof narrow, sizeof narrow);
-    return to_float(narrow);
   }
 
   const rows_format format_;
@@ -241,8 +231,8 @@ class row_decoder {
 }  // namespace
 
 bool encode_rows(const convolution_encoding& as, const sparse_layer& layer, const kernel_lists& weights,
-                 const encode_target& target) {
-  return as.has_halves ? encode<half>(as, layer, weights, target) : encode<float>(as, layer, weights, target);
+                 const sparsify_request& request) {
+  return as.has_halves ? encode<half>(as, layer, weights, request) : encode<float>(as, layer, weights, request);
 }
 
 bool decode_rows(const convolution_encoding& as, const sparse_layer& layer, const block_reader& block,

@@ -19,8 +19,9 @@ class reader : public weights_reader {
         fields_(block.section_from(block.long_word(16))), lanes_(block.section_from(block.long_word(24))),
         maps_(block.section_between(block.long_word(32), block.long_word(40))),
         areas_{block.section_between(block.long_word(40), block.long_word(48)),
-               block.section_between(block.long_word(48), block.long_word(8))} {}
-  bool is_sound() const { return records_ != nullptr; }
+               block.section_between(block.long_word(48), block.long_word(8))} {
+    is_sound = records_;
+  }
 
   bool find_next(part_place& place) const override {
     place.begin = place.end;
@@ -63,21 +64,9 @@ class reader : public weights_reader {
  private:
   enum cursor { field_bit, slots_read, other_slots_read, lane_word, map_byte };
 
-  float value(const std::byte* values, size_t i) const {
-    if (f_.value_bytes == sizeof(float)) {
-      float value;
-      std::memcpy(&value, values + i * sizeof value, sizeof value);
-      return value;
-    }
-    half value;
-    std::memcpy(&value, values + i * sizeof value, sizeof value);
-    return to_float(value);
-  }
-
+  float value(const std::byte* values, size_t i) const { return weight_at(values, i, f_.value_bytes); }
   slice_record record_of(const part_place& place) const {
-    slice_record record;
-    std::memcpy(&record, records_ + place.outputs.begin / f_.outputs * sizeof record, sizeof record);
-    return record;
+    return value_at<slice_record>(records_, place.outputs.begin / f_.outputs);
   }
 
   // `count` neighbours of `bytes` each in an area, from a slot on; null when it ends before.
@@ -165,8 +154,7 @@ class reader : public weights_reader {
 
 template <const slice_format& f>
 std::unique_ptr<weights_reader> read_slices(const block_reader& block, size_t inputs, size_t outputs) {
-  auto result = std::make_unique<reader>(f, block, inputs, outputs);
-  return result->is_sound() ? std::move(result) : nullptr;
+  return std::make_unique<reader>(f, block, inputs, outputs);
 }
 template std::unique_ptr<weights_reader> read_slices<float_slices>(const block_reader&, size_t, size_t);
 template std::unique_ptr<weights_reader> read_slices<half_slices>(const block_reader&, size_t, size_t);

@@ -1,7 +1,6 @@
 // Structured fp16 weights. For every group of 8 or 16 inputs, each output keeps the same small number of slots: a
 // weight, and a nibble that tells its place in the group. Slots without a weight hold +0 for the last input of the
 // group.
-#include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
 
@@ -236,9 +235,7 @@ class reader : public weights_reader {
     part.lists = lanes == 8 ? 2 : 1;
     part.taps.begin(outputs * part.lists, starts_.size() + groups_.columns, scale);
     const auto add = [&](size_t lane, size_t slot, size_t input) {
-      half weight;
-      std::memcpy(&weight, weights + (slot * lanes + lane) * sizeof weight, sizeof weight);
-      part.taps.add(lane * part.lists + slot % part.lists, input, to_float(weight));
+      part.taps.add(lane * part.lists + slot % part.lists, input, weight_at(weights, slot * lanes + lane));
     };
     for (size_t g = 0; g < groups_.windows; ++g) {
       for (size_t slot = 0; slot < f_.slots; ++slot)

@@ -1,7 +1,6 @@
 // Unstructured fp16 weights in wide spans of outputs. Two streams walk over groups of 16 inputs; in every step, each
 // output takes its next weight of the stream's group, if it has one. Whoever has used up a group goes on to the next
 // free one.
-#include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
 
@@ -141,7 +140,9 @@ class reader : public weights_reader {
   reader(const block_reader& block, size_t inputs, size_t outputs)
       : inputs_(inputs), outputs_(outputs), weights_(block.section_between(block.long_word(8), block.long_word(16))),
         places_(block.section_between(block.long_word(16), block.long_word(24))),
-        steps_(block.section_from(block.long_word(24))) {}
+        steps_(block.section_from(block.long_word(24))) {
+    is_sound = outputs % 32 == 0;
+  }
 
   // A span has several parts.
   bool find_next(part_place& place) const override {
@@ -172,12 +173,9 @@ class reader : public weights_reader {
                     *code = places_.data() + place.begin[places] + lane / 2;
     at = place.begin;
     walk(at, [&](size_t start, size_t) {
-      for (size_t t = 0; t < 32; ++t) {
-        half value;
-        std::memcpy(&value, weight + t * sizeof value, sizeof value);
-        if (is_nonzero(value.bits))
-          part.taps.add(t, start + (static_cast<size_t>(code[t / 2]) >> t % 2 * 4 & 15), to_float(value));
-      }
+      for (size_t t = 0; t < 32; ++t)
+        if (const float value = weight_at(weight, t); is_nonzero(value))
+          part.taps.add(t, start + (static_cast<size_t>(code[t / 2]) >> t % 2 * 4 & 15), value);
       weight += span * sizeof(half);
       code += span / 2;
     });
@@ -213,12 +211,8 @@ class reader : public weights_reader {
   std::span<const std::byte> weights_, places_, steps_;
 };
 
-std::unique_ptr<weights_reader> read(const block_reader& block, size_t inputs, size_t outputs) {
-  return outputs % 32 == 0 ? std::make_unique<reader>(block, inputs, outputs) : nullptr;
-}
-
 }  // namespace
 
-const sparse_encoding unit2_streams = {id, sum_order::from_bias, 2, encode, read};
+const sparse_encoding unit2_streams = {id, sum_order::from_bias, 2, encode, make_reader<reader>};
 
 }  // namespace velt

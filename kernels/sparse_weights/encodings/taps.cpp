@@ -1,19 +1,11 @@
-#include "foundation/element.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
 
 #include <algorithm>
-#include <cstring>
 #include <numeric>
 #include <utility>
 
 namespace velt {
 namespace {
-
-float weight_at(const std::byte* weights, size_t lane) {
-  half weight;
-  std::memcpy(&weight, weights + lane * sizeof weight, sizeof weight);
-  return to_float(weight);
-}
 
 // Tiles of slots, with two places in a byte.
 void add_pairs(const lane_steps& s, size_t outputs, tap_lists& taps) {

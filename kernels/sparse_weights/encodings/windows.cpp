@@ -167,8 +167,8 @@ template <class T> class reader : public weights_reader {
         weights_(block.section_from(block.long_word(32))),
         entries_(std::min(codes_.size(), weights_.size() / sizeof(T))) {
     suits_few_rows = outputs % windows<T>::most_lanes == 0;
+    is_sound = widths_ || outputs == 0;
   }
-  bool is_sound() const { return widths_ || outputs_ == 0; }
 
   bool find_next(part_place& place) const override {
     place.outputs = next_part<T>(place.outputs.end, outputs_);
@@ -212,15 +212,13 @@ template <class T> class reader : public weights_reader {
   const uint64_t entries_;
 };
 
-template <class T> std::unique_ptr<weights_reader> read(const block_reader& block, size_t inputs, size_t outputs) {
-  auto result = std::make_unique<reader<T>>(block, inputs, outputs);
-  return result->is_sound() ? std::move(result) : nullptr;
+template <class T, uint32_t id> constexpr sparse_encoding encoding(sum_order order) {
+  return {id, order, 0, encode<T, id>, make_reader<reader<T>>};
 }
 
 }  // namespace
 
-const sparse_encoding float_windows = {
-    0x1ACC1790, sum_order::single_floats, 0, encode<float, 0x1ACC1790>, read<float>};
-const sparse_encoding half_windows = {0x83A3227E, sum_order::halves, 0, encode<uint16_t, 0x83A3227E>, read<uint16_t>};
+const sparse_encoding float_windows = encoding<float, 0x1ACC1790>(sum_order::single_floats);
+const sparse_encoding half_windows = encoding<uint16_t, 0x83A3227E>(sum_order::halves);
 
 }  // namespace velt

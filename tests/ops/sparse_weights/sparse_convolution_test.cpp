@@ -88,7 +88,9 @@ struct Layer {
     VELTNDArrayDescriptor out{};
     out.data = block.data();
     const convolution_encoding& as = *find_convolution_encoding(kind);
-    const bool is_there = as.encode(as, sparse_layer_of(p), lists, {out, block.size()});
+    sparse_layer layer = sparse_layer_of(p);
+    layer.dense_bytes = block.size();
+    const bool is_there = as.encode(as, layer, lists, {.out = &out});
     block.resize(is_there ? out.stride[0] : 0);
     return block;
   }
