@@ -105,6 +105,13 @@ bool write_block(block_sections& block, uint32_t id, const dense_weights& from, 
   return true;
 }
 
+void log_weights(const char* kind, size_t weights, size_t operations, const dense_weights& from,
+                 const encode_request& request) {
+  log_when_dumping(text<256>("VELT Fully Connected Sparse Info: %s %zu * %zu, num nonzero %zu, number of neon fma %zu, "
+                             "sparsify size in bytes: %zu",
+                             kind, from.inputs, from.outputs, weights, operations, request.out.stride[0]).c_str());
+}
+
 const sparse_encoding* find_sparse_encoding(uint32_t id) {
   const auto found = std::ranges::find(matrix_encodings, id, &sparse_encoding::id);
   return found == std::end(matrix_encodings) ? nullptr : *found;

@@ -99,10 +99,7 @@ class encoder {
     const uint64_t offsets[] = {block.add(widths_), block.add(moves_.finish()), block.add(units_, 16)};
     block.set(8, offsets);
     if (!write_block(block, id, w_, request)) return false;
-    log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single 4x4 %zu * %zu, num nonzero %zu, "
-                               "number of neon fma %zu, sparsify size in bytes: %zu",
-                               w_.inputs, w_.outputs, weights_count_, 4 * steps_,
-                               static_cast<size_t>(block.size())).c_str());
+    log_weights("fp16 batch single 4x4", weights_count_, 4 * steps_, w_, request);
     return true;
   }
 

@@ -39,6 +39,9 @@ struct encode_request : sparse_request {
 
 // Fills in the first words, writes the block and describes it in `out`. False, with nothing changed there, if it can't.
 bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request);
+// For dumps: how many weights a block holds, and how many operations of several weights they take.
+void log_weights(const char* kind, size_t weights, size_t operations, const dense_weights& from,
+                 const encode_request& request);
 
 // --- Reading ----------------------------------------------------------------------------------------
 

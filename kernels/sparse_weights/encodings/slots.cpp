@@ -25,7 +25,7 @@ struct slot_format {
   slot_order order;
   uint64_t header, alignment;                        // of the second section
   uint64_t slots_per_operation;                      // which the statistics count
-  const char *name, *statistics;
+  const char *name, *long_name = "", *unit = "neon";
 
   bool has_tiles() const { return order == slot_order::tiles; }
   bool fits(size_t inputs, size_t outputs) const {
@@ -124,8 +124,13 @@ class encoder {
       block.set(12, static_cast<uint32_t>(at->weights));
     }
     if (!write_block(block, f_.id, w_, request)) return false;
-    log_when_dumping(text<256>(f_.statistics, w_.inputs, w_.outputs, count_, operations_,
-                               static_cast<size_t>(block.size())).c_str());
+    if (f_.order == slot_order::shrinking_blocks)
+      log_weights("fp16 batch single", count_, operations_, w_, request);
+    else
+      log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single%s %zu * %zu, num non-zero %zu, "
+                                 "number of %s fma %zu, sparsify size in bytes %zu%s", f_.long_name, w_.inputs,
+                                 w_.outputs, count_, f_.unit, operations_, static_cast<size_t>(block.size()),
+                                 f_.has_tiles() ? "\n" : "").c_str());
     return true;
   }
 
@@ -277,38 +282,18 @@ std::unique_ptr<weights_reader> read(const block_reader& block, size_t inputs, s
   return std::make_unique<reader>(f, block, inputs, outputs, *at);
 }
 
-constexpr slot_format of_14_16 = {
-    0xBEB79BBA, 16, 2, slot_order::shrinking_blocks, 16, 1, 8, "14:16",
-    "VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu, "
-    "num nonzero %zu, number of neon fma %zu, sparsify size in bytes: %zu"};
-constexpr slot_format of_13_16 = {
-    0x788872FE, 16, 3, slot_order::blocks, 16, 1, 8, "13:16",
-    "VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu, "
-    "num non-zero %zu, number of neon fma %zu, sparsify size in bytes %zu"};
-constexpr slot_format of_6_8 = {
-    0x20275BAA, 8, 2, slot_order::blocks, 16, 1, 8, "6:8",
-    "VELT Fully Connected Sparse Info: fp16 batch single structured 6_8 %zu * %zu, "
-    "num non-zero %zu, number of neon fma %zu, sparsify size in bytes %zu"};
-constexpr slot_format of_5_8 = {
-    0x348EA970, 8, 3, slot_order::blocks, 16, 1, 12, "5:8",
-    "VELT Fully Connected Sparse Info: fp16 batch single structured 5_8 %zu * %zu, "
-    "num non-zero %zu, number of neon fma %zu, sparsify size in bytes %zu"};
-constexpr slot_format tiles_14_16_unit3 = {
-    0x66DFF2E5, 16, 2, slot_order::tiles, 256, 256, 32, "14:16",
-    "VELT Fully Connected Sparse Info: fp16 batch single structured 14_16 vxa3 %zu * %zu, "
-    "num non-zero %zu, number of vxa3 fma %zu, sparsify size in bytes %zu\n"};
-constexpr slot_format tiles_12_16_unit3 = {
-    0x9F7728B9, 16, 4, slot_order::tiles, 256, 1, 32, "12:16",
-    "VELT Fully Connected Sparse Info: fp16 batch single structured 12_16 vxa3 %zu * %zu, "
-    "num non-zero %zu, number of vxa3 fma %zu, sparsify size in bytes %zu\n"};
-constexpr slot_format tiles_14_16_unit2 = {
-    0x74E57760, 16, 2, slot_order::tiles, 128, 1, 32, "14:16",
-    "VELT Fully Connected Sparse Info: fp16 batch single structured 14_16 vxa2 %zu * %zu, "
-    "num non-zero %zu, number of vxa2 fma %zu, sparsify size in bytes %zu\n"};
-constexpr slot_format tiles_12_16_unit2 = {
-    0x0B30D0C8, 16, 4, slot_order::tiles, 128, 1, 32, "12:16",
-    "VELT Fully Connected Sparse Info: fp16 batch single structured 12_16 vxa2 %zu * %zu, "
-    "num non-zero %zu, number of vxa2 fma %zu, sparsify size in bytes %zu\n"};
+constexpr slot_format of_14_16 = {0xBEB79BBA, 16, 2, slot_order::shrinking_blocks, 16, 1, 8, "14:16"},
+                      of_13_16 = {0x788872FE, 16, 3, slot_order::blocks, 16, 1, 8, "13:16"},
+                      of_6_8 = {0x20275BAA, 8, 2, slot_order::blocks, 16, 1, 8, "6:8", " structured 6_8"},
+                      of_5_8 = {0x348EA970, 8, 3, slot_order::blocks, 16, 1, 12, "5:8", " structured 5_8"};
+constexpr slot_format tiles_14_16_unit3 = {0x66DFF2E5, 16, 2, slot_order::tiles, 256, 256, 32, "14:16",
+                                           " structured 14_16 vxa3", "vxa3"},
+                      tiles_12_16_unit3 = {0x9F7728B9, 16, 4, slot_order::tiles, 256, 1, 32, "12:16",
+                                           " structured 12_16 vxa3", "vxa3"},
+                      tiles_14_16_unit2 = {0x74E57760, 16, 2, slot_order::tiles, 128, 1, 32, "14:16",
+                                           " structured 14_16 vxa2", "vxa2"},
+                      tiles_12_16_unit2 = {0x0B30D0C8, 16, 4, slot_order::tiles, 128, 1, 32, "12:16",
+                                           " structured 12_16 vxa2", "vxa2"};
 
 template <const slot_format& f> constexpr sparse_encoding encoding(sum_order order, uint8_t vxa_generation = 0) {
   return {f.id, order, vxa_generation, encode<f>, read<f>};

@@ -25,10 +25,7 @@ template <> struct windows<float> {
     const unsigned bits = element_bits(of.w.data_type);
     return bits >= 32 ? of.bytes : of.bytes * (bits == 0 ? 4 : 32 / bits);
   }
-  static constexpr const char* statistics =
-      "VELT Fully Connected Sparse Info: fp32 batch single %zu * %zu, num nonzero %zu, number of neon fma %zu, "
-      "sparsify "
-      "size in bytes: %zu";
+  static constexpr const char* name = "fp32 batch single";
 };
 template <> struct windows<uint16_t> {
   static constexpr lane_steps::format format = lane_steps::halves;
@@ -37,10 +34,7 @@ template <> struct windows<uint16_t> {
   static constexpr uint64_t least_room = 32;
   static constexpr uint64_t entries_in(uint64_t bytes) { return (bytes - 8) / 24 * 8; }
   static uint64_t usual_workspace(const dense_weights& of) { return of.inputs * of.outputs * sizeof(uint16_t); }
-  static constexpr const char* statistics =
-      "VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu, num nonzero %zu, number of neon fma %zu, "
-      "sparsify "
-      "size in bytes: %zu";
+  static constexpr const char* name = "fp16 batch single";
 };
 
 constexpr uint8_t no_input = 32;                     // the code of an output that takes none
@@ -89,8 +83,7 @@ template <class T> class encoder {
     block.set(8, offsets);
     if (!write_block(block, id, w_, request)) return false;
     const auto count = std::ranges::count_if(weights_, [](T weight) { return is_nonzero(weight); });
-    log_when_dumping(text<256>(windows<T>::statistics, w_.inputs, w_.outputs, static_cast<size_t>(count), 16 * windows_,
-                               static_cast<size_t>(block.size())).c_str());
+    log_weights(windows<T>::name, static_cast<size_t>(count), 16 * windows_, w_, request);
     return true;
   }
 
