@@ -4,6 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
+#include "ops/data_movement/static_copy.h"
 #include "ops/matmul/devices/gemm.h"
 
 namespace velt {
@@ -70,9 +71,8 @@ product_back_end choose_back_end(const Operation& op, TargetUnit unit) {
 
 SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool fills_unit) {
   const target_hardware hardware = get_target_hardware(target_of(op));
-  const VELTDataType computed = op.compute_type ? op.compute_type : op.output("output")->data_type;
   uint32_t mask = SupportedUnits::Default;
-  if (hardware.matrix_extension && computed == VELTDataTypeFloat32 &&
+  if (hardware.matrix_extension && computed_type(op) == VELTDataTypeFloat32 &&
       op.input("input0")->data_type == op.input("input1")->data_type)
     mask |= SupportedUnits::SME;
   const bool is_unknown = m < 0 || n < 0 || k < 0;
@@ -83,17 +83,40 @@ SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int6
   return {mask, true};
 }
 
-int64_t scratch_size_of(const Operation& op, product_back_end back_end, const velt_graph_matmul_params& params) {
-  const Tensor* bias = op.find_input("bias");
-  return static_cast<int64_t>(product_scratch_size(back_end, target_of(op), params, op.input("input1")->storage_info(),
-                                                   op.input("input0")->storage_info(),
-                                                   {op.output("output")->data_type, bias ? bias->data_type : 0}));
+VELTDataType computed_type(const Operation& op) {
+  return op.compute_type ? op.compute_type : op.output("output")->data_type;
+}
+
+velt_graph_matmul_params matmul_make_params(const Operation& op, const product_dims& dims) {
+  const view right = view_of(*op.input("input1")), out = in_groups(view_of(*op.output("output")), right);
+  velt_graph_matmul_params params = matmul_make_params(dims, out, right, view_of(*op.input("input0")));
+  params.compute_type = computed_type(op);
+  params.single_thread = is_single_threaded(op);
+  return params;
+}
+
+int64_t scratch_size_of(const Operation& op, TargetUnit unit, const product_dims& dims) {
+  if (any_operand_dynamic(op)) return scratch_at_run_time;
+  const Tensor *bias = op.find_input("bias"), &right = *op.input("input1"), &left = *op.input("input0");
+  return static_cast<int64_t>(product_scratch_size(
+      choose_back_end(op, unit), target_of(op), matmul_make_params(op, dims), right.storage_info(), left.storage_info(),
+      {op.output("output")->data_type, bias ? bias->data_type : 0}));
 }
 
 void bind_scratch(Operation& op, int64_t bytes) {
   const std::string name = "scratch(for:" + op.output("output")->name() + ")";
   if (Tensor* bound = op.find_output("scratch")) bound->set_shape({bytes});
   else if (bytes) op.set_output("scratch", add_scratch(*op.owner, name, bytes));
+}
+
+void turn_constant(Operation& op, std::string_view input, int64_t row_stride) {
+  const auto& given = static_cast<const TensorConstant&>(*op.input(input));
+  auto repacked = std::make_unique<TensorConstant>(static_cast<const Tensor&>(given));
+  repacked->set_name("repacked(" + given.name() + ", for=" + op.output("output")->name() + ")");
+  repacked->set_shape({given.shape[1], given.shape[0]});
+  if (row_stride) repacked->strides[0] = row_stride;
+  set_copies(*repacked, {{&given, copy_between(view_of(*repacked), turned(view_of(given)))}});
+  op.set_input(input, op.owner->add_tensor(std::move(repacked)));
 }
 
 }  // namespace graph_compiler

@@ -41,12 +41,20 @@ product_back_end choose_back_end(const Operation& op, TargetUnit unit);
 // For a product of "input0" (M x K) and "input1" (K x N). `fills_unit`: it is large enough for a VXA.
 SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool fills_unit);
 
-// `product_scratch_size` for the operands "input1", "input0", "output" and "bias" of an operation.
-int64_t scratch_size_of(const Operation& op, product_back_end back_end, const velt_graph_matmul_params& params);
+// The type that an operation computes in: that of its result, unless it says another.
+VELTDataType computed_type(const Operation& op);
+
+// The record of "output" = "input0" x "input1", with known sizes.
+velt_graph_matmul_params matmul_make_params(const Operation& op, const product_dims& dims);
 
 // Binds "scratch"; 0 bytes: nothing, a negative number: known when it runs.
 inline constexpr int64_t scratch_at_run_time = std::numeric_limits<int64_t>::min();
 void bind_scratch(Operation& op, int64_t bytes);
+// The bytes of such a product, with any sizes.
+int64_t scratch_size_of(const Operation& op, TargetUnit unit, const product_dims& dims);
+
+// Puts the transposed matrix in the place of a constant input. Its rows are packed, unless they have a stride.
+void turn_constant(Operation& op, std::string_view input, int64_t row_stride = 0);
 
 }  // namespace graph_compiler
 }  // namespace velt

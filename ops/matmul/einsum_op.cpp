@@ -2,6 +2,7 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
+#include "ops/matmul/back_end.h"
 #include "ops/matmul/einsum_records.h"
 #include "ops/matmul/records.h"
 
@@ -9,13 +10,6 @@
 #include <cstring>
 
 namespace velt::graph_compiler::op {
-namespace {
-
-VELTDataType compute_type_of(const Operation& op) {
-  return op.compute_type ? op.compute_type : op.output("output")->data_type;
-}
-
-}  // namespace
 
 // --- einsum ---
 
@@ -52,7 +46,7 @@ int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   write(record.input0, 0, comma);
   write(record.input1, comma + 1, arrow);
   write(record.output, arrow + 2, equation.size());
-  record.compute_type = compute_type_of(*this);
+  record.compute_type = computed_type(*this);
   record.single_thread = is_single_threaded(*this);
   IR::gen::Operation call = make_call(*this, tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
                                                                         : KERNEL_EINSUM_TWO_INPUT);
@@ -80,7 +74,7 @@ int dot_product::validate() {
 
 int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   return emit(builder, *this, tensors, KERNEL_DOT_PRODUCT_GENERIC,
-              velt_graph_dot_product_params{compute_type_of(*this), is_single_threaded(*this), {}}, {"output"},
+              velt_graph_dot_product_params{computed_type(*this), is_single_threaded(*this), {}}, {"output"},
               {"input0", "input1"});
 }
 

@@ -83,7 +83,7 @@ bool all_have_lines(const product_dims& dims, const product_operands& o) {
 
 std::optional<product_dims> dims_of(const matmul_dynamic_params& r, const product_operands& o) {
   if (o.out.rank != std::max(o.left.rank, o.right.rank)) return {};
-  return plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
+  return plain_product(o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
 }
 std::optional<product_dims> dims_of(const velt_graph_strided_matmul_params& r, const product_operands&) {
   return r.dims;
@@ -130,11 +130,13 @@ product_back_end back_end_of(uint32_t kernel_id) {
   return row == std::end(kernels_of_product) ? product_back_end::intel64 : product_back_end(row - kernels_of_product);
 }
 
-// The shapes and types of a product's operands, without data.
-product_operands shapes_of(const ShapeCall& call) {
-  const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
-  return {shape(call.output()), shape(call.input(0)), shape(call.input(1)),
-          call.op.input_count > 2 ? shape(call.input(2)) : view{}};
+// The shapes of a product's matrices, and the type of its bias. Nothing while a size is unknown.
+std::optional<product_operands> shapes_of(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  product_operands o{};
+  if (!load_shapes(context, op, {&o.out, &o.right, &o.left})) return std::nullopt;
+  if (op.input_count > 2)
+    o.bias.data_type = get_tensor_data_type(context, get_op_tensor(context, op, op.output_count + 2u));
+  return o;
 }
 
 // Matrix hardware takes few rows as matrix-vector products. Answers how many, or 0 when it doesn't.
@@ -161,17 +163,16 @@ uint64_t scratch_size_for_matvec(const product_operands& o, const velt_graph_mat
 }
 
 // The workspace grows with the sizes.
-int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTDataType compute_type, bool is_plain) {
-  if (call.op.output_count < 2 || has_unknown_size(call.context, call.input(0)) ||
-      has_unknown_size(call.context, call.input(1)))
-    return 0;
-  const product_operands o = shapes_of(call);
-  velt_graph_matmul_params params = matmul_make_params(dims, o.out, o.right, o.left);
-  params.compute_type = compute_type;
+template <class Record> int write_scratch_size(const ShapeCall& call) {
+  const auto o = call.op.output_count < 2 ? std::nullopt : shapes_of(call.context, call.op);
+  if (!o) return 0;
+  const auto& how = op_params<Record>(call);
+  velt_graph_matmul_params params = matmul_make_params(*dims_of(how, *o), o->out, o->right, o->left);
+  params.compute_type = how.compute_type;
   const product_back_end back_end = back_end_of(call.op.kernel_id);
-  const uint64_t rows = is_plain ? rows_for_matvec(o, params, back_end) : 0;
-  const uint64_t bytes = rows ? scratch_size_for_matvec(o, params, rows, back_end)
-                              : product_scratch_size(back_end, params, o.out, o.right, o.left, o.bias.data_type);
+  const uint64_t rows = std::is_same_v<Record, matmul_dynamic_params> ? rows_for_matvec(*o, params, back_end) : 0;
+  const uint64_t bytes = rows ? scratch_size_for_matvec(*o, params, rows, back_end)
+                              : product_scratch_size(back_end, params, o->out, o->right, o->left, o->bias.data_type);
   call.sizes(1).set(0, static_cast<int64_t>(bytes));
   return 0;
 }
@@ -190,10 +191,8 @@ int deduce_matmul_shape(const ShapeCall& call) {
 
 int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   const auto& r = op_params<matmul_dynamic_params>(call);
-  if (const int failure = deduce_matmul(call, r.transpose_x, r.transpose_y)) return failure;
-  const product_dims dims =
-      plain_product(call.output().rank, call.input(0).rank, call.input(1).rank, r.transpose_y, r.transpose_x);
-  return write_scratch_size(call, dims, r.compute_type, true);
+  const int failure = deduce_matmul(call, r.transpose_x, r.transpose_y);
+  return failure ? failure : write_scratch_size<matmul_dynamic_params>(call);
 }
 
 int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
@@ -218,8 +217,8 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
     const int64_t a = at(left, dims.left_batch[i]), b = at(right, dims.right_batch[i]);
     set(dims.out_batch[i], a < 0 || b < 0 ? QEF::shape::unknown : a == 1 ? b : a);
   }
-  if (const int failure = write_sizes(call, {}, result)) return failure;
-  return write_scratch_size(call, dims, op_params<velt_graph_strided_matmul_params>(call).compute_type, false);
+  const int failure = write_sizes(call, {}, result);
+  return failure ? failure : write_scratch_size<velt_graph_strided_matmul_params>(call);
 }
 
 }  // namespace
@@ -233,13 +232,9 @@ std::optional<velt_graph_matmul_params> find_product(const GraphInternal& contex
   if (op.kernel_id == KERNEL_MATMUL_INTEL64) return folded(op_params<velt_graph_matmul_params>(context, op));
   const bool is_strided = op.kernel_id == KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC;
   if (!is_strided && op.kernel_id != KERNEL_MATMUL_INTEL64_DYNAMIC) return std::nullopt;
-  sized_product product{};
-  size_t i = 0;
-  for (view* operand : {&product.operands.out, &product.operands.right, &product.operands.left}) {
-    const IR::SerializedTensor& tensor = get_op_tensor(context, op, i == 0 ? i++ : op.output_count + i++ - 1);
-    if (has_unknown_size(context, tensor)) return std::nullopt;
-    *operand = make_tensor_shape_view(context, tensor);
-  }
+  const auto operands = shapes_of(context, op);
+  if (!operands) return std::nullopt;
+  sized_product product{*operands, {}};
   const auto problem = is_strided ? product.plan(op_params<velt_graph_strided_matmul_params>(context, op))
                                   : product.plan(op_params<matmul_dynamic_params>(context, op));
   return problem.text ? std::nullopt : std::optional(folded(product.record));

@@ -4,7 +4,6 @@
 #include "foundation/target.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
-#include "ops/data_movement/static_copy.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/rewrites/rewrites.h"
 
@@ -62,24 +61,16 @@ bool matmul::apply_fusion() {
 
 // --- Kernels -------------------------------------------------------------------------------------------------------
 
-bool matmul::has_dynamic_operand() const { return any_operand_dynamic(*this); }
-
-velt_graph_matmul_params matmul::make_params() const {
-  const view right = view_of(*input("input1")), left = view_of(*input("input0")),
-             out = in_groups(view_of(*output("output")), right);
-  velt_graph_matmul_params params =
-      matmul_make_params(plain_product(out.rank, right.rank, left.rank, transpose_y, transpose_x), out, right, left);
-  params.compute_type = compute_type ? compute_type : out.data_type;
-  params.single_thread = is_single_threaded(*this);
-  return params;
+product_dims matmul::dims() const {
+  return plain_product(input("input1")->rank(), input("input0")->rank(), transpose_y, transpose_x);
 }
 
 uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
   if (large_n_repack)
-    return has_dynamic_operand() ? KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC : KERNEL_MATMUL_LARGE_N_REPACK;
+    return any_operand_dynamic(*this) ? KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC : KERNEL_MATMUL_LARGE_N_REPACK;
   if (preset_kernel_id) return preset_kernel_id;
   const product_kernels& kernels = kernels_of_product[size_t(choose_back_end(*this, unit))];
-  return has_dynamic_operand() ? kernels.dynamic : kernels.fixed;
+  return any_operand_dynamic(*this) ? kernels.dynamic : kernels.fixed;
 }
 
 SupportedUnits matmul::supported_target_units() const {
@@ -114,8 +105,7 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
   if (kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) return input("input1")->shape[1] * int64_t{sizeof(float)};
   if (kernel == KERNEL_MATMUL_VXA2_GRP_INT4) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;
-  if (has_dynamic_operand()) return scratch_at_run_time;
-  return scratch_size_of(*this, choose_back_end(*this, unit), make_params());
+  return scratch_size_of(*this, unit, dims());
 }
 
 int matmul::finalize_kernel(TargetUnit unit) {
@@ -125,13 +115,12 @@ int matmul::finalize_kernel(TargetUnit unit) {
 
 int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const uint32_t kernel = choose_kernel_id(unit);
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input1", "input0"});
-  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
-  for (const char* name : {"qparam", "custom_lut", "zero_point", "scale", "bias"})
-    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  IR::gen::Operation call =
+      make_call(*this, tensors, kernel, {"output", "scratch?"},
+                {"input1", "input0", "qparam?", "custom_lut?", "zero_point?", "scale?", "bias?"});
   call.scratch_size = get_scratch_size(unit);
 
-  const VELTDataType computed = compute_type ? compute_type : output("output")->data_type;
+  const VELTDataType computed = computed_type(*this);
   const bool single_thread = is_single_threaded(*this);
   if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2 || kernel == KERNEL_MATMUL_VXA2_GRP_INT4 ||
       kernel == KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3) {
@@ -146,10 +135,10 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     call.set_parameters(matmul_lut_params{compute_type, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n),
                                           uint16_t(group_size_k), {},
                                           int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()))});
-  } else if (has_dynamic_operand() || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
+  } else if (any_operand_dynamic(*this) || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
     call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});
   } else {
-    call.set_parameters(make_params());
+    call.set_parameters(matmul_make_params(*this, dims()));
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -35,8 +35,7 @@ class matmul : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  velt_graph_matmul_params make_params() const;        // of known sizes
-  bool has_dynamic_operand() const;
+  product_dims dims() const;
   uint32_t choose_kernel_id(TargetUnit unit) const;
   three_bit_matrix three_bit_weights() const;
   int64_t scratch_bytes(TargetUnit unit) const;        // negative: known when it runs

@@ -7,24 +7,29 @@
 namespace velt {
 
 // Calls f(view, operand) for those that the call has, until it answers false. Other outputs are scratch.
-template <class F> static bool all_operands(const OpCall& call, std::initializer_list<view*> views, F&& f) {
+template <class F>
+static bool all_operands(const IR::SerializedOperationV3& op, std::initializer_list<view*> views, F&& f) {
   size_t operand = 0;
   for (view* const each : views) {
-    if (operand == call.output_count() + call.input_count()) break;
+    if (operand == size_t{op.output_count} + op.input_count) break;
     if (!f(*each, operand)) return false;
-    operand = std::max(operand + 1, call.output_count());
+    operand = std::max<size_t>(operand + 1, op.output_count);
   }
   return true;
 }
 
-bool load(const OpCall& call, std::initializer_list<view*> operands) {
-  const auto load_shape = [&](view& shape, size_t operand) {
-    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, operand);
-    if (has_unknown_size(call.context, tensor)) return false;
-    shape = make_tensor_shape_view(call.context, tensor);
+bool load_shapes(const GraphInternal& context, const IR::SerializedOperationV3& op,
+                 std::initializer_list<view*> operands) {
+  return all_operands(op, operands, [&](view& shape, size_t operand) {
+    const IR::SerializedTensor& tensor = get_op_tensor(context, op, operand);
+    if (has_unknown_size(context, tensor)) return false;
+    shape = make_tensor_shape_view(context, tensor);
     return true;
-  };
-  if (!all_operands(call, operands, load_shape)) return false;
+  });
+}
+
+bool load(const OpCall& call, std::initializer_list<view*> operands) {
+  if (!load_shapes(call.context, call.op, operands)) return false;
   const std::span<view* const> views(operands.begin(), operands.size());
   return element_count(*views[0]) == 0 ||
          (find_data(call, operands) && (call.input_count() < 2 || views.size() < 3 || holds_its_elements(*views[1]) ||
@@ -32,7 +37,7 @@ bool load(const OpCall& call, std::initializer_list<view*> operands) {
 }
 
 bool find_data(const OpCall& call, std::initializer_list<view*> operands) {
-  return all_operands(call, operands, [&](view& shape, size_t operand) {
+  return all_operands(call.op, operands, [&](view& shape, size_t operand) {
     shape.data = call.data(operand);
     return shape.data || element_count(shape) == 0;
   });

@@ -12,9 +12,12 @@
 
 namespace velt {
 
-// The first output and the inputs in their order, with data unless the output is empty; those that the call lacks stay
-// as they are. False when one has an unknown size or no data, or when a few bytes stand for all elements of both
-// factors: their sums could take years.
+// The first output and the inputs in their order; those that the operation lacks stay as they are. False when one has
+// an unknown size.
+bool load_shapes(const GraphInternal& context, const IR::SerializedOperationV3& op,
+                 std::initializer_list<view*> operands);
+// The same with data, unless the output is empty. False also when one has none, or when a few bytes stand for all
+// elements of both factors: their sums could take years.
 bool load(const OpCall& call, std::initializer_list<view*> operands);
 // The same for views that were loaded before, of which only the data may have moved.
 bool find_data(const OpCall& call, std::initializer_list<view*> operands);

@@ -4,7 +4,8 @@
 
 namespace velt {
 
-product_dims plain_product(size_t out_rank, size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
+product_dims plain_product(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
+  const size_t out_rank = std::max(right_rank, left_rank);
   const auto from_end = [](size_t rank, size_t i) { return static_cast<int64_t>(rank) - static_cast<int64_t>(i); };
   product_dims dims{};
   dims.left_row = from_end(left_rank, transpose_x ? 1 : 2);

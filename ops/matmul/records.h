@@ -87,8 +87,8 @@ struct velt_graph_strided_matmul_params {
 };
 static_assert(sizeof(velt_graph_strided_matmul_params) == 248);
 
-// The last two dimensions, with batches aligned from the right.
-product_dims plain_product(size_t out_rank, size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
+// The last two dimensions, with batches aligned from the right. The result has those of the longer operand.
+product_dims plain_product(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
 
 // A result whose right matrix is stored in groups of columns, [groups, K, columns of each], with its columns in the
 // same groups; any other as it is.

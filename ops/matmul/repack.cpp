@@ -1,7 +1,6 @@
 // Constant operands in the order in which the target's kernels read them, so that nothing is reordered when it runs.
 #include "graph/compiler/subgraph.h"
 #include "kernels/conversion/descriptor_conversion.h"
-#include "ops/data_movement/static_copy.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/devices/gemm.h"
 #include "ops/matmul/matmul_op.h"
@@ -11,23 +10,6 @@
 
 namespace velt::graph_compiler::op {
 namespace {
-
-std::string name_of_repacked(const matmul& op, const Tensor& operand) {
-  return "repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")";
-}
-
-void swap_last_sizes(size_list& shape) { std::swap(shape[shape.size() - 1], shape[shape.size() - 2]); }
-
-// Weights that are stored as [N, K], as [K, N].
-void transpose_weights(matmul& op) {
-  const auto& weights = static_cast<const TensorConstant&>(*op.input("input1"));
-  auto repacked = std::make_unique<TensorConstant>(static_cast<const Tensor&>(weights));
-  repacked->set_name(name_of_repacked(op, weights));
-  repacked->set_shape({weights.shape[1], weights.shape[0]});
-  set_copies(*repacked, {{&weights, copy_between(view_of(*repacked), turned(view_of(weights)))}});
-  op.set_input("input1", op.owner->add_tensor(std::move(repacked)));
-  op.transpose_y = false;
-}
 
 // Every matrix of a constant from one storage into another.
 struct repacking final : ComparableRecord<repacking> {
@@ -63,9 +45,9 @@ bool repack(matmul& op, const char* binding, uint64_t row_stride, bool is_transp
   record->is_transposed = is_transposed;
   if (!choose_element_convert_copy(is_transposed, record->from, packed)) return false;
   std::unique_ptr<Tensor> like = operand.plain_copy();
-  like->set_name(name_of_repacked(op, operand));
+  like->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
   size_list shape = operand.shape;
-  if (is_transposed) swap_last_sizes(shape);
+  if (is_transposed) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
   like->set_shape(std::move(shape));
   auto constant = std::make_unique<TensorConstantStriped>(*like, packed);
   constant->set_generator(generate_repacked, {static_cast<const TensorConstant&>(operand).source}, std::move(record));
@@ -91,12 +73,14 @@ gemm_packing_layout packing_for(product_back_end back_end, const matmul& op, con
 int matmul::repack_data(TargetUnit unit) {
   const Tensor& weights = *input("input1");
   if (owner->options()->get_predefined_optimizations() == PredefinedOptimization::tts_nlp && transpose_y &&
-      weights.is_constant() && weights.rank() == 2)
-    transpose_weights(*this);
+      weights.is_constant() && weights.rank() == 2) {
+    turn_constant(*this, "input1");
+    transpose_y = false;
+  }
 
   const product_back_end back_end = choose_back_end(*this, unit);
-  if (preset_kernel_id || large_n_repack || has_dynamic_operand() || back_end < product_back_end::vxa1) return 0;
-  const velt_graph_matmul_params params = make_params();
+  if (preset_kernel_id || large_n_repack || any_operand_dynamic(*this) || back_end < product_back_end::vxa1) return 0;
+  const velt_graph_matmul_params params = matmul_make_params(*this, dims());
   const gemm_packing_layout packing = packing_for(back_end, *this, params);
   if (repack(*this, "input0", params.left_row_stride, !transpose_x, packing.b)) transpose_x = true;
   if (repack(*this, "input1", params.right_row_stride, transpose_y, packing.a)) transpose_y = false;

@@ -1,7 +1,6 @@
 #include "ops/matmul/strided_matmul_op.h"
 
 #include "graph/ir/options.h"
-#include "ops/data_movement/static_copy.h"
 #include "ops/matmul/back_end.h"
 
 namespace velt::graph_compiler::op {
@@ -26,14 +25,6 @@ int strided_matmul::validate() {
   return 0;
 }
 
-velt_graph_matmul_params strided_matmul::make_params() const {
-  const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
-  velt_graph_matmul_params record = matmul_make_params(dims, view_of(out), view_of(y), view_of(x));
-  record.compute_type = compute_type ? compute_type : out.data_type;
-  record.single_thread = is_single_threaded(*this);
-  return record;
-}
-
 SupportedUnits strided_matmul::supported_target_units() const {
   const auto size = [](const Tensor& tensor, int64_t dim) { return tensor.shape[static_cast<size_t>(dim)]; };
   const Tensor& out = *output("output");
@@ -42,25 +33,18 @@ SupportedUnits strided_matmul::supported_target_units() const {
 }
 
 int strided_matmul::finalize_kernel(TargetUnit unit) {
-  bind_scratch(*this, any_operand_dynamic(*this)
-                          ? scratch_at_run_time
-                          : scratch_size_of(*this, choose_back_end(*this, unit), make_params()));
+  bind_scratch(*this, scratch_size_of(*this, unit, dims));
   return 0;
 }
 
 int strided_matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const product_kernels& kernels = kernels_of_product[static_cast<size_t>(choose_back_end(*this, unit))];
-  IR::gen::Operation call = make_call(*this, tensors, kernels.fixed, {"output"}, {"input1", "input0"});
-  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
-  if (any_operand_dynamic(*this)) {
-    call.kernel_id = kernels.strided_dynamic;
-    const VELTDataType type = compute_type ? compute_type : output("output")->data_type;
-    call.set_parameters(velt_graph_strided_matmul_params{dims, type, is_single_threaded(*this), {}});
-  } else {
-    call.set_parameters(make_params());
-  }
-  builder.add_operation(std::move(call));
-  return 0;
+  const auto write = [&](uint32_t kernel, const auto& record) {
+    return emit(builder, *this, tensors, kernel, record, {"output", "scratch?"}, {"input1", "input0"});
+  };
+  if (!any_operand_dynamic(*this)) return write(kernels.fixed, matmul_make_params(*this, dims));
+  return write(kernels.strided_dynamic,
+               velt_graph_strided_matmul_params{dims, computed_type(*this), is_single_threaded(*this), {}});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -17,9 +17,6 @@ class strided_matmul : public Operation {
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
-
- private:
-  velt_graph_matmul_params make_params() const;       // of known sizes
 };
 
 }  // namespace velt::graph_compiler::op

@@ -5,6 +5,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
 #include "ops/data_movement/static_copy.h"
+#include "ops/matmul/back_end.h"
 #include "ops/matvec/records.h"
 
 namespace velt::graph_compiler::op {
@@ -97,7 +98,11 @@ int matvec::repack_data(TargetUnit unit) {
   encode_pruned_weights();
   if (encoding) return 0;
   const uint32_t kernel = kernel_for(unit);
-  if (input("matrix")->is_constant() && is_better_turned()) turn_constant(kernel);
+  if (const Tensor& weights = *input("matrix"); weights.is_constant() && is_better_turned()) {
+    const uint64_t line = line_bytes(kernel, static_cast<uint64_t>(weights.shape[0]));
+    turn_constant(*this, "matrix", static_cast<int64_t>(line / get_data_size(weights.data_type)));
+    transpose = !transpose;
+  }
   if (kernel == KERNEL_MATVEC_GENERIC || runs_on_host() || recurrent_kernel()) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {
@@ -116,9 +121,10 @@ int matvec::repack_data(TargetUnit unit) {
 // Hosts are faster with [N, K], devices want [K, N].
 bool matvec::is_better_turned() const { return runs_on_host() ? transpose : !transpose && !keep_layout; }
 
-// The bytes of a line of weights, as the back end wants them.
-uint64_t matvec::line_bytes(uint32_t kernel, const Tensor& weights) const {
-  const uint64_t size = get_data_size(weights.data_type), count = static_cast<uint64_t>(weights.shape[1]);
+// The bytes of a line of `count` weights, as the back end wants them.
+uint64_t matvec::line_bytes(uint32_t kernel, uint64_t count) const {
+  const Tensor& weights = *input("matrix");
+  const uint64_t size = get_data_size(weights.data_type);
   if (runs_on_host()) return count * size;
   if (kernel == KERNEL_MATVEC_GENERIC)
     return align_up(count * size, uint64_t{weights.required_alignment(owner->options()->optimization_preference == 1)});
@@ -127,29 +133,14 @@ uint64_t matvec::line_bytes(uint32_t kernel, const Tensor& weights) const {
   return align_up(count * computed, uint64_t{wanted.alignment}) / computed * size;
 }
 
-void matvec::turn_constant(uint32_t kernel) {
-  const auto& given = static_cast<const TensorConstant&>(*input("matrix"));
-  auto repacked = std::make_unique<TensorConstant>(given);
-  repacked->set_name("repacked(" + given.name() + ", for=" + output("output")->name() + ")");
-  repacked->set_shape({given.shape[1], given.shape[0]});
-  repacked->strides[0] = static_cast<int64_t>(line_bytes(kernel, *repacked) / get_data_size(given.data_type));
-  view from = view_of(given);
-  velt::permute(from, std::vector<uint64_t>{1, 0});
-  set_copies(*repacked, {{&given, copy_between(view_of(*repacked), from)}});
-  set_input("matrix", owner->add_tensor(std::move(repacked)));
-  transpose = !transpose;
-}
-
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const uint32_t kernel = kernel_for(unit), recurrent = recurrent_kernel();
-  const Tensor* bias = find_input("bias");
-  IR::gen::Operation call =
-      make_call(*this, tensors, recurrent ? recurrent : kernel, {"output"}, {"vector", "matrix"});
+  IR::gen::Operation call = make_call(*this, tensors, recurrent ? recurrent : kernel, {"output", "scratch?"},
+                                      {"vector", "matrix", "bias?"});
   call.scratch_size = get_scratch_size(unit);
-  if (bias) call.inputs.push_back(tensors.at(bias));
-  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
   const uint8_t single_thread = is_single_threaded(*this);
-  const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, bias != nullptr, !transpose, {}};
+  const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr,
+                                              !transpose, {}};
   if (kernel == KERNEL_MATVEC_GENERIC || encoding)
     call.set_parameters(
         velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, encoding != 0, !transpose, 0});

@@ -38,10 +38,9 @@ class matvec : public Operation {
   bool has_dynamic_size() const;
   bool runs_on_host() const;
   bool is_better_turned() const;
-  uint64_t line_bytes(uint32_t kernel, const Tensor& weights) const;
+  uint64_t line_bytes(uint32_t kernel, uint64_t count) const;
   std::vector<std::byte> encoded_weights() const;     // nothing for weights that are as dense as others
   void encode_pruned_weights();
-  void turn_constant(uint32_t kernel);
   void split_bias();
   const affine_dequantize* int8_weights() const;
   void become_matmul(const affine_dequantize& affine);

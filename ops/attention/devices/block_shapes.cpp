@@ -125,7 +125,7 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
 
   const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
   const auto workspace = [&](const view& out, const view& right, const view& left, bool transpose_right) {
-    const product_dims dims = plain_product(out.rank, right.rank, left.rank, transpose_right, false);
+    const product_dims dims = plain_product(right.rank, left.rank, transpose_right, false);
     return static_cast<int64_t>(
         product_scratch_size(product_back_end::vxa3, matmul_make_params(dims, out, right, left), out, right, left));
   };

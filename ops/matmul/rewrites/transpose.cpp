@@ -75,7 +75,7 @@ bool do_fold_permute_into_strided_matmul(matmul& op) {
   auto strided = make_internal<strided_matmul>("strided_matmul", op.location);
   strided->compute_type = op.compute_type;
   const size_t rank = out->rank();
-  product_dims& dims = strided->dims = plain_product(rank, rank, rank, op.transpose_y, op.transpose_x);
+  product_dims& dims = strided->dims = plain_product(rank, rank, op.transpose_y, op.transpose_x);
   const auto read_in_place = [&](const char* operand, int64_t& one, int64_t& other, int64_t(&batch)[8]) {
     const permute* producer = foldable_permute_producer(op, operand);
     strided->set_input(operand, producer ? producer->input("input") : op.input(operand));

@@ -177,7 +177,7 @@ TEST_F(ProductRecords, Matmul) {
     v.stride[0] = static_cast<ptrdiff_t>(columns), v.stride[1] = 1;
     return v;
   };
-  const product_dims dims = plain_product(2, 2, 2, false, false);
+  const product_dims dims = plain_product(2, 2, false, false);
   const velt_graph_matmul_params good = matmul_make_params(dims, matrix(2, 3), matrix(4, 3), matrix(2, 4));
   EXPECT_TRUE(accepts(1, good, [](auto&) {}));
   EXPECT_FALSE(accepts(1, good, [](auto& r) { r.inner = 5; }));
