@@ -13,7 +13,6 @@
 #include "ops/matmul/matmul_op.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace velt::graph_compiler {
 
@@ -189,29 +188,12 @@ PatternPointer make_attention_pattern(Scores form) {
                      {.predicate = is_attention});
 }
 
-// The same matrices, turned.
-Tensor* add_turned(Subgraph& block, const PatternMatchResult& match, Tensor* keys) {
-  auto turn = std::make_unique<op::permute>();
-  turn->kind = "permute";
-  turn->type = "internal.permute";
-  turn->location = producer_of<Operation>(match.root)->location;
-  turn->perm.resize(keys->rank());
-  std::iota(turn->perm.begin(), turn->perm.end(), 0);
-  std::swap(turn->perm.back(), turn->perm.rbegin()[1]);
-  Tensor* turned = add_clone(block, *keys, "transpose for matmul softmax matmul " + match.root->name());
-  size_list shape = keys->shape;
-  std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
-  turned->set_shape(std::move(shape));
-  turn->set_input("input", keys);
-  turn->set_output("output", turned);
-  block.add_operation(std::move(turn));
-  return turned;
-}
-
 bool rewrite_attention(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Tensor* keys = match["keys"];
-  if (producer_of<op::matmul>(match["scores"])->transpose_y) keys = add_turned(block, match, keys);
+  if (producer_of<op::matmul>(match["scores"])->transpose_y)
+    keys = op::add_transposed(block, *producer_of<Operation>(match.root), keys,
+                              "transpose for matmul softmax matmul " + match.root->name());
   auto attention = std::make_unique<op::combo>(op::combo_kind::matmul_softmax_matmul);
   attention->set_input("input0", match["input0"]);
   attention->set_input("input1", keys);

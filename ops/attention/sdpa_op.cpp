@@ -100,11 +100,8 @@ int sdpa::finalize_kernel(TargetUnit) {
 }
 
 int sdpa::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SDPA_VXA3, {"output", "gemm_intermediate"},
-                                      {"key", "query", "value"});
-  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
-  if (const Tensor* mask = find_input("attention_mask")) call.inputs.push_back(tensors.at(mask));
-  builder.add_operation(std::move(call));
+  builder.add_operation(make_call(*this, tensors, KERNEL_SDPA_VXA3, {"output", "gemm_intermediate", "scratch?"},
+                                  {"key", "query", "value", "attention_mask?"}));
   return 0;
 }
 

@@ -71,8 +71,7 @@ int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_
   record.pad_mode = traits.keeps_pad_mode || has_unknown_sizes ? pad_mode : 0;
   record.single_thread = is_single_threaded(*this);
   record.minimum_compute_type = compute_type;
-  if (find_output("scratch")) return emit(builder, *this, tensors, kernel, record, {"output", "scratch"}, {"input"});
-  return emit(builder, *this, tensors, kernel, record, {"output"}, {"input"});
+  return emit(builder, *this, tensors, kernel, record, {"output", "scratch?"}, {"input"});
 }
 
 int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -112,11 +112,10 @@ bool random::apply_fusion() {
 // --- The serialized form -------------------------------------------------------------------------------------------
 
 int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  struct row { std::array<const char*, 2> parameters; float first, second; };
-  const row rows[] = {{{"low", "high"}, low, high}, {{"mean", "stddev"}, mean, stddev}, {}, {{"prob"}, prob, 0}};
+  const float parameters[][2] = {{low, high}, {mean, stddev}, {}, {prob, 0}};
   if (drawn == random_distribution::undefined)
     return invalid(*this, unsupported, "VELT Graph unsupported random op type"), -1;
-  const row& mine = rows[static_cast<size_t>(drawn)];
+  const auto& [first, second] = parameters[static_cast<size_t>(drawn)];
   random_op_params record{};
   record.distribution = static_cast<uint8_t>(drawn);
   record.single_thread = is_single_threaded(*this);
@@ -124,17 +123,10 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   record.has_seed_input = has_seed_input();
   if (drawn == random_distribution::categorical) record.first = logits, record.second = static_cast<uint32_t>(size);
   else if (!record.has_seed_input)
-    record.first = std::bit_cast<uint32_t>(mine.first), record.second = std::bit_cast<uint32_t>(mine.second);
+    record.first = std::bit_cast<uint32_t>(first), record.second = std::bit_cast<uint32_t>(second);
   if (!record.has_seed_input) record.seed = static_cast<uint32_t>(seed);
-
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_RANDOM, {"output"}, {});
-  call.set_parameters(record);
-  const auto add = [&](const char* name) {
-    if (const Tensor* given = name ? find_input(name) : nullptr) call.inputs.push_back(tensors.at(given));
-  };
-  for (const char* name : {"input", "shaped_like", "shape", mine.parameters[0], mine.parameters[1], "seed"}) add(name);
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, KERNEL_RANDOM, record, {"output"},
+              {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
 }
 
 }  // namespace velt::graph_compiler::op

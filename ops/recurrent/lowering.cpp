@@ -162,15 +162,11 @@ std::string lstm_elementwise::to_string() const {
 }
 
 int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call =
-      make_call(*this, tensors, KERNEL_LSTM_ELEMENTWISE, {"last_h", "last_c"}, {"ih", "hh", "initial_c"});
-  const Tensor* bias = find_input("bias");
-  if (bias) call.inputs.push_back(tensors.at(bias));
-  call.set_parameters(lstm_params{
-      {bias != nullptr, is_single_threaded(*this), {}, compute_type, true, {}, 0, activation},
-      recurrent_activation, 0, cell_activation, 0, {}, clip});
-  builder.add_operation(std::move(call));
-  return 0;
+  const lstm_params record = {
+      {find_input("bias") != nullptr, is_single_threaded(*this), {}, compute_type, true, {}, 0, activation},
+      recurrent_activation, 0, cell_activation, 0, {}, clip};
+  return emit(builder, *this, tensors, KERNEL_LSTM_ELEMENTWISE, record, {"last_h", "last_c"},
+              {"ih", "hh", "initial_c", "bias?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -71,24 +71,17 @@ int recurrent::validate() {
 void recurrent::turn_weights(const char* name) {
   Tensor* given = input(name);
   Subgraph& place = given->is_constant() ? *owner : in_front_of_loops(*owner, *given);
-  Tensor* turned = add_clone(
-      place, *given, "repacked(" + std::string(given->name()) + ", for=" + output("output")->name() + ")");
+  std::string title = "repacked(" + std::string(given->name()) + ", for=" + output("output")->name() + ")";
+  Tensor* turned;
   if (const auto* affine = dynamic_cast<affine_dequantize*>(place.sole_producer_of(given))) {
+    turned = add_clone(place, *given, std::move(title));
     auto own = std::make_unique<affine_dequantize>();          // others may read the weights as they were
     own->kind = affine->kind, own->type = affine->type, own->location = affine->location, own->axis = affine->axis;
     for (const char* part : {"quantized_data", "scale", "zero_point"}) own->set_input(part, affine->input(part));
     own->set_output("output", turned);
     place.add(std::move(own))->transpose_quantized_data();
   } else {
-    turned->set_shape({given->shape[1], given->shape[0]});
-    auto permutation = std::make_unique<permute>();
-    permutation->kind = "permute";
-    permutation->type = "internal.permute";
-    permutation->location = location;
-    permutation->perm = {1, 0};
-    permutation->set_input("input", given);
-    permutation->set_output("output", turned);
-    place.add_operation(std::move(permutation));
+    turned = add_transposed(place, *this, given, std::move(title));
   }
   set_input(name, turned);
   capture(*owner, turned);
@@ -131,34 +124,24 @@ uint32_t recurrent::kernel_id() const {
   return of == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 
-rnn_params recurrent::make_layer_params() const {
-  return {find_input("bias") != nullptr, is_single_threaded(*this),        {}, compute_type, output_sequence, {},
-          static_cast<uint32_t>(direction), activation};
-}
-
 int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const uint32_t kernel = kernel_id() + (unit == TargetUnit::SME ? KERNEL_RNN_SME - KERNEL_RNN : 0);
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output", "last_h"}, {"input", "initial_h"});
-  const auto add_inputs = [&](std::initializer_list<const char*> names) {
-    for (const char* name : names)
+  const rnn_params layer = {find_input("bias") != nullptr, is_single_threaded(*this), {}, compute_type,
+                            output_sequence, {}, static_cast<uint32_t>(direction), activation};
+  IR::gen::Operation call = make_call(
+      *this, tensors, kernel, {"output", "last_h", "last_c?", "scratch"},
+      {"input", "initial_h", "initial_c?", "weight?", "weight_ih?", "weight_hh?", "bias?", "input_bias?"});
+  if (direction == 2) {
+    for (const char* name : {"weight_back", "weight_ih_back", "weight_hh_back"})
       if (const Tensor* given = find_input(name)) call.inputs.push_back(tensors.at(given));
-  };
-  if (of == cell::lstm) {
-    call.outputs.push_back(tensors.at(output("last_c")));
-    add_inputs({"initial_c", "weight", "weight_ih", "weight_hh", "bias"});
-    if (direction == 2) {
-      add_inputs({"weight_back", "weight_ih_back", "weight_hh_back"});
-      if (find_input("bias")) call.inputs.push_back(tensors.at(input("bias_back")));
-    }
-    call.set_parameters(lstm_params{make_layer_params(), recurrent_activation, 0, cell_activation, 0, {}, clip});
-  } else {
-    add_inputs({"weight", "weight_ih", "weight_hh", "bias", "input_bias"});
-    if (of == cell::rnn) call.set_parameters(make_layer_params());
-    else
-      call.set_parameters(gru_params{make_layer_params(), recurrent_activation, reset_after,
-                                     find_input("input_bias") != nullptr, {}});
+    if (layer.has_bias) call.inputs.push_back(tensors.at(input("bias_back")));
   }
-  call.outputs.push_back(tensors.at(output("scratch")));
+  if (of == cell::rnn) call.set_parameters(layer);
+  else if (of == cell::lstm)
+    call.set_parameters(lstm_params{layer, recurrent_activation, 0, cell_activation, 0, {}, clip});
+  else
+    call.set_parameters(
+        gru_params{layer, recurrent_activation, reset_after, find_input("input_bias") != nullptr, {}});
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -35,7 +35,6 @@ class recurrent : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  rnn_params make_layer_params() const;
   void turn_weights(const char* name);
   uint32_t kernel_id() const;                    // on this processor
 
