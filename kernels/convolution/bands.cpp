@@ -17,18 +17,12 @@ constexpr size_t channels_at_once = 64;          // whose rows are staged: they 
 bands::bands(const convolution& of, const band_plan& plan)
     : of_(of), plan_(plan), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {}
 
-void bands::run(size_t terms, void (*compute)(const void*, const band&), const void* context) const {
-  const size_t images = pieces_of(of_.images, plan_.images), panels = pieces_of(of_.outputs, panel_width);
+void bands::for_each(size_t terms, const std::function<void(const band&)>& compute) const {
+  const size_t images = pieces_of(of_.images, plan_.images), parts = plan_.parts;
   const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);
   const size_t rows = pieces_of(height, plan_.rows), columns = pieces_of(width, plan_.columns);
-  const size_t bands = images * rows * columns * of_.groups, threads = threads_at_hand(thread_count_for(of_.threads));
-  const size_t products = plan_.positions() * terms * of_.outputs;
-  // Positions are cut first. Where they are few, channels are: then each piece stages the strip for itself.
-  const size_t wanted = threads == 1 ? 1 : pieces_of(4 * threads, bands);
-  const size_t parts =
-      plan_.parts ? plan_.parts
-                  : std::clamp<size_t>(wanted, 1, std::max<size_t>(1, std::min(panels, products / least_products)));
-  const size_t limit = bands * products < 2 * least_products ? 1 : threads;
+  const size_t bands = images * rows * columns * of_.groups, products = plan_.positions() * terms * of_.outputs,
+               limit = bands * products < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of_.threads));
   parallel_apply(bands * parts, limit, [&](size_t i, size_t) {
     const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };
     const auto piece = [](size_t at, size_t size, size_t all) {
@@ -44,7 +38,7 @@ void bands::run(size_t terms, void (*compute)(const void*, const band&), const v
     b.rows = piece(take(rows), plan_.rows, height);
     b.group = take(of_.groups);
     b.images = piece(i, plan_.images, of_.images);
-    compute(context, b);
+    compute(b);
   });
 }
 

@@ -6,6 +6,8 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/convolution.h"
 
+#include <functional>
+
 namespace velt {
 
 inline constexpr size_t most_strip = size_t{1} << 17;         // floats of a strip, which stays in the second cache
@@ -18,7 +20,7 @@ struct band_plan {
   size_t images = 1, rows = 1, columns = 1;            // of output
   size_t strip_rows = 0, strip_columns = 0, pitch = 0; // pitch: floats from one position of the strip to the next
 
-  size_t parts = 0;                                    // of the output channels; 0: as many as keep all threads busy
+  size_t parts = 1;                                    // of the output channels
   bool cuts_panels = false;                            // a part may begin within a panel
 
   size_t strip() const { return images * strip_rows * strip_columns * pitch; }
@@ -42,18 +44,9 @@ class bands {
 
   // compute(band) for all of them, on several threads where that pays. `products` are those of a position and an output
   // channel.
-  template <class F> void for_each(size_t products, F&& compute) const {
-    run(
-        products,
-        [](const void* context, const band& b) { (*static_cast<const std::remove_reference_t<F>*>(context))(b); },
-        &compute);
-  }
+  void for_each(size_t products, const std::function<void(const band&)>& compute) const;
 
-  // Copies the input under an image's part of the band into a strip.
-  void stage(const band& b, size_t image, float* strip) const {
-    stage(b, image, plan_.strip_rows, plan_.strip_columns, strip);
-  }
-  // The same for less than a whole strip.
+  // Copies the input under an image's part of the band into a strip of so many rows and columns.
   void stage(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const;
 
   // Turns the sums [position][32] of a panel into results: adds the bias, applies the activation, and writes them in
@@ -70,7 +63,6 @@ class bands {
 
  private:
   void write_sums(const band& b, size_t panel, float* sums) const;
-  void run(size_t products, void (*compute)(const void*, const band&), const void* context) const;
   void stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
 };
 

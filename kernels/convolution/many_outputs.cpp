@@ -233,7 +233,8 @@ class many_outputs : bands {
   // Stages the input, and lists where the window of each position begins.
   void place_windows(const band& b, float* strip, const float** starts) const {
     const size_t image = plan_.strip() / plan_.images, positions = b.height() * b.width();
-    for (size_t i = b.images.begin; i < b.images.end; ++i) stage(b, i, strip + (i - b.images.begin) * image);
+    for (size_t i = b.images.begin; i < b.images.end; ++i)
+      stage(b, i, plan_.strip_rows, plan_.strip_columns, strip + (i - b.images.begin) * image);
     const int64_t top = first_seen(of_.rows, b.rows.begin, of_.row_gap),
                   left = first_seen(of_.columns, b.columns.begin, of_.column_gap);
     const auto seen = [](const axis_part& part, size_t result, int64_t begin) {

@@ -59,13 +59,10 @@ void spread_elements(const convolution& of) {
 
 }  // namespace
 
-// Results that take the same places of the kernel lie a step apart. Where steps are short, many of them share these
-// places; wide kernels fill the lanes by themselves.
+// Results that take the same places of the kernel lie a step apart. Many of them, in a row or in channels, fill the
+// lanes; wide kernels do so by themselves. Measured: where they are as fast.
 void spread_by_channels(const convolution& of) {
-  const window_axis& axis = of.columns;
-  const bool are_shared =
-      axis.step <= 8 && axis.window <= 4 * axis.step && (of.outputs >= 8 || axis.in >= 32 * axis.step);
-  if (!are_shared) return spread_elements(of);
+  if (2 * of.columns.window > of.columns.in * std::min<int64_t>(of.outputs, 6)) return spread_elements(of);
   if (convolve_backwards(of)) throw std::bad_alloc();
 }
 

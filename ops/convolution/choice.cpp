@@ -108,10 +108,7 @@ conv_sums choose_sums(int32_t target, const conv_layer_parameters& one, uint64_t
 }
 
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_choice& choice) {
-  const auto is_unknown = [](const VELTNDArrayDescriptor& d) {
-    return std::any_of(d.size, d.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
-  };
-  if (is_unknown(given.i_desc) || is_unknown(given.o_desc)) {
+  if (has_unknown_sizes(given.i_desc) || has_unknown_sizes(given.o_desc)) {
     const uint32_t id = given.groups < 2 ? choose_accelerated(given, choice, choice.parameters(), true) : 0;
     return id ? id : uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC};
   }

@@ -65,6 +65,7 @@ void dump_convolution(const char* title, const conv_layer_parameters& layer, con
                       const filter_parameters& parameters);
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary);
 
+bool has_unknown_sizes(const VELTNDArrayDescriptor& image);
 // 0 while a size is unknown.
 uint64_t count_elements(const VELTNDArrayDescriptor& image);
 

@@ -30,13 +30,9 @@ elementwise_activation* activation_behind(const Tensor* tensor) {
 }
 
 std::unique_ptr<elementwise_activation> clone(const elementwise_activation& from) {
-  auto copy = std::make_unique<elementwise_activation>(std::string_view(from.kind));
-  copy->kind = from.kind;
-  copy->type = from.type;
-  copy->location = from.location;
-  copy->function = from.function;
-  copy->alpha = from.alpha;
-  copy->beta = from.beta;
+  auto copy = make_internal<elementwise_activation>(from.kind, from.location, from.kind);
+  copy->type = from.type, copy->function = from.function;
+  copy->alpha = from.alpha, copy->beta = from.beta;
   return copy;
 }
 
