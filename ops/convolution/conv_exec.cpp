@@ -124,10 +124,10 @@ bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer
 
 int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
   const auto& record = op_params<compact_convolution_params>(call);
-  const uint32_t id = call.op.kernel_id,
-                 number = id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0;
+  const uint32_t id = call.op.kernel_id;
+  const auto rules = rules_of(id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (family_of_kernel(number) == dedicated_kernels::absent) return -1;
+  if (!rules) return -1;
   if (element_count(to) == 0) return 0;
   if (!to.data || !from.data || to.size[0] != from.size[0]) return -1;
 
@@ -137,7 +137,7 @@ int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
   of.activation = layer.activation, of.behind = neighbours.behind;
   of.is_small = id == KERNEL_CONV_SPECIAL, of.winograd = id == KERNEL_CONV_WINOGRAD;
   dump_run(call, layer, record.single_thread);
-  follow(of, rules_of(family_of_kernel(number)));
+  follow(of, *rules);
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   if (lies_on_its_side(from, to, record.layer)) {
     std::swap(of.input.row, of.input.column);
@@ -163,10 +163,9 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
 namespace {
 
 // A single thread may have kernels for exactly these sizes.
-dedicated_kernels dedicated_kernels_for(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
-  if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return dedicated_kernels::none;
-  return family_of_kernel(
-      choose_dedicated_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
+sum_rules rules_for(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
+  if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return {};
+  return *rules_of(choose_dedicated_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
 }
 
 int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
@@ -183,7 +182,7 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer = describe_run(from, to, of, record);
     dump_run(call, layer, record.single_thread);
-    if (record.single_thread) follow(of, rules_of(dedicated_kernels_for(layer, record)));
+    if (record.single_thread) follow(of, rules_for(layer, record));
   }
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   return run(call, of, record.weights_layout, record.has_bias);

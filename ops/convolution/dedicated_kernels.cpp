@@ -5,20 +5,9 @@
 
 #include <algorithm>
 #include <iterator>
-#include <span>
 
 namespace velt {
 namespace {
-
-bool is_dense(const VELTNDArrayDescriptor& d) {
-  if (weights_pack_width(&d)) return d.size[0] && d.size[1] && d.size[2];
-  view v;
-  if (ndarray_to_last_major(d, v) != 0) return false;
-  size_t packed = 1;
-  for (size_t k = 0; k < v.rank; packed *= v.size[k++])
-    if (v.size[k] == 0 || v.stride[k] != static_cast<ptrdiff_t>(packed)) return false;
-  return true;
-}
 
 // A layer in the few numbers that the rules compare.
 struct exact_layer {
@@ -118,14 +107,9 @@ uint32_t match_dilated_taps(const exact_layer& s) {
 }  // namespace
 
 uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count) {
-  const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
-  const bool has_bias = layer.bias.data;
-  if (thread_count != 1 || !is_float(layer.i_desc) || !is_float(layer.w_desc) || !is_float(layer.o_desc) ||
-      (has_bias && !is_float(layer.bias)))
-    return 0;
-  if (!is_dense(layer.i_desc) || !is_dense(layer.o_desc) || !is_dense(layer.w_desc) ||
-      (has_bias && !is_dense(layer.bias)))
-    return 0;
+  if (thread_count != 1) return 0;
+  for (const VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc, &layer.bias})
+    if ((d != &layer.bias || d->data) && (d->data_type != VELTDataTypeFloat32 || !is_dense(*d))) return 0;
   if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout != 0x40010) return 0;
   const exact_layer s(layer);
   constexpr uint64_t widths[] = {6, 8, 12, 16, 24, 32, 128};
@@ -135,24 +119,14 @@ uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& la
   return match_dilated_taps(s);
 }
 
-dedicated_kernels family_of_kernel(uint32_t kernel_number) {
-  constexpr uint32_t columns[] = {1, 12, 22, 32, 43, 52, 60}, rows[] = {2, 13, 23, 33, 44, 45, 53, 61};
-  const auto is_among = [&](std::span<const uint32_t> numbers) {
-    return std::ranges::find(numbers, kernel_number) != numbers.end();
+std::optional<sum_rules> rules_of(uint32_t kernel_number) {
+  if (kernel_number == 0) return sum_rules{};
+  if (kernel_number > 67) return std::nullopt;
+  const auto is_among = [&](const auto& kernels) {
+    return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.number == kernel_number; });
   };
-  return kernel_number == 0  ? dedicated_kernels::none
-         : kernel_number > 67 ? dedicated_kernels::absent
-         : is_among(columns)  ? dedicated_kernels::tall_column
-         : is_among(rows)     ? dedicated_kernels::strided_row
-                              : dedicated_kernels::dilated_taps;
-}
-
-sum_rules rules_of(dedicated_kernels kernels) {
-  switch (kernels) {
-    case dedicated_kernels::none: return {};
-    case dedicated_kernels::strided_row: return {term_order::channel_row_column, sum_start::bias_by_channel};
-    default: return {.start = sum_start::bias, .skips_outside = kernels == dedicated_kernels::tall_column};
-  }
+  if (is_among(rows)) return sum_rules{term_order::channel_row_column, sum_start::bias_by_channel};
+  return sum_rules{.start = sum_start::bias, .skips_outside = kernel_number == 22 || is_among(columns)};
 }
 
 uint64_t dedicated_kernel_scratch(uint32_t kernel_number) {

@@ -75,8 +75,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   }
   switch (choose_sums(target, one, layer.groups, verdict)) {
     case conv_sums::dedicated:
-      return convolution_engine{
-          .sums = rules_of(family_of_kernel(choose_dedicated_kernel(target, one, parameters->thread_count)))};
+      return convolution_engine{.sums = *rules_of(choose_dedicated_kernel(target, one, parameters->thread_count))};
     case conv_sums::winograd: return convolution_engine{.winograd = true};
     case conv_sums::general: return convolution_engine{};
     case conv_sums::one_channel: return convolution_engine{.is_small = true};

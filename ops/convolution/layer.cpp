@@ -66,6 +66,10 @@ VELTNDArrayDescriptor describe_image(const view& tensor) {
   return d;
 }
 
+bool is_dense(const VELTNDArrayDescriptor& tensor) {
+  return weights_pack_width(&tensor) || ndarray_packed_count(tensor);
+}
+
 void fill_default_strides(conv_layer_parameters& layer) {
   for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.w_desc, &layer.o_desc, &layer.bias})
     ndarray_fill_default_strides(*d);

@@ -42,6 +42,9 @@ conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_para
 // An image tensor [N, C, (H,) W] as layers describe it: width, height, channels. A row is an image of height 1.
 VELTNDArrayDescriptor describe_image(const view& tensor);
 
+// Whether elements have no gaps between them. Some weights lie in blocks.
+bool is_dense(const VELTNDArrayDescriptor& tensor);
+
 void fill_default_strides(conv_layer_parameters& layer);
 conv_layer_parameters layer_of_one_group(conv_layer_parameters layer);
 

@@ -287,9 +287,6 @@ uint32_t match_strided_depthwise(const pool_query& q) {
   return fits ? q.find(network_layer::strided) : 0;
 }
 
-// Elements without gaps. Some weights lie in blocks.
-bool is_packed(const VELTNDArrayDescriptor& d) { return weights_pack_width(&d) || ndarray_packed_count(d); }
-
 }  // namespace
 
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& given_layer, const conv_choice& given) {
@@ -299,10 +296,9 @@ uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& given_layer,
   conv_layer_parameters layer = given_layer;
   fill_default_strides(layer);
   const pool_query q{layer, types, hardware.vxa_generation, hardware.has_matrix_extension > 0};
-  const bool has_packed_weights = is_packed(layer.w_desc) && (!given.has_bias || is_packed(layer.bias)),
-             is_dense = has_packed_weights && is_packed(layer.i_desc) && is_packed(layer.o_desc);
-  if (!is_dense) {
-    if (!given.single_thread || !has_packed_weights) return 0;
+  if (!is_dense(layer.w_desc) || (given.has_bias && !is_dense(layer.bias))) return 0;
+  if (!is_dense(layer.i_desc) || !is_dense(layer.o_desc)) {
+    if (!given.single_thread) return 0;
     const uint32_t id = match_points(q, true);
     return id ? id : match_points_32(q, true);
   }
