@@ -61,8 +61,6 @@ convolution convolution_between(const view& from, const view& to, size_t groups,
 
 namespace {
 
-int64_t width_of(const view& tensor) { return static_cast<int64_t>(tensor.size[tensor.rank - 1]); }
-
 void follow(convolution& layer, const sum_rules& rules) {
   layer.order = rules.order, layer.start = rules.start, layer.skips_outside = rules.skips_outside;
 }
@@ -149,13 +147,11 @@ int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
 
 }  // namespace
 
-conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of,
-                                   const conv_run_params& record) {
+conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, VELTDataType weights_type,
+                                   VELTDataLayout weights_layout) {
   conv_layer_parameters layer = layer_of(of);
-  layer.i_desc = describe_image(from);
-  layer.o_desc = describe_image(to);
-  layer.w_desc.layout = record.weights_layout;
-  layer.w_desc.data_type = record.weights_type;
+  layer.i_desc = describe_image(from), layer.o_desc = describe_image(to);
+  layer.w_desc.layout = weights_layout, layer.w_desc.data_type = weights_type;
   fill_default_strides(layer);
   return layer;
 }
@@ -175,12 +171,14 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] || to.size[1] != record.outputs)
     return -1;
   if (from.size[1] != record.inputs)
-    return neighbours.are_any() ? -1 : call.fail(2, "VELT convolution: the input has other channels than the weights");
+    return neighbours.behind || neighbours.elements
+               ? -1
+               : call.fail(2, "VELT convolution: the input has other channels than the weights");
   convolution of = convolution_between(from, to, record.groups, axis_of(record, 1, height_of(from), height_of(to)),
                                        axis_of(record, 0, width_of(from), width_of(to)), record.single_thread);
   of.behind = neighbours.behind;
   if (record.single_thread || get_global_config().parameter_dumps) {
-    const conv_layer_parameters layer = describe_run(from, to, of, record);
+    const conv_layer_parameters layer = describe_run(from, to, of, record.weights_type, record.weights_layout);
     dump_run(call, layer, record.single_thread);
     if (record.single_thread) follow(of, rules_for(layer, record));
   }

@@ -10,7 +10,7 @@
 namespace velt {
 
 // The columns (0) or rows (1) of a run.
-inline window_axis axis_of(const conv_run_params& record, size_t k, int64_t in, int64_t out) {
+template <class Record> window_axis axis_of(const Record& record, size_t k, int64_t in, int64_t out) {
   window_axis axis{in, out, int64_t(record.window[k]), int64_t(record.stride[k]), int64_t(record.dilation[k]),
                    int64_t(record.pad[2 * k])};
   if (record.pad_type != pads_given) axis.before = same_pads(axis, record.pad_type).before;
@@ -54,8 +54,8 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t ou
 int deduce_conv_dynamic_shape(const ShapeCall& call);
 
 // The layer of a run whose sizes are known by now.
-conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of,
-                                   const conv_run_params& record);
+conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, VELTDataType weights_type,
+                                   VELTDataLayout weights_layout = VELTDataLayoutConvolutionWeightsOIHW);
 
 // A line about the operation, where the parameters of layers are logged.
 void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);
@@ -66,8 +66,6 @@ struct convolution_neighbours {
   const channel_normalization* behind = nullptr;       // where results are planes without gaps
   const image_planes* elements = nullptr;              // of the expansion's input,
   int64_t row_gap = 1, column_gap = 1;                 // which come to lie so far apart
-
-  bool are_any() const { return behind || elements; }
 };
 
 // Executes any forward kernel of this processor. -1, without a message, where that can't take over these neighbours.
@@ -79,6 +77,7 @@ image_planes planes_of(const view& tensor);
 // Between two of them.
 convolution convolution_between(const view& from, const view& to, size_t groups, const window_axis& rows,
                                 const window_axis& columns, bool single_thread);
+inline int64_t width_of(const view& image) { return static_cast<int64_t>(image.size[image.rank - 1]); }
 inline int64_t height_of(const view& image) { return image.rank == 4 ? static_cast<int64_t>(image.size[2]) : 1; }
 
 // Whether `to` has room for the elements of `from` so far apart.

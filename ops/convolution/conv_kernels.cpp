@@ -6,8 +6,6 @@
 #include "ops/convolution/general_engine.h"
 #include "ops/convolution/pruned_weights.h"
 
-#include <algorithm>
-
 namespace velt::graph_compiler::op {
 
 bool runs_here(const conv& op) { return get_target_hardware(target_of(op)).host; }
@@ -27,15 +25,13 @@ compact_convolution_params make_compact_record(const conv& op) {
 
 conv_dynamic_params make_dynamic_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
-  auto record = begin_record<conv_dynamic_params>(op);
+  auto record = begin_record<conv_dynamic_params>(op, true);
   record.pad_type = op.pad_type;
   record.weights_type = layer.w_desc.data_type;
   record.weights_layout = layer.w_desc.layout;
   record.bias_type = layer.bias.data_type;
   record.inputs = layer.groups * layer.w_desc.size[2];
   record.outputs = layer.w_desc.size[3];
-  const int64_t all[] = {op.pads[2], op.pads[3], op.pads[0], op.pads[1]};
-  std::ranges::copy(all, record.pad);
   record.width_excess = uint64_t(op.end_excess[2] + op.end_excess[3]);
   record.height_excess = uint64_t(op.end_excess[0] + op.end_excess[1]);
   return record;

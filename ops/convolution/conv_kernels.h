@@ -41,14 +41,19 @@ template <class Record> void write_choice(Record& record, const conv_choice& giv
   record.compute_type = given.compute_type;
 }
 
-// What those say that have no layer. Operations list windows from the outermost dimension on, and records x first.
-template <class Record> Record begin_record(const conv& op) {
+// What those say that have no layer. Operations list windows from the outermost dimension on, and records x first. Pads
+// are those of the model, or the kernel's.
+template <class Record> Record begin_record(const conv& op, bool has_own_pads = false) {
   Record record{};
   write_choice(record, op.choice());
   for (size_t k = 0; k < 2; ++k) {
     record.window[k] = uint64_t(op.window[1 - k]);
     record.stride[k] = uint64_t(op.strides[1 - k]);
     record.dilation[k] = uint64_t(op.dilations[1 - k]);
+  }
+  for (size_t k = 0; k < 4; ++k) {
+    const size_t at = (k + 2) % 4;
+    record.pad[k] = uint64_t(op.pads[at] - (has_own_pads ? 0 : op.end_excess[at]));
   }
   record.groups = uint64_t(op.groups);
   return record;

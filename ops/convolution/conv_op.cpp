@@ -1,7 +1,6 @@
 #include "ops/convolution/conv_op.h"
 
 #include "foundation/element.h"
-#include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
@@ -38,9 +37,12 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   const int64_t inputs = from.shape[1] < 0 ? group_inputs : from.shape[1] / groups;
   const uint64_t sizes[] = {u(window[1]), u(window[0]), u(inputs), u(to.shape[1])};
-  std::ranges::copy(sizes, layer.w_desc.size);
+  for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {
+    layer.w_desc.size[k] = sizes[k];
+    layer.w_desc.stride[k] = packed;
+  }
   layer.w_desc.data_type = input("weights")->data_type;
-  ndarray_fill_default_strides(layer.w_desc);
+  layer.w_desc.data_scale = 1;
   layer.bias.layout = VELTDataLayoutVector;
   layer.bias.size[0] = u(to.shape[1]);
   layer.bias.stride[0] = 1;

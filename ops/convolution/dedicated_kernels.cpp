@@ -1,6 +1,5 @@
 #include "ops/convolution/dedicated_kernels.h"
 
-#include "foundation/layout.h"
 #include "foundation/target.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
 // Convolutions as the kernels know them: transposed ones become ordinary ones.
-#include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_kernels.h"
 #include "ops/convolution/neighbours.h"

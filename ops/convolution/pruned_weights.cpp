@@ -1,11 +1,9 @@
 #include "ops/convolution/pruned_weights.h"
 
-#include "foundation/element.h"
 #include "ops/convolution/conv_kernels.h"
 #include "ops/sparse_weights/convolution_sparsify.h"
 #include "ops/sparse_weights/encoded_constant.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <memory>
 
@@ -56,7 +54,6 @@ conv_sparse_params make_pruned_record(const conv& op) {
   record.bias_type = layer.bias.data_type;
   record.inputs = layer.w_desc.size[2];
   record.outputs = layer.w_desc.size[3];
-  std::ranges::copy(layer.pad, record.pad);
   write_activation(record, op);
   return record;
 }

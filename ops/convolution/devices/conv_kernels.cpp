@@ -22,16 +22,12 @@ conv_sme2_params make_extension_record(const conv& op) {
   record.pad_type = op.pad_type;
   record.repack_format = static_cast<uint32_t>(op.repack_format());
   write_activation(record, op);
-  const int64_t all[] = {op.pads[2], op.pads[3] - op.end_excess[3], op.pads[0], op.pads[1] - op.end_excess[1]};
-  std::ranges::copy(all, record.pad);
   return record;
 }
 
 conv_transpose_matrix_params make_transposed_record(const conv& op) {
-  const conv_layer_parameters layer = op.describe_own_layer();
   auto record = begin_record<conv_transpose_matrix_params>(op);
-  std::ranges::copy(pads_of(layer), record.pad);
-  if (!record.compute_type) record.compute_type = layer.o_desc.data_type;
+  if (!record.compute_type) record.compute_type = op.output("output")->data_type;
   return record;
 }
 

@@ -28,21 +28,11 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 
 // The layer of a run, as far as memory depends on it.
 conv_layer_parameters read_layer(const ShapeCall& call, const conv_sme2_params& record) {
-  const auto describe = [&](const IR::SerializedTensor& tensor) {
-    return describe_image(make_tensor_shape_view(call.context, tensor));
-  };
-  conv_layer_parameters layer{};
-  layer.i_desc = describe(call.input());
-  layer.o_desc = describe(call.output());
-  layer.w_desc.data_type = layer.i_desc.data_type;
-  const size_t sizes[] = {record.window[0], record.window[1], layer.i_desc.size[2] / record.groups,
-                          layer.o_desc.size[2]};
-  std::ranges::copy(sizes, layer.w_desc.size);
-  layer.x_stride = record.stride[0], layer.y_stride = record.stride[1];
-  layer.x_dilation = record.dilation[0], layer.y_dilation = record.dilation[1];
-  layer.groups = record.groups;
-  std::ranges::copy(record.pad, layer.pad);
-  return layer;
+  const view from = make_tensor_shape_view(call.context, call.input()),
+             to = make_tensor_shape_view(call.context, call.output());
+  const window_axis rows = axis_of(record, 1, height_of(from), height_of(to)),
+                    columns = axis_of(record, 0, width_of(from), width_of(to));
+  return describe_run(from, to, convolution_between(from, to, record.groups, rows, columns, false), from.data_type);
 }
 
 int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {

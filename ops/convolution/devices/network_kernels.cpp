@@ -1,7 +1,6 @@
 #include "ops/convolution/devices/network_kernels.h"
 
 #include "foundation/element.h"
-#include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
