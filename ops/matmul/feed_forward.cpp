@@ -4,10 +4,9 @@
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "graph/runtime/op_call.h"
 #include "kernels/activation/activation.h"
 #include "kernels/contraction/contraction.h"
-#include "ops/matmul/records.h"
+#include "ops/matmul/product.h"
 
 #include <algorithm>
 #include <atomic>
@@ -17,19 +16,6 @@ namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16;
 constexpr size_t most_rows = 64, least_rows = 16, block_columns = 32;
-
-// All dimensions but the last as one.
-struct matrix_rows { size_t count = 0, length = 0; ptrdiff_t stride = 0; };
-
-std::optional<matrix_rows> rows_of(const view& v) {
-  loop_nest<1> rows;
-  for (size_t d = v.rank - 1; d-- > 0;) rows.add(v.size[d], {v.stride[d]});
-  const size_t count = rows.rows();
-  drop_units(rows);
-  merge(rows);
-  if (rows.rank > 1 || (v.stride[v.rank - 1] != 1 && v.size[v.rank - 1] > 1)) return std::nullopt;
-  return matrix_rows{count, v.size[v.rank - 1], rows.rank ? rows.stride[0][0] : 0};
-}
 
 struct layer { const half *weights, *bias; size_t inner, columns; };
 
@@ -50,7 +36,7 @@ int multiply(half* to, ptrdiff_t to_stride, const half* from, ptrdiff_t from_str
 
 int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
-  const matrix_rows out = *rows_of(shape(call.output())), in = *rows_of(shape(call.input(0)));
+  const tensor_rows out = *even_rows(shape(call.output())), in = *even_rows(shape(call.input(0)));
   if (out.count == 0 || out.length == 0) return 0;
   const view scratch = shape(call.output(1));
   const size_t workers = std::min<size_t>(get_global_config().default_thread_count, scratch.size[0]),
@@ -86,9 +72,12 @@ bool fits(const Operands& operands) {
   const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, operands[i]); };
   for (size_t i = 0; i < 7; ++i)
     if (operands[i].rank == 0 || !operands.is_static(operands[i]) || shape(i).data_type != fp16) return false;
-  const auto out = rows_of(shape(0)), in = rows_of(shape(2));
+  const auto out = even_rows(shape(0)), in = even_rows(shape(2));
   const view scratch = shape(1), first_bias = shape(3), second_bias = shape(5);
-  if (!out || !in || out->count != in->count || out->length != in->length || scratch.rank != 2) return false;
+  const auto is_dense = [](const view& v) { return v.stride[v.rank - 1] == 1 || v.size[v.rank - 1] <= 1; };
+  if (!out || !in || out->count != in->count || out->length != in->length || !is_dense(shape(0)) ||
+      !is_dense(shape(2)) || scratch.rank != 2)
+    return false;
   const size_t k = in->length, n = first_bias.size[0];
   const auto weights = checked_mul(k, 2 * n), slice = checked_mul(most_rows, k + n);
   const auto is_bias = [](const view& v, size_t columns) {

@@ -51,12 +51,6 @@ int multiply_groups(const product_operands& o, velt_graph_matmul_params r) {
   return fully_connected_batch(layer, {}, batch_of(r), r.single_thread ? 1 : 0);
 }
 
-template <auto product> int execute_matmul_op(const OpCall& call) {
-  product_operands o;
-  if (!o.load(call)) return -1;
-  return product(o, op_params<velt_graph_matmul_params>(call));
-}
-
 // Whether the operands' sizes are those of a product; a batch dimension of size 1 is broadcast.
 bool fits(const product_dims& dims, const product_operands& o) {
   const auto size = [](const view& v, int64_t dim) { return dim < 0 ? 1 : v.size[dim]; };
@@ -94,9 +88,11 @@ struct sized_product {
   product_operands operands;
   velt_graph_matmul_params record;
 
-  // Makes the record; answers what stands against it.
+  // Makes the record, unless that of the operation is one; answers what stands against it.
   struct complaint { uint32_t level = 0; const char* text = nullptr; };
+  complaint plan(const velt_graph_matmul_params& how) { return record = how, complaint{}; }
   template <class Record> complaint plan(const Record& how) {
+    operands.out = in_groups(operands.out, operands.right);
     const auto dims = dims_of(how, operands);
     if (!dims || !fits(*dims, operands)) return {8, "matmul op detected incompatible tensor shapes"};
     if (!all_have_lines(*dims, operands)) return {2, "matmul op requires final dimension to have stride 1"};
@@ -108,10 +104,9 @@ struct sized_product {
   }
 };
 
-template <class Record, auto product = multiply_matrices> int execute_sized_matmul_op(const OpCall& call) {
+template <class Record, auto product = multiply_matrices> int execute_matmul_op(const OpCall& call) {
   const SizedPlan<sized_product> sized(call, [&](sized_product& made) {
     if (!made.operands.load(call)) return false;
-    made.operands.out = in_groups(made.operands.out, made.operands.right);
     const auto problem = made.plan(op_params<Record>(call));
     return !problem.text || call.fail(problem.level, problem.text) == 0;
   });
@@ -319,6 +314,11 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
 
 namespace {
 
+template <class Record, auto product = multiply_matrices>
+constexpr kernel_row present(kernel_name name, int (*shapes)(const ShapeCall&)) {
+  return kernel<Record>(name, 1, 2, execute_matmul_op<Record, product>, shapes);
+}
+
 // Products for hardware that models are compiled for.
 constexpr kernel_row absent(kernel_name name) { return plain_kernel(name, 0, 0, execute_for_absent_hardware); }
 constexpr kernel_row absent_dynamic(kernel_name name) {
@@ -331,21 +331,16 @@ constexpr kernel_row absent_strided(kernel_name name) {
 
 constexpr auto rows = one_table(std::to_array<kernel_row>({
     joined(run_joined_attention,
-           kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, 1, 2, execute_matmul_op<multiply_matrices>,
-                                            deduce_matmul_shape)),
+           present<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
     joined(run_joined_attention,
-           kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, 1, 2,
-                                         execute_sized_matmul_op<matmul_dynamic_params>, deduce_matmul_dynamic_shape)),
-    kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_LARGE_N_REPACK>, 1, 2, execute_matmul_op<multiply_groups>,
-                                     deduce_matmul_large_n_repack_shape),
-    kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>, 1, 2,
-                                  execute_sized_matmul_op<matmul_dynamic_params, multiply_groups>,
-                                  deduce_matmul_large_n_repack_shape),
+           present<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, deduce_matmul_dynamic_shape)),
     joined(run_joined_attention,
-           kernel<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>, 1, 2,
-                                                    execute_sized_matmul_op<velt_graph_strided_matmul_params>,
-                                                    deduce_strided_matmul_shape)),
-
+           present<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>,
+                                                     deduce_strided_matmul_shape)),
+    present<velt_graph_matmul_params, multiply_groups>(named<KERNEL_MATMUL_LARGE_N_REPACK>,
+                                                       deduce_matmul_large_n_repack_shape),
+    present<matmul_dynamic_params, multiply_groups>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,
+                                                    deduce_matmul_large_n_repack_shape),
     absent(named<KERNEL_MATMUL_SME2>),
     absent_dynamic(named<KERNEL_MATMUL_SME2_DYNAMIC>),
 }), rows_of<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(absent),

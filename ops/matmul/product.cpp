@@ -43,6 +43,14 @@ bool find_data(const OpCall& call, std::initializer_list<view*> operands) {
   });
 }
 
+std::optional<tensor_rows> even_rows(const view& v) {
+  loop_nest<1> rows;
+  for (size_t d = v.rank - 1; d-- > 0;) rows.add(v.size[d], {v.stride[d]});
+  drop_units(rows), merge(rows);
+  if (rows.rank > 1) return std::nullopt;
+  return tensor_rows{rows.rows(), v.size[v.rank - 1], rows.stride[0][0]};
+}
+
 bool overlap(const view& a, const view& b) {
   const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
   const auto end = [&](const view& v) {

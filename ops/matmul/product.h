@@ -22,6 +22,10 @@ bool load(const OpCall& call, std::initializer_list<view*> operands);
 // The same for views that were loaded before, of which only the data may have moved.
 bool find_data(const OpCall& call, std::initializer_list<view*> operands);
 
+// All dimensions of a tensor but the last as one, or nothing where they don't lie evenly.
+struct tensor_rows { size_t count, length; ptrdiff_t stride; };
+std::optional<tensor_rows> even_rows(const view& v);
+
 // Whether two operands with data may share memory.
 bool overlap(const view& a, const view& b);
 

@@ -22,60 +22,72 @@ matvec_settings settings_of(const matvec_variant_dynamic_params& r) {
 }
 matvec_settings settings_of(const velt_graph_matvec_variant_params& r) { return settings_of(r.product); }
 
-// Products of sizes that don't fit belong to empty tensors, or to one number that stands for many; they may wrap.
-int64_t times(int64_t a, int64_t b) {
-  return static_cast<int64_t>(static_cast<uint64_t>(a) * static_cast<uint64_t>(b));
-}
-
-ptrdiff_t stride_of(const TensorShape& tensor, size_t dimension) {
-  if (tensor.strides) return tensor.strides[dimension];
-  ptrdiff_t packed = 1;
-  while (++dimension < tensor.rank) packed = times(packed, tensor.sizes[dimension]);
-  return packed;
-}
-
-// The rows of a tensor are all its dimensions but the last. Most lie evenly: one stride leads from each to the next.
-struct tensor_rows {
-  int64_t count = 1;                             // negative while a size is unknown
-  ptrdiff_t stride = 0;
-  bool even = true;
-
-  explicit tensor_rows(const TensorShape& tensor) {
-    for (size_t i = tensor.rank - 1; i-- > 0 && count >= 0;) {
-      if (tensor.sizes[i] == 1) continue;
-      const ptrdiff_t step = stride_of(tensor, i);
-      if (count == 1) stride = step;
-      else even &= step == times(count, stride);
-      count = tensor.sizes[i] < 0 ? -1 : times(count, tensor.sizes[i]);
-    }
-  }
+// A layer for the sizes that its operands have now, without data.
+struct sized_layer {
+  float_layer layer;
+  loop_nest<3> each;                             // where the rows don't lie evenly: places of single ones
+  bool is_empty() const { return layer.neurons == 0 || layer.rows == 0; }
 };
 
 // Places of single rows; false when the tensors have other dimensions.
-bool list_rows(const TensorShape& y, const TensorShape& x, loop_nest<3>& rows) {
+bool list_rows(const view& y, const view& x, loop_nest<3>& rows) {
   for (size_t i = y.rank - 1, k = x.rank - 1;; --i, --k) {
-    while (i > 0 && y.sizes[i - 1] == 1) --i;
-    while (k > 0 && x.sizes[k - 1] == 1) --k;
+    while (i > 0 && y.size[i - 1] == 1) --i;
+    while (k > 0 && x.size[k - 1] == 1) --k;
     if (i == 0 || k == 0) return i == k;
-    if (y.sizes[i - 1] != x.sizes[k - 1]) return false;
-    rows.add(static_cast<size_t>(y.sizes[i - 1]), {stride_of(y, i - 1), 0, stride_of(x, k - 1)});
+    if (y.size[i - 1] != x.size[k - 1]) return false;
+    rows.add(y.size[i - 1], {y.stride[i - 1], 0, x.stride[k - 1]});
   }
 }
 
-// The same layer with a block of sparse weights, for all rows at once or for those that `each` lists.
-int multiply_sparse(const float_layer& layer, uint64_t bytes, const VELTActivation& activation, size_t threads,
-                    const loop_nest<3>* each) {
+constexpr const char* sizes_differ = "matvec: input shape is not compatible with weights matrix";
+
+// Answers a message, perhaps an empty one, where there is no such layer.
+const char* plan_layer(const OpCall& call, const matvec_settings& settings, sized_layer& made) {
+  view y, x, w, bias;
+  if (!load_shapes(call.context, call.op, {&y, &x, &w, &bias})) return "";
+  const size_t n = y.size[y.rank - 1], k = x.size[x.rank - 1], of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n;
+  const auto y_rows = even_rows(y), x_rows = even_rows(x);
+  const bool is_even = y_rows && x_rows;
+  if ((!settings.sparse && (w.size[of_k] != k || w.size[of_n] != n)) ||
+      (is_even ? y_rows->count != x_rows->count : !list_rows(y, x, made.each)))
+    return sizes_differ;
+  const auto operand = [](const view& v, ptrdiff_t stride, ptrdiff_t second) {
+    return float_layer::operand{nullptr, v.data_type, {stride, second}};
+  };
+  made.layer = {.k = k,
+                .neurons = n,
+                .rows = is_even ? y_rows->count : 1,
+                .x = operand(x, x.stride[x.rank - 1], is_even ? x_rows->stride : 0),
+                .w = operand(w, w.stride[of_n], w.stride[of_k]),
+                .y = operand(y, y.stride[y.rank - 1], is_even ? y_rows->stride : 0),
+                .bias = operand(bias, bias.stride[0], 0)};
+  if (made.is_empty()) return nullptr;
+  if (bias.rank > 0 && bias.size[0] != n) return sizes_differ;
+  // One number that stands for all of both factors makes sums that could take years.
+  return k > 1 && made.layer.x.stride[0] == 0 && made.layer.w.stride[1] == 0 ? "" : nullptr;
+}
+
+// Without input there may be no data either, and none is read.
+bool find_data(const OpCall& call, float_layer& layer) {
+  const size_t first_input = call.output_count();
+  const bool has_bias = call.input_count() > 2;
+  layer.y.data = call.data(0), layer.x.data = call.data(first_input), layer.w.data = call.data(first_input + 1);
+  if (has_bias) layer.bias.data = call.data(first_input + 2);
+  return layer.y.data && (layer.k == 0 || (layer.x.data && layer.w.data)) && (!has_bias || layer.bias.data);
+}
+
+// The same layer with a block of sparse weights.
+int multiply_sparse(const sized_layer& sized, const float_layer& layer, uint64_t bytes,
+                    const VELTActivation& activation, size_t threads) {
   const std::span block(static_cast<const std::byte*>(layer.w.data), bytes);
   const auto view_of = [](const float_layer::operand& o, size_t length, size_t rows) {
-    view v{.rank = 2, .size = {length, rows}, .stride = {o.stride[0], o.stride[1]}, .data = o.data};
-    v.data_type = o.data_type;
-    return v;
+    return matrix_at(o.data, o.data_type, length, rows, o.stride[0], o.stride[1]);
   };
   view x = view_of(layer.x, layer.k, layer.rows), y = view_of(layer.y, layer.neurons, layer.rows);
   const view bias = view_of(layer.bias, layer.neurons, 1);
-  if (!each) return sparse_fully_connected(x, block, bias, y, activation, false, threads);
   int status = 0;
-  for_each_run(*each, all_rows(*each), [&](const auto& offset, size_t) {
+  for_each_run(sized.each, all_rows(sized.each), [&](const auto& offset, size_t) {
     y.data = element_at(layer.y, offset[0]);
     x.data = element_at(layer.x, offset[2]);
     if (status == 0) status = sparse_fully_connected(x, block, bias, y, activation, false, threads);
@@ -83,80 +95,32 @@ int multiply_sparse(const float_layer& layer, uint64_t bytes, const VELTActivati
   return status;
 }
 
-constexpr const char* sizes_differ = "matvec: input shape is not compatible with weights matrix";
-
-// Reads what a call computes, without data where there is nothing to do, and whether its rows lie evenly. Answers a
-// message, perhaps an empty one, where that is not possible.
-const char* read_layer(const OpCall& call, const matvec_settings& settings, float_layer& layer, bool& is_even) {
-  const auto shape = [&](const IR::SerializedTensor& tensor) { return get_tensor_shape(call.context, tensor); };
-  const TensorShape y = shape(call.output()), x = shape(call.input(0)), w = shape(call.input(1));
-  const tensor_rows y_rows(y), x_rows(x);
-  const int64_t n = y.sizes[y.rank - 1], k = x.sizes[x.rank - 1];
-  if (n < 0 || k < 0 || y_rows.count < 0) return "";
-  const size_t of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n;
-  if ((!settings.sparse && (w.sizes[of_k] != k || w.sizes[of_n] != n)) || x_rows.count != y_rows.count)
-    return sizes_differ;
-  if (n == 0 || y_rows.count == 0) return nullptr;
-
-  // Without input there may be no data either, and none is read.
-  const size_t first_input = call.output_count();
-  const auto place = [&](const TensorShape& tensor, size_t operand, ptrdiff_t stride, ptrdiff_t second) {
-    return float_layer::operand{call.data(operand), tensor.data_type, {stride, second}};
-  };
-  float_layer::operand bias;
-  if (call.input_count() > 2) {
-    const TensorShape values = shape(call.input(2));
-    if (values.sizes[0] != n) return sizes_differ;
-    bias = place(values, first_input + 2, stride_of(values, 0), 0);
-    if (!bias.data) return "";
-  }
-  layer = {.k = static_cast<size_t>(k),
-           .neurons = static_cast<size_t>(n),
-           .rows = static_cast<size_t>(y_rows.count),
-           .x = place(x, first_input, stride_of(x, x.rank - 1), x_rows.stride),
-           .w = place(w, first_input + 1, stride_of(w, of_n), stride_of(w, of_k)),
-           .y = place(y, 0, stride_of(y, y.rank - 1), y_rows.stride),
-           .bias = bias};
-  is_even = y_rows.even && x_rows.even;
-  // One number that stands for all of both factors makes sums that could take years.
-  const bool is_endless = k > 1 && layer.x.stride[0] == 0 && layer.w.stride[1] == 0;
-  return !layer.y.data || (k > 0 && (!layer.x.data || !layer.w.data)) || is_endless ? "" : nullptr;
-}
-
-int multiply(const OpCall& call, const matvec_settings& settings) {
-  float_layer layer{};
-  bool is_even = true;
-  if (const char* const problem = read_layer(call, settings, layer, is_even))
-    return *problem ? call.fail(8, problem) : -1;
-  if (!layer.y.data) return 0;
-  const size_t threads = settings.single_thread ? 1 : 0;
-  const int64_t weight_bytes = settings.sparse ? get_tensor_byte_size(call.context, call.input(1)) : 0;
-  if (weight_bytes < 0) return -1;
-  const auto multiply_block = [&](const loop_nest<3>* each) {
-    return multiply_sparse(layer, static_cast<uint64_t>(weight_bytes), settings.activation, threads, each);
-  };
-  if (is_even)
-    return settings.sparse ? multiply_block(nullptr) : fully_connected(layer, settings.activation, threads);
-  loop_nest<3> rows;
-  if (!list_rows(get_tensor_shape(call.context, call.output()), get_tensor_shape(call.context, call.input()), rows))
-    return call.fail(8, sizes_differ);
-  layer.rows = 1;
-  if (settings.sparse) return multiply_block(&rows);
-  return fully_connected_batch(layer, settings.activation, rows, threads);
-}
-
 template <class Record> int execute_matvec_op(const OpCall& call) {
-  return multiply(call, settings_of(op_params<Record>(call)));
+  const matvec_settings settings = settings_of(op_params<Record>(call));
+  const SizedPlan<sized_layer> sized(call, [&](sized_layer& made) {
+    const char* const problem = plan_layer(call, settings, made);
+    if (problem && *problem) call.fail(8, problem);
+    return !problem;
+  });
+  if (!sized) return -1;
+  if (sized->is_empty()) return 0;
+  float_layer layer = sized->layer;
+  if (!find_data(call, layer)) return -1;
+  const size_t threads = settings.single_thread ? 1 : 0;
+  if (!settings.sparse) return fully_connected_batch(layer, settings.activation, sized->each, threads);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
+  return bytes < 0 ? -1 : multiply_sparse(*sized, layer, static_cast<uint64_t>(bytes), settings.activation, threads);
 }
 
 }  // namespace
 
 std::optional<matvec_layer> find_layer(const OpCall& call) {
   const auto read = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
-    matvec_layer found{{}, settings.activation, settings.single_thread};
-    bool is_even = false;
-    if (settings.sparse || read_layer(call, settings, found.layer, is_even) || !is_even) return {};
-    return found;
+    sized_layer found{};
+    if (settings.sparse || plan_layer(call, settings, found) || found.each.rank > 0 || found.is_empty() ||
+        !find_data(call, found.layer))
+      return {};
+    return matvec_layer{found.layer, settings.activation, settings.single_thread};
   };
   switch (call.op.kernel_id) {
     case KERNEL_MATVEC_GENERIC: return read(settings_of(op_params<velt_graph_matvec_params>(call)));
