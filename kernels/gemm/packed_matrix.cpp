@@ -10,15 +10,10 @@ namespace {
 constexpr size_t panels_of(size_t depth) { return (depth + gemm_depth - 1) / gemm_depth; }
 constexpr size_t slivers_of(size_t rows) { return (rows + gemm_sliver - 1) / gemm_sliver; }
 
-std::optional<size_t> product(size_t a, size_t b, size_t c) {
-  const auto ab = checked_mul(a, b);
-  return checked_mul(ab, c);
-}
-
 }  // namespace
 
 std::optional<size_t> packed_columns::floats(size_t depth, size_t count) {
-  return product(panels_of(depth), count, gemm_depth);
+  return checked_mul(checked_mul(panels_of(depth), count), gemm_depth);
 }
 
 void packed_columns::put(size_t first, size_t n, size_t column, const float* values) const {
@@ -30,7 +25,7 @@ void packed_columns::put(size_t first, size_t n, size_t column, const float* val
 }
 
 std::optional<size_t> packed_matrix::floats(size_t rows, size_t depth) {
-  return product(panels_of(depth), slivers_of(rows), gemm_sliver_size);
+  return checked_mul(checked_mul(panels_of(depth), slivers_of(rows)), gemm_sliver_size);
 }
 
 void packed_matrix::pack(size_t first_row, const view& rows, size_t threads) const {

@@ -1,8 +1,6 @@
 // Einsum and dot products: executors, shapes, and what their records must say.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/conversion/conversion.h"
-#include "ops/matmul/einsum_records.h"
-#include "ops/matmul/multiply_and_sum.h"
 #include "ops/matmul/product.h"
 #include "qef/shape_rules.h"
 

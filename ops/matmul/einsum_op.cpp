@@ -3,7 +3,6 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
 #include "ops/matmul/back_end.h"
-#include "ops/matmul/einsum_records.h"
 #include "ops/matmul/records.h"
 
 #include <algorithm>

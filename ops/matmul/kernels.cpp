@@ -148,13 +148,10 @@ uint64_t rows_for_matvec(const product_operands& o, const velt_graph_matmul_para
 }
 
 uint64_t scratch_size_for_matvec(const product_operands& o, const velt_graph_matmul_params& p, uint64_t rows,
-                             product_back_end back_end) {
-  const int generation = static_cast<int>(back_end) - static_cast<int>(product_back_end::neon);
-  const matvec_back_end unit =
-      back_end == product_back_end::sme2 ? matvec_back_end{0, 0x20000000} : matvec_back_end{generation, 0};
+                                 product_back_end back_end) {
   return matvec_scratch_size(
       {.rows = rows, .n = p.columns, .k = p.inner, .row_major = p.transpose_y != 0},
-      {o.left.data_type, o.right.data_type, o.out.data_type, o.bias.data_type, p.compute_type}, unit);
+      {o.left.data_type, o.right.data_type, o.out.data_type, o.bias.data_type, p.compute_type}, back_end);
 }
 
 // The workspace grows with the sizes.

@@ -49,14 +49,31 @@ int matmul::validate() {
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
+// In the order in which they are asked.
+static constexpr struct rewrite {
+  bool (*fits)(const matmul& op);
+  bool (*apply)(matmul& op);               // false: nothing changed, and the next rewrite is asked
+} rewrites[] = {
+    {matmul_output_cast_fusable, do_fold_output_copy},
+    {matmul_has_input_siblings, do_fuse_input_mutual_matmul},
+    {matmul_dequantize_repack_fusable, do_dequantize_weights_repack},
+    {matmul_int4_matvec_fusable, do_use_int4_matvec},
+    {matmul_dequant_matvec_fusable, do_fuse_dequant_matvec},
+    {matmul_block_depalettize_fusable, do_fuse_block_depalettize_matvec},
+    {matmul_collapse_fusable, do_collapse_matmul_batch},
+    {matmul_large_n_repack_fusable, do_large_n_repack},
+    {matmul_transposed_weights_shared, do_share_transposed_weights},
+    {matmul_affine_quantize_weight_fusable, do_use_affine_quantize_weight},
+    {matmul_permute_to_strided_fusable, do_fold_permute_into_strided_matmul},
+    {matmul_bias_add_fusable, do_fold_bias_add},
+};
+
 bool matmul::find_fusion() {
-  return std::ranges::any_of(matmul_rewrites(), [&](const matmul_rewrite& rewrite) { return rewrite.fits(*this); });
+  return std::ranges::any_of(rewrites, [&](const rewrite& each) { return each.fits(*this); });
 }
 
 bool matmul::apply_fusion() {
-  return std::ranges::any_of(matmul_rewrites(), [&](const matmul_rewrite& rewrite) {
-    return rewrite.fits(*this) && rewrite.apply(*this);
-  });
+  return std::ranges::any_of(rewrites, [&](const rewrite& each) { return each.fits(*this) && each.apply(*this); });
 }
 
 // --- Kernels -------------------------------------------------------------------------------------------------------

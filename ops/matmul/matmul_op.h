@@ -24,7 +24,7 @@ class matmul : public Operation {
   std::string to_string() const override;
   int validate() override;
 
-  // The rewrites of rewrites/table.cpp.
+  // The rewrites of rewrites/.
   bool find_fusion() override;
   bool apply_fusion() override;
 

@@ -5,6 +5,7 @@
 #include "foundation/view.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
+#include "kernels/contraction/contraction.h"
 #include "ops/matmul/records.h"
 
 #include <initializer_list>
@@ -38,6 +39,9 @@ loop_nest<3> batch_of(const velt_graph_matmul_params& product);
 // out = left * right + beta * out, then + bias, if that has data. Answers as `gemm` does.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
                 const view& bias, float beta = 0);
+
+// As `contract`. Where nothing is summed, it is an elementwise product plus 0, with the same results.
+int multiply_and_sum(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads);
 
 // For `verify`: whether output 0 and the first three inputs are of fp32, fp16 or bf16, and the third one, a bias, has
 // at least one dimension and no more than it may have.

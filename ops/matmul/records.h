@@ -87,6 +87,20 @@ struct velt_graph_strided_matmul_params {
 };
 static_assert(sizeof(velt_graph_strided_matmul_params) == 248);
 
+// Einsum: a letter per dimension, each text ends with a 0. With one value, `input1` is empty.
+struct velt_graph_einsum_params {
+  char input0[10], input1[10], output[10], reserved[34];
+  VELTDataType compute_type;
+  uint8_t single_thread, reserved_end[3];
+};
+static_assert(sizeof(velt_graph_einsum_params) == 72);
+
+struct velt_graph_dot_product_params {
+  VELTDataType compute_type;
+  uint8_t single_thread, reserved[3];
+};
+static_assert(sizeof(velt_graph_dot_product_params) == 8);
+
 // The last two dimensions, with batches aligned from the right. The result has those of the longer operand.
 product_dims plain_product(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
 
@@ -104,5 +118,7 @@ bool verify(const affine_product_params& record, const Operands& operands);
 bool verify(const matmul_grouped_params& record, const Operands& operands);
 bool verify(const matmul_lut_params& record, const Operands& operands);
 bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands);
+bool verify(const velt_graph_einsum_params& record, const Operands& operands);
+bool verify(const velt_graph_dot_product_params& record, const Operands& operands);
 
 }  // namespace velt

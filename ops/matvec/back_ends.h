@@ -3,7 +3,7 @@
 // compute through `fully_connected`, which reads operands as they are and needs no workspace.
 #pragma once
 
-#include "foundation/striped_storage.h"
+#include "ops/matmul/back_end.h"
 
 #include <velt/types.h>
 
@@ -11,12 +11,7 @@
 
 namespace velt {
 
-// A generation of the VXA, or an extension of the processor; neither: the general vector kernels.
-struct matvec_back_end {
-  int32_t vxa_generation = 0;
-  uint32_t extension = 0;
-};
-matvec_back_end matvec_back_end_of(uint32_t kernel);      // not of the generic ones
+product_back_end matvec_back_end_of(uint32_t kernel);     // not of the generic ones
 
 struct matvec_types {
   VELTDataType vector = 0, matrix = 0, output = 0;
@@ -27,12 +22,12 @@ VELTDataType matvec_compute_type(const matvec_types& types);
 
 // The type that each operand is computed in, and the bytes that its lines are padded to.
 struct matvec_operand_config { StorageInfo vector, matrix, output, bias; };
-matvec_operand_config matvec_type_config(const matvec_types& types, matvec_back_end back_end);
+matvec_operand_config matvec_type_config(const matvec_types& types, product_back_end back_end);
 
 struct matvec_sizes {
   uint64_t rows = 1, n = 0, k = 0;
   bool row_major = false;                      // the matrix is [N, K], else [K, N]
 };
-uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& types, matvec_back_end back_end);
+uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& types, product_back_end back_end);
 
 }  // namespace velt

@@ -2,7 +2,7 @@
 
 #include "foundation/config.h"
 #include "kernels/gemm/internal_gemm.h"
-#include "ops/matmul/multiply_and_sum.h"
+#include "ops/matmul/product.h"
 
 #include <algorithm>
 
@@ -28,7 +28,7 @@ template <class F> size_t find_largest(const contraction_indices& indices, F&& s
   return best;
 }
 
-contraction_terms terms_of(const contraction& c, const matmul_route* route) {
+contraction_terms terms_of(const contraction& c) {
   contraction_terms terms;
   for (const contraction_index& index : c.kept) terms.kept.add(index.size, {index.out, index.a.stride, index.b.stride});
   for (const contraction_index& index : c.summed) terms.summed.add(index.size, {index.a.stride, index.b.stride});
@@ -38,7 +38,6 @@ contraction_terms terms_of(const contraction& c, const matmul_route* route) {
   terms.alpha = c.alpha;
   terms.accumulate = c.accumulate;
   terms.half_sums = c.half_sums;
-  if (route) terms.matrices = *route;
   return terms;
 }
 
@@ -113,13 +112,14 @@ bool can_contract(VELTDataType a, VELTDataType b, VELTDataType out) {
   return (a == b || a == fp32 || b == fp32) && (out == fp32 || narrow == fp32 || out == narrow);
 }
 
-int run_contraction(const contraction& c, const matmul_route* route, void* out, const void* a, const void* b,
-                    size_t threads) {
-  return route ? contract(terms_of(c, route), out, a, b, threads)
-               : multiply_and_sum(terms_of(c, route), out, a, b, threads);
+int run_contraction(const contraction& c, const std::optional<matmul_route>& route, void* out, const void* a,
+                    const void* b, size_t threads) {
+  contraction_terms terms = terms_of(c);
+  terms.matrices = route;
+  return multiply_and_sum(terms, out, a, b, threads);
 }
 
-uint64_t contraction_workspace(const contraction& c, const matmul_route* route, size_t threads) {
+uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_route>& route, size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };
   if (!route || route->is_layer || std::ranges::any_of(c.summed, is_empty) || std::ranges::any_of(c.kept, is_empty))
     return 0;

@@ -48,12 +48,12 @@ std::optional<matmul_route> find_matmul_route(const contraction& c);
 // Whether there is a kernel: the output is fp32 or of the inputs' 16-bit type.
 bool can_contract(VELTDataType a, VELTDataType b, VELTDataType out);
 
-// 0, or -1 with a message. `route` may be null.
-int run_contraction(const contraction& c, const matmul_route* route, void* out, const void* a, const void* b,
-                    size_t threads);
+// 0, or -1 with a message.
+int run_contraction(const contraction& c, const std::optional<matmul_route>& route, void* out, const void* a,
+                    const void* b, size_t threads);
 
 // What callers who provide memory have to bring, after the first 128 bytes. Nothing is kept there, but the size stands
 // in their plans.
-uint64_t contraction_workspace(const contraction& c, const matmul_route* route, size_t threads);
+uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_route>& route, size_t threads);
 
 }  // namespace velt

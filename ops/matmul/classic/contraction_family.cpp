@@ -41,8 +41,8 @@ void dump(const filter_record& record, const filter_call&, const char* about) {
   append_extents(details, c.kept);
   details.append(" Contracting:");
   append_extents(details, c.summed);
-  if (filter.uses_matmul) {
-    const matmul_route& route = filter.route;
+  if (filter.route) {
+    const matmul_route& route = *filter.route;
     const auto letter = [](bool transposed) { return transposed ? 'T' : 'N'; };
     const bool a_first = route.a_is_first;
     details.append(" GEMM: %s %c%c %zu x %zu x %zu ", a_first ? "AB" : "BA",

@@ -187,12 +187,6 @@ bool fill_record(tensor_contraction_filter& filter, const expression& e, operand
   return can_contract(c.a_type, c.b_type, c.out_type) || complain("Data type combination not supported");
 }
 
-void find_route(tensor_contraction_filter& filter) {
-  const auto route = find_matmul_route(filter.terms);
-  filter.uses_matmul = route.has_value();
-  if (route) filter.route = *route;
-}
-
 // --- A batch --------------------------------------------------------------------------------------------
 
 bool add_batch(contraction& c, size_t size, size_t out, size_t a, size_t b, const char* first) {
@@ -264,8 +258,7 @@ struct gradient_of {
     contraction c;
     if (!derive(delta, out_delta, beta, c)) return -1;
     if (!add_batch(c, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta")) return 1;
-    const auto route = forward.uses_matmul ? find_matmul_route(c) : std::nullopt;
-    return run_contraction(c, route ? &*route : nullptr, delta.data, out_delta.data, other,
+    return run_contraction(c, forward.route ? find_matmul_route(c) : std::nullopt, delta.data, out_delta.data, other,
                            forward.parameters.thread_count);
   }
 };
@@ -313,7 +306,7 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   const bool is_one = !filter->quadratic || !is_sound || views_equal(o.a.tensor, o.b.tensor) ||
                       complain("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
   if (is_sound && is_one && fill_record(*filter, e, o)) {
-    find_route(*filter);
+    filter->route = find_matmul_route(filter->terms);
     return filter;
   }
   tensor_contraction_destroy(filter);
@@ -342,15 +335,14 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
                                       : b_stride,
                  "inputA"))
     return 1;
-  const matmul_route* const route = filter.uses_matmul ? &filter.route : nullptr;
   const size_t threads = filter.parameters.thread_count;
   if (workspace_size) {
-    *workspace_size = contraction_workspace(terms, route, threads) + 128;
+    *workspace_size = contraction_workspace(terms, filter.route, threads) + 128;
     return 0;
   }
   const void* const other = filter.quadratic ? a : filter.b_is_weight ? filter.weights : b;
   if (!a || !other || !c) return refuse_with_errno("VELT Tensor Contraction: inputs and output must not be NULL");
-  return run_contraction(terms, route, c, a, other, threads);
+  return run_contraction(terms, filter.route, c, a, other, threads);
 }
 
 int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, size_t batch_size,

@@ -13,8 +13,7 @@ namespace velt {
 struct tensor_contraction_filter : filter_record {
   char name[128];                            // the operation string
   contraction terms;
-  bool uses_matmul;
-  matmul_route route;
+  std::optional<matmul_route> route;
   bool b_is_weight;                          // its data is that of the descriptor, for the life of the filter
   bool quadratic;                            // a and b are one tensor
   const void* weights;

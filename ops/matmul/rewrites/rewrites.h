@@ -4,17 +4,7 @@
 
 #include "ops/matmul/matmul_op.h"
 
-#include <span>
-
 namespace velt::graph_compiler::op {
-
-struct matmul_rewrite {
-  bool (*fits)(const matmul& op);
-  bool (*apply)(matmul& op);               // false: nothing changed, and the next rewrite is asked
-};
-
-// In the order in which they are asked.
-std::span<const matmul_rewrite> matmul_rewrites();
 
 // A cast of the result to fp32 becomes the product's own output.
 bool matmul_output_cast_fusable(const matmul& op);

@@ -45,7 +45,8 @@ TEST(AbsentHardware, WorkspaceFollowsTheRows) {
     velt_graph_shape_t shapes[] = {{2, out}, {1, bytes}, {2, right}, {2, left}};
     ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 4, shapes), 0) << context.last_message;
     const matvec_types types{VELTDataTypeFloat32, VELTDataTypeFloat32, VELTDataTypeFloat32, 0, VELTDataTypeFloat32};
-    const uint64_t as_matvec = matvec_scratch_size({.rows = rows, .n = 128, .k = 1024}, types, {3, 0});
+    const uint64_t as_matvec =
+        matvec_scratch_size({.rows = rows, .n = 128, .k = 1024}, types, product_back_end::vxa3);
     EXPECT_EQ(bytes[0] == as_matvec, rows == 3) << bytes[0] << ' ' << as_matvec;
   }
 }

@@ -1,5 +1,4 @@
 // Einsum: random equations against their definition, and records that must not run.
-#include "ops/matmul/einsum_records.h"
 #include "ops/matmul/records.h"
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/text_model.h"

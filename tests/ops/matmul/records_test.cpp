@@ -1,4 +1,3 @@
-#include "ops/matmul/einsum_records.h"
 #include "ops/matmul/records.h"
 
 #include "tests/support/hand_made_graph.h"

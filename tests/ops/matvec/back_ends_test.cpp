@@ -6,7 +6,9 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
-constexpr matvec_back_end general = {}, sme = {0, 0x20000000}, first = {1, 0}, second = {2, 0}, third = {3, 0};
+constexpr product_back_end general = product_back_end::neon, sme = product_back_end::sme2,
+                           first = product_back_end::vxa1, second = product_back_end::vxa2,
+                           third = product_back_end::vxa3;
 
 TEST(MatvecBackEnds, ComputeType) {
   const struct { VELTDataType vector, matrix, output, wanted, type; } cases[] = {
@@ -19,7 +21,7 @@ TEST(MatvecBackEnds, ComputeType) {
 TEST(MatvecBackEnds, ScratchSize) {
   const matvec_types plain{fp32, fp32, fp32}, with_bias{fp32, fp32, fp32, fp32}, mixed{fp32, fp16, fp32, fp16};
   const matvec_sizes few{3, 100, 50}, few_rows{3, 100, 50, true};
-  const struct { matvec_back_end back_end; matvec_sizes sizes; matvec_types types; uint64_t bytes; } cases[] = {
+  const struct { product_back_end back_end; matvec_sizes sizes; matvec_types types; uint64_t bytes; } cases[] = {
       {general, few, with_bias, 0},
       {general, few, plain, 100 * 4},                          // a missing bias counts
       {general, few, mixed, (50 * 100 + 100) * 4},             // matrix and bias

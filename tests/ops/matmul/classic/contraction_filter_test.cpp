@@ -123,8 +123,8 @@ TEST(TensorContraction, ChoosesMatrixProducts) {
   const auto route = [&](const tensor& x, const tensor& y, const tensor& z, const char* operation, float alpha) {
     owner own(
         tensor_contraction_create(operation, &x.descriptor, &y.descriptor, &z.descriptor, nullptr, nullptr, alpha, 0));
-    EXPECT_TRUE(own.filter->uses_matmul) << operation;
-    return own.filter->route;
+    EXPECT_TRUE(own.filter->route) << operation;
+    return own.filter->route.value_or(matmul_route{});
   };
   const matmul_route plain = route(a, b, c, "a_*ik, b_*kj -> c_*ij", 1);
   EXPECT_TRUE(plain.a_is_first && !plain.first_transposed && !plain.second_transposed && !plain.is_layer);
