@@ -4,6 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
+#include "kernels/contraction/contraction.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/activation/classic/activation_tensor.h"
@@ -39,13 +40,6 @@ view packed_like(const view& rows, void* data) {
 
 matrix columns_of(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
 
-// sums[i] += the element of a row, for i < n; there is room for n in eights behind both.
-void add_row(float* sums, const matrix& from, size_t row, size_t n, std::vector<float>& room) {
-  room.resize(round_up(n, 8));
-  read_column(from, 0, row, n, room.data());
-  for (size_t i = 0; i < n; ++i) sums[i] += room[i];
-}
-
 // result = the activation's derivative at y, times dy. False for functions whose gradient needs more than y.
 bool apply_derivative(const VELTActivation& activation, const view& y, const view& dy, const view& result) {
   if (activation_backward_needs_input(activation, false)) return false;
@@ -64,14 +58,17 @@ bool apply_derivative(const VELTActivation& activation, const view& y, const vie
   return true;
 }
 
-void add(const view& to, const view& from) {
-  const size_t n = to.size[0];
-  std::vector<float> sums(round_up(n, 8)), room;
-  for (size_t r = 0; r < to.size[1]; ++r) {
-    read_column(columns_of(to), 0, r, n, sums.data());
-    add_row(sums.data(), columns_of(from), r, n, room);
-    write_column(columns_of(to), 0, r, n, sums.data());
-  }
+// to = from, or their sum if it accumulates. A single row gets the sum of all.
+int add(const view& from, const view& to, bool accumulate, size_t threads) {
+  static constexpr float one = 1;
+  contraction_terms sums;
+  sums.out_type = to.data_type, sums.a_type = from.data_type, sums.b_type = VELTDataTypeFloat32;
+  sums.accumulate = accumulate;
+  sums.has_long_sums = true;
+  sums.kept.add(to.size[0], {to.stride[0], from.stride[0], 0});
+  if (to.size[1] == from.size[1]) sums.kept.add(to.size[1], {to.stride[1], from.stride[1], 0});
+  else sums.summed.add(from.size[1], {from.stride[1], 0});
+  return contract(std::move(sums), to.data, from.data, &one, threads);
 }
 
 // One pass of the backward apply, after its arguments were accepted.
@@ -101,8 +98,7 @@ class gradients_of {
     if (!sum.data) return refuse("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
     const view added = packed_like(dx, sum.data);
     const int status = multiply(added);
-    if (status == 0) add(dx, added);
-    return status;
+    return status ? status : add(added, dx, true, filter_.parameters.thread_count);
   }
 
   int weights(const descriptor& delta, const void* x, size_t x_stride) const {
@@ -130,20 +126,18 @@ class gradients_of {
   }
 
   // As many elements as the layer's bias has; descriptors of either may leave their size out.
-  void bias(const descriptor& delta) const {
+  int bias(const descriptor& delta) const {
     const descriptor& b = filter_.layer.bias;
     size_t n = b.size[0] != 0 ? b.size[0] : b.data ? dy_.size[0] : delta.size[0];
     if (delta.size[0] != 0) n = std::min(n, delta.size[0]);
-    const view db = vector_rows(delta, delta.data, 1, 0);
     if (!b.data && accumulates(&delta)) {
       if (get_global_config().parameter_dumps) refuse("VELT Fully Connected Backward: no bias, bias delta ignored");
-      return;
+      return 0;
     }
-    if (b.data) n = std::min(n, dy_.size[0]);
-    std::vector<float> sums(round_up(n, 8)), room;
-    for (size_t r = 0; r < rows_ && b.data; ++r) add_row(sums.data(), columns_of(dy_), r, n, room);
-    if (accumulates(&delta)) add_row(sums.data(), columns_of(db), 0, n, room);
-    write_column(columns_of(db), 0, 0, n, sums.data());
+    view db = vector_rows(delta, delta.data, 1, 0), dy = dy_;
+    db.size[0] = b.data ? std::min(n, dy.size[0]) : n;
+    if (!b.data) dy.size[1] = 0;                     // its gradient is 0
+    return add(dy, db, accumulates(&delta), filter_.parameters.thread_count);
   }
 
  private:
@@ -204,7 +198,7 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   if (wanted.in_delta.descriptor) status = gradients.input(wanted.in_delta);
   if (status == 0 && wanted.weights_delta)
     status = gradients.weights(*wanted.weights_delta, x, line(x_stride, layer.i_desc));
-  if (status == 0 && wanted.bias_delta) gradients.bias(*wanted.bias_delta);
+  if (status == 0 && wanted.bias_delta) status = gradients.bias(*wanted.bias_delta);
   return status;
 }
 
