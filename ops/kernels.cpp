@@ -36,6 +36,7 @@ extern const std::span<const kernel_row>
     recurrent_kernels,
     reduction_kernels,
     resize_kernels,
+    slice_kernels,
     sorting_kernels,
     sparse_convolution_kernels,
     volume_convolution_kernels;
@@ -69,6 +70,7 @@ std::span<const std::span<const kernel_row>> kernel_tables() {
       recurrent_kernels,
       reduction_kernels,
       resize_kernels,
+      slice_kernels,
       sorting_kernels,
       sparse_convolution_kernels,
       volume_convolution_kernels,

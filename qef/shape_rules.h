@@ -28,7 +28,8 @@ class ints {
       : data_(values), size_(count), read_([](const void* data, size_t i) -> int64_t {
           return static_cast<int64_t>(static_cast<const T*>(data)[i]);
         }) {}
-  template <std::integral T> constexpr ints(std::span<const T> values) : ints(values.data(), values.size()) {}
+  template <class List> requires std::integral<typename List::value_type>
+  constexpr ints(const List& values) : ints(values.data(), values.size()) {}
   static constexpr ints only_count(size_t count) {
     ints list;
     list.size_ = count;

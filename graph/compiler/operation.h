@@ -224,6 +224,13 @@ bool any_operand_dynamic(const Operation& op);          // a shape or a stride
 bool is_single_threaded(const Operation& op);
 int32_t target_of(const Operation& op);
 
+// Numbers in descriptions: "[1, 2]".
+std::string listed(const auto& numbers, const char* separator = ", ") {
+  std::string text = "[";
+  for (const auto number : numbers) text += (text.size() > 1 ? separator : "") + std::to_string(number);
+  return text + "]";
+}
+
 // The tensors of those inputs that are bound.
 TensorSet bound_inputs(const Operation& op, std::initializer_list<std::string_view> names);
 

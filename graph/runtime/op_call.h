@@ -37,6 +37,15 @@ struct OpCall {
 
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
 
+// An executor, for a row of kernels, that calls execute(call, to, from) with the first output and the first input. They
+// have data, if they have elements. Without any in the output there is nothing to do.
+template <auto execute> int with_views(const OpCall& call) {
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  return to.data && (from.data || element_count(from) == 0) ? execute(call, to, from) : -1;
+}
+
 // The first operands, outputs first, with the sizes they have now and their data: what operations with sizes known
 // only at run time plan from. False when a size is unknown or data is missing. Without elements in the first output
 // there is nothing to do, and no data is asked for. `load_shapes` never does.

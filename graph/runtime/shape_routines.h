@@ -26,6 +26,13 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 // Writes what a rule found into the unknown sizes of an output, and compares the others. Answers 0; -1, after a
 // message, when the rule had a complaint or the sizes differ.
 int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output = 0);
+// The same for what one of `QEF::shape_rules` says of these arguments.
+template <class Rule, class... Arguments>
+int write_result(const ShapeCall& call, Rule rule, const Arguments&... arguments) {
+  QEF::shape result;
+  const std::string complaint = rule(arguments..., result);
+  return write_sizes(call, complaint, result);
+}
 
 // For sizes that only the run can tell: leaves them unknown and answers 2.
 int leave_unknown(const ShapeCall& call, size_t output = 0);

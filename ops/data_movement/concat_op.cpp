@@ -61,9 +61,7 @@ int concat::validate() {
     shapes.push_back(shape_of(*input));
   }
   if (shapes.empty()) return invalid(*this, error, "concat: nothing to join");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::concat(shapes, axis, false, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::concat, shapes, axis, false);
 }
 
 int64_t concat::offset_of(std::string_view input) const {

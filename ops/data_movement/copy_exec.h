@@ -20,7 +20,16 @@ inline std::optional<input_copy> plan_input(const view& to, const view& from, pt
   return nest ? std::optional(input_copy{*nest, to.data_type, from.data_type, to_first, from_first}) : std::nullopt;
 }
 // 0, or -1 when data is missing or types can't be converted.
-int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread);
+inline int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
+  if (copy.nest.rows() == 0) return 0;
+  const auto begin_of = [&](const IR::SerializedTensor& tensor, ptrdiff_t first, VELTDataType type) -> std::byte* {
+    void* const data = get_tensor_data(call.context, resolve_version(call.context, tensor));
+    return data ? element_at(data, type, first) : nullptr;
+  };
+  std::byte* const to = begin_of(call.output(), copy.to, copy.to_type);
+  const std::byte* const from = begin_of(call.input(input), copy.from, copy.from_type);
+  return to && from ? run_copy(copy.nest, single_thread, to, copy.to_type, from, copy.from_type) : -1;
+}
 
 // Runs an operation that copies its only input. `plan(to, from)` gets both tensors as views without data, may change
 // how the input is seen, and answers an `input_copy`, which serves again as long as the sizes stay the same. With
@@ -41,20 +50,7 @@ int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool plans_a
   return copy ? run_input(call, 0, *copy, single_thread) : -1;
 }
 
-int execute_copy_op(const OpCall& call);                 // casts too
-int execute_copy_dynamic_op(const OpCall& call);
-int execute_cast_dynamic_op(const OpCall& call);
-int execute_transpose2d_op(const OpCall& call);
-int execute_permute_dynamic_op(const OpCall& call);      // transposes too
-int execute_reshape_dynamic_op(const OpCall& call);
-int execute_flatten2d_dynamic_op(const OpCall& call);
-int execute_reverse_op(const OpCall& call);
-int execute_concat_dynamic_op(const OpCall& call);
-int execute_stack_dynamic_op(const OpCall& call);
-int execute_concat_and_slice_op(const OpCall& call);
-int execute_sliding_windows_dynamic_op(const OpCall& call);
+int execute_copy_op(const OpCall& call);
 int execute_copy_interleave_dynamic_op(const OpCall& call);
-int execute_reverse_sequence_op(const OpCall& call);
-int execute_alias_op(const OpCall& call);                // the output is a view: nothing to do
 
 }  // namespace velt

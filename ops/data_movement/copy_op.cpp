@@ -107,11 +107,8 @@ bool copy::can_constexpr_replace() const {
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> copy::constexpr_replace_op() const {
-  const auto* source = static_cast<const TensorConstant*>(input("input"));
-  auto constant = std::make_unique<TensorConstant>(*output("output"));
-  constant->set_name("cast_literal(of:" + constant->name() + ")");
-  set_copies(*constant, {{source, copy_between(view_of(*constant), view_of(*source))}});
-  return replaced_by(*this, std::move(constant));
+  return replaced_by_copy(*this, copy_between(view_of(*output("output")), view_of(*input("input"))), 0,
+                          "cast_literal(of:");
 }
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------

@@ -83,6 +83,13 @@ int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const 
   return view_fits(call.context, tensor) ? 0 : -1;
 }
 
+bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target) {
+  const GraphInternal& graph = operands.graph;
+  return graph.functions[graph.subgraphs[operands.subgraph].function].has_dynamic_sizes() &&
+         tensor.id.storage() == IR::Storage::view && tensor.layout != IR::Layout::mutable_version &&
+         tensor.target() == target.id;
+}
+
 // --- Copies: dimensions of size 1 come and go -----------------------------------------------------------------
 
 namespace {

@@ -1,7 +1,7 @@
 // Shapes at run time of operations that move whole tensors, and the places of tensors that are views of others.
 #pragma once
 
-#include "foundation/view.h"
+#include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
 
 namespace velt {
@@ -25,5 +25,21 @@ int execute_shape_deduce_concat_op(const OpCall& call);
 // Gives a view, whose sizes are final, the strides of `seen` and a first element that lies `offset` elements behind
 // that of the tensor it looks into. 0, or -1 when it would leave that tensor.
 int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& seen, ptrdiff_t offset);
+
+// Where an operation moves nothing, the run places one of its operands inside another: it has to be a view of that,
+// with a description that can be written.
+bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
+// The row of such an operation: the output lies in the first input, or the second input in the output.
+template <class Record, bool places_input = false>
+constexpr kernel_row alias(kernel_name name, uint8_t inputs, int (*shapes)(const ShapeCall&)) {
+  kernel_row row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, shapes);
+  row.verify = [](const Operands& operands) {
+    return verify(op_params<Record>(operands.graph, operands.op), operands) &&
+           (places_input ? is_placed_in(operands, operands.input(1), operands.output())
+                         : is_placed_in(operands, operands.output(), operands.input()));
+  };
+  row.is_alias = true;
+  return row;
+}
 
 }  // namespace velt

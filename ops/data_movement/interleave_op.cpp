@@ -16,14 +16,9 @@ std::vector<uint64_t> copy_interleave::factors_of(const Tensor& tensor) {
 }
 
 std::string copy_interleave::to_string() const {
-  const auto listed = [](const Tensor& tensor) {
-    std::string text;
-    for (const uint64_t factor : factors_of(tensor)) text += (text.empty() ? "" : ", ") + std::to_string(factor);
-    return "[" + text + "]";
-  };
   const Tensor *from = input("input"), *to = output("output");
-  return to->name() + " = copy_interleave(from=" + from->name() + ", input_interleave=" + listed(*from) +
-         ", output_interleave=" + listed(*to) + ")";
+  return to->name() + " = copy_interleave(from=" + from->name() + ", input_interleave=" + listed(factors_of(*from)) +
+         ", output_interleave=" + listed(factors_of(*to)) + ")";
 }
 
 int copy_interleave::validate() {

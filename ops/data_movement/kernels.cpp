@@ -1,60 +1,36 @@
-// Kernels that move data.
-#include "graph/ir/kernel_row.h"
+// Kernels that copy all elements of their inputs, as they are, converted, or arranged another way: what their records
+// must say, and executors.
+#include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
+#include "kernels/data_movement/lines.h"
 #include "ops/absent_hardware/absent.h"
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
-#include "ops/data_movement/slice/slice_exec.h"
 #include "ops/joined.h"
 
 #include <algorithm>
+#include <concepts>
+#include <cstring>
+#include <utility>
 
 namespace velt {
-namespace {
-
-// Where the operation moves nothing, the run places one of its operands inside another: it has to be a view of that,
-// with a description that can be written.
-bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target) {
-  const GraphInternal& graph = operands.graph;
-  return graph.functions[graph.subgraphs[operands.subgraph].function].has_dynamic_sizes() &&
-         tensor.id.storage() == IR::Storage::view && tensor.layout != IR::Layout::mutable_version &&
-         tensor.target() == target.id;
-}
-bool places_output(const Operands& operands) {
-  const uint32_t kernel = operands.op.kernel_id;
-  const bool alias = kernel >= KERNEL_COPY_ALIAS_DYNAMIC && kernel <= KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC;
-  return !alias || is_placed_in(operands, operands.output(), operands.input());
-}
-
-// Whether there is an input for every list of bounds that is no constant.
-bool has_bounds(const Operands& operands, size_t fixed_inputs, std::initializer_list<uint8_t> constant) {
-  const auto missing = static_cast<size_t>(std::count(constant.begin(), constant.end(), uint8_t{0}));
-  return operands.inputs() >= fixed_inputs + missing;
-}
-bool has_bounds(const Operands& operands, size_t fixed_inputs, const velt_graph_slice_by_index_params& record) {
-  return has_bounds(operands, fixed_inputs,
-                    {record.begin_is_constant, record.end_is_constant, record.stride_is_constant,
-                     record.begin_mask_is_constant, record.end_mask_is_constant});
-}
-
-}  // namespace
 
 // Types, sizes and strides are read from the operands.
-bool verify(const copy_dynamic_params&, const Operands& operands) { return places_output(operands); }
-bool verify(const cast_dynamic_params&, const Operands&) { return true; }
-bool verify(const flatten2d_params&, const Operands&) { return true; }
-bool verify(const reverse_params&, const Operands&) { return true; }
-bool verify(const shape_concat_params&, const Operands&) { return true; }
+static bool verify(const copy_dynamic_params&, const Operands&) { return true; }
+static bool verify(const cast_dynamic_params&, const Operands&) { return true; }
+static bool verify(const flatten2d_params&, const Operands&) { return true; }
+static bool verify(const reverse_params&, const Operands&) { return true; }
+static bool verify(const shape_concat_params&, const Operands&) { return true; }
 
-bool verify(const velt_graph_permute_params& record, const Operands& operands) {
+static bool verify(const velt_graph_permute_params& record, const Operands& operands) {
   const size_t rank = operands.input().rank;
   uint64_t used = 0;
   for (size_t k = 0; k < rank; ++k) used |= record.output_axis[k] < rank ? uint64_t{1} << record.output_axis[k] : 0;
   return used == (uint64_t{1} << rank) - 1 && operands.output().rank == rank;
 }
 
-bool verify(const velt_graph_reverse_sequence_params& record, const Operands& operands) {
+static bool verify(const velt_graph_reverse_sequence_params& record, const Operands& operands) {
   const auto rank = static_cast<int32_t>(operands.input().rank);
   const auto is_axis = [&](int32_t axis) { return axis >= 0 && axis < rank; };
   return is_axis(record.seq_axis) && is_axis(record.batch_axis) && record.seq_axis != record.batch_axis &&
@@ -62,7 +38,7 @@ bool verify(const velt_graph_reverse_sequence_params& record, const Operands& op
          operands.type_of(operands.output()) == operands.type_of(operands.input());
 }
 
-bool verify(const velt_graph_concat_and_slice_params& record, const Operands& operands) {
+static bool verify(const velt_graph_concat_and_slice_params& record, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
   const VELTDataType type = operands.type_of(operands.output());
   const auto fits = [&](const IR::SerializedTensor& tensor) {
@@ -74,16 +50,16 @@ bool verify(const velt_graph_concat_and_slice_params& record, const Operands& op
          record.slice_start0 < longest && record.slice_count1 < longest && record.slice_start1 < longest;
 }
 
-bool verify(const velt_graph_stack_params& record, const Operands& operands) {
+static bool verify(const velt_graph_stack_params& record, const Operands& operands) {
   return record.axis < operands.output().rank;
 }
 
-bool verify(const velt_graph_sliding_windows_params& record, const Operands& operands) {
+static bool verify(const velt_graph_sliding_windows_params& record, const Operands& operands) {
   return record.axis < operands.input().rank && record.size > 0 && record.stride > 0;
 }
 
 // Groups are those of the operands' memory, and no dimension has two kinds of them.
-bool verify(const velt_graph_interleave_params& record, const Operands& operands) {
+static bool verify(const velt_graph_interleave_params& record, const Operands& operands) {
   const auto factor_of = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
     const uint16_t* factors = get_tensor_interleave_factors(operands.graph, tensor);
     return factors ? factors[k] : 1;
@@ -102,7 +78,7 @@ bool verify(const velt_graph_interleave_params& record, const Operands& operands
          (operands.inputs() < 2 || operands.type_of(operands.input(1)) == VELTDataTypeInt64);
 }
 
-bool verify(const concat_dynamic_params& record, const Operands& operands) {
+static bool verify(const concat_dynamic_params& record, const Operands& operands) {
   if (!record.in_place) return true;
   if (operands.op.param_size < sizeof record + operands.inputs()) return false;
   for (size_t i = 0; i < operands.inputs(); ++i)
@@ -110,32 +86,243 @@ bool verify(const concat_dynamic_params& record, const Operands& operands) {
   return true;
 }
 
-bool verify(const velt_graph_slice_by_index_params& record, const Operands& operands) {
-  const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
-  if (!has_bounds(operands, is_gradient ? 2 : 1, record) || !places_output(operands)) return false;
-  return record.split_axis < 0 ||
-         (record.split_count > 0 && record.split_index >= 0 && record.split_index < record.split_count);
-}
+// --- Executors -----------------------------------------------------------------------------------------------------
 
-bool verify(const velt_graph_slice_update_dynamic_params& record, const Operands& operands) {
-  const bool alias = operands.op.kernel_id == KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC;
-  return has_bounds(operands, 2, record.bounds) && record.bounds.split_axis < 0 &&
-         (!alias || is_placed_in(operands, operands.input(1), operands.output()));
-}
-
-// Bounds are evaluated when they are needed.
-bool verify(const velt_graph_slice_expr_params& record, const Operands& operands) {
-  const uint32_t rank = operands.input().rank;
-  return rank <= max_rank && std::all_of(record.stride, record.stride + rank, [](int64_t step) { return step >= 1; });
-}
-
-bool verify(const velt_graph_slice_by_size_params& record, const Operands& operands) {
-  const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC;
-  return has_bounds(operands, is_gradient ? 2 : 1, {record.begin_is_constant, record.size_is_constant}) &&
-         places_output(operands);
+int execute_copy_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_copy_params>(call);
+  return run_input(call, 0, {copy_nest(record), record.dest_type ? record.dest_type : record.type, record.type},
+                   record.single_thread);
 }
 
 namespace {
+
+constexpr auto plan_whole = [](const view& to, const view& from) { return plan_input(to, from); };
+
+// Copies every input to its part of the output: `place(part, i, from)` narrows what is the whole output at first, and
+// answers how many elements behind its first one the part begins; nothing when it doesn't fit.
+template <class Place> int join_inputs(const OpCall& call, bool single_thread, Place&& place) {
+  const auto plan = [&](size_t i, input_copy& made) {
+    std::array<view, 1> whole;
+    if (!load_shapes(call, whole) || has_unknown_size(call.context, call.input(i))) return false;
+    made.nest.run = 0;
+    if (element_count(whole[0]) == 0) return true;
+    const view from = make_tensor_shape_view(call.context, call.input(i));
+    const std::optional<ptrdiff_t> first = place(whole[0], i, from);
+    const auto found = first ? plan_input(whole[0], from, 0, *first) : std::nullopt;
+    return found && (made = *found, true);
+  };
+  constexpr size_t most_kept = 8;
+  using copies = std::array<input_copy, most_kept>;
+  const size_t count = call.input_count();
+  if (count > most_kept) {
+    for (size_t i = 0; i < count; ++i)
+      if (input_copy made; !plan(i, made) || run_input(call, i, made, single_thread) != 0) return -1;
+    return 0;
+  }
+  const SizedPlan<copies> kept(call, [&](copies& made) {
+    for (size_t i = 0; i < count; ++i)
+      if (!plan(i, made[i])) return false;
+    return true;
+  });
+  for (size_t i = 0; kept && i < count; ++i)
+    if (run_input(call, i, (*kept)[i], single_thread) != 0) return -1;
+  return kept ? 0 : -1;
+}
+
+// Where neither side is packed, the elements go through the scratch tensor that is the second output.
+int reshape(const OpCall& call, const view& to, const view& from, bool single_thread) {
+  const auto copy = [&](const view& destination, const view& source) {
+    const auto nest = plan_reshape(destination, source);
+    return nest && destination.data && source.data
+               ? run_copy(*nest, single_thread, destination.data, destination.data_type, source.data, source.data_type)
+               : -1;
+  };
+  if (is_packed(to) || is_packed(from)) return copy(to, from);
+  if (call.output_count() < 2)
+    return call.fail(8, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
+  const view scratch = make_tensor_view(call.context, call.output(1));
+  if (copy(scratch, from) != 0 || copy(to, scratch) != 0)
+    return call.fail(
+        8, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
+  return 0;
+}
+
+// Casts too.
+template <class Record> int copy_current(const OpCall& call) {
+  return copy_input(call, op_params<Record>(call).single_thread, plan_whole);
+}
+
+int transpose(const OpCall& call) {
+  const auto& record = op_params<velt_graph_transpose_params>(call);
+  loop_nest<2> nest = copy_nest(record);
+  drop_units(nest);                    // a matrix with one row or column is a plain copy
+  sort_by_output(nest);
+  merge(nest);                         // planes of 7 x 7 are rows of 49
+  take_run(nest, false);
+  return run_input(call, 0, {nest, record.data_type, record.data_type}, record.single_thread);
+}
+
+int permute_current(const OpCall& call) {
+  const auto& record = op_params<velt_graph_permute_params>(call);
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) {
+    permute(from, record.output_axis);
+    return plan_input(to, from);
+  });
+}
+
+int reshape_current(const OpCall& call, const view& to, const view& from) {
+  return reshape(call, to, from, op_params<copy_dynamic_params>(call).single_thread);
+}
+int flatten(const OpCall& call, const view& to, const view& from) { return reshape(call, to, from, true); }
+
+int turn_round(const OpCall& call) {
+  const auto& record = op_params<reverse_params>(call);
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) {
+    const ptrdiff_t first = reverse(from, record.axes);
+    return plan_input(to, from, first);
+  });
+}
+
+int concat_current(const OpCall& call) {
+  const auto& record = op_params<concat_dynamic_params>(call);
+  const size_t axis = record.axis;
+  size_t position = 0;
+  const auto place = [&](view& part, size_t i, const view& from) -> std::optional<ptrdiff_t> {
+    if (axis >= part.rank || from.rank != part.rank) return std::nullopt;
+    const size_t left = part.size[axis] - position, count = from.size[axis];
+    if (count > left || (i + 1 == call.input_count() && count != left)) return std::nullopt;
+    return narrow(part, axis, std::exchange(position, position + count), count);
+  };
+  return join_inputs(call, record.single_thread, place) == 0
+             ? 0
+             : call.fail(8, "error while executing dynamic concat.");
+}
+
+int stack_current(const OpCall& call) {
+  const auto& record = op_params<velt_graph_stack_params>(call);
+  return join_inputs(call, record.single_thread, [&](view& part, size_t i, const view&) {
+    return part.size[record.axis] == call.input_count() ? std::optional(take_member(part, record.axis, i))
+                                                        : std::nullopt;
+  });
+}
+
+int concat_and_slice(const OpCall& call) {
+  const auto& record = op_params<velt_graph_concat_and_slice_params>(call);
+  const view whole = make_tensor_view(call.context, call.output()),
+             part = make_tensor_view(call.context, call.output(1)),
+             inputs[] = {make_tensor_view(call.context, call.input()), make_tensor_view(call.context, call.input(1))};
+  const size_t last = whole.rank - 1, bytes = element_bytes(whole.data_type);
+  // Elements of every row.
+  const auto copy = [&](view to, size_t to_first, view from, size_t from_first, size_t count) {
+    if (to_first + count > to.size[last] || from_first + count > from.size[last]) return false;
+    advance(to, narrow(to, last, to_first, count));
+    advance(from, narrow(from, last, from_first, count));
+    const auto nest = plan_copy(to, from);
+    return nest &&
+           (nest->rows() == 0 ||
+            (to.data && from.data && run_copy(*nest, true, to.data, to.data_type, from.data, from.data_type) == 0));
+  };
+  const size_t border = inputs[0].size[last], count = record.slice_count0 / bytes;
+  const bool copied = copy(whole, 0, inputs[0], 0, border) && copy(whole, border, inputs[1], 0, inputs[1].size[last]) &&
+                      copy(part, 0, inputs[0], record.slice_start0 / bytes, count) &&
+                      copy(part, count, inputs[1], record.slice_start1 / bytes, record.slice_count1 / bytes);
+  return copied ? 0 : -1;
+}
+
+int take_windows(const OpCall& call) {
+  const auto& record = op_params<velt_graph_sliding_windows_params>(call);
+  const auto size = static_cast<size_t>(record.size);
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) -> std::optional<input_copy> {
+    if (from.size[record.axis] < size) return std::nullopt;
+    slide(from, record.axis, size, static_cast<size_t>(record.stride));
+    return plan_input(to, from);
+  });
+}
+
+// --- Sequences -----------------------------------------------------------------------------------------------------
+
+// n words from the last to the first.
+template <class Word, size_t n> void turn_words(std::byte* to, const std::byte* from) {
+  Word words[n], turned[n];
+  std::memcpy(words, from, sizeof words);
+  for (size_t i = 0; i < n; ++i) turned[i] = words[n - 1 - i];
+  std::memcpy(to, turned, sizeof turned);
+}
+
+// The first `length` steps of a sequence from the last to the first, then the others as they are. Here steps are words,
+// which lie `to_step` and `from_step` bytes apart.
+template <class Word>
+void copy_turned_words(std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step, size_t length,
+                       size_t steps) {
+  if (to_step != sizeof(Word) || from_step != sizeof(Word)) {
+    for (size_t i = 0; i < steps; ++i, to += to_step)
+      std::memcpy(to, from + static_cast<ptrdiff_t>(i < length ? length - 1 - i : i) * from_step, sizeof(Word));
+    return;
+  }
+  // Most sequences are short: in blocks, of which the last may overlap the one before.
+  constexpr size_t size = sizeof(Word), n = 16 / size;
+  std::memcpy(to, from, steps * size);
+  if (length < n) {
+    for (size_t i = 0; i < length; ++i) turn_words<Word, 1>(to + i * size, from + (length - 1 - i) * size);
+    return;
+  }
+  for (size_t i = 0; i < length - n; i += n) turn_words<Word, n>(to + i * size, from + (length - n - i) * size);
+  turn_words<Word, n>(to + (length - n) * size, from);
+}
+
+// The same for steps of so many bytes.
+void copy_turned_steps(size_t bytes, std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step,
+                       size_t length, size_t steps) {
+  switch (bytes) {
+    case 1: return copy_turned_words<uint8_t>(to, to_step, from, from_step, length, steps);
+    case 2: return copy_turned_words<uint16_t>(to, to_step, from, from_step, length, steps);
+    case 4: return copy_turned_words<uint32_t>(to, to_step, from, from_step, length, steps);
+    case 8: return copy_turned_words<uint64_t>(to, to_step, from, from_step, length, steps);
+  }
+  const auto turned = static_cast<ptrdiff_t>(length);
+  if (length != 0) move_line(bytes, length, from + (turned - 1) * from_step, -from_step, to, to_step);
+  if (length != steps)
+    move_line(bytes, steps - length, from + turned * from_step, from_step, to + turned * to_step, to_step);
+}
+
+int turn_sequences(const OpCall& call, const view& to, const view& from) {
+  const auto& record = op_params<velt_graph_reverse_sequence_params>(call);
+  const view lengths = make_tensor_view(call.context, call.input(1));
+  const auto batch_axis = static_cast<size_t>(record.batch_axis), seq_axis = static_cast<size_t>(record.seq_axis);
+  if (!lengths.data || lengths.size[0] != from.size[batch_axis] || !same_sizes(to, from)) return -1;
+  // All sequences, each beside its length. Neighbours that share one are turned together.
+  loop_nest<3> sequences;
+  for (size_t k = to.rank; k-- > 0;)
+    if (k != seq_axis)
+      sequences.add(to.size[k], {to.stride[k], from.stride[k], k == batch_axis ? lengths.stride[0] : 0});
+  drop_units(sequences);
+  sort_by_output(sequences);
+  merge(sequences);
+  if (sequences.rank != 0 && sequences.stride[0][0] == 1 && sequences.stride[1][0] == 1 &&
+      sequences.stride[2][0] == 0) {
+    sequences.run = sequences.size[0];
+    sequences.remove(0);
+  }
+  const auto element = static_cast<ptrdiff_t>(element_bytes(to.data_type));
+  const size_t steps = to.size[seq_axis], step_bytes = sequences.run * static_cast<size_t>(element);
+  int result = 1;                                // no type of lengths yet
+  const auto turn = [&]<class T>(std::type_identity<T>) {
+    if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
+      result = 0;
+      for_each_run(sequences, all_rows(sequences), [&](const auto& offset, size_t) {
+        const T length = static_cast<const T*>(lengths.data)[offset[2]];
+        copy_turned_steps(step_bytes, static_cast<std::byte*>(to.data) + offset[0] * element,
+                          to.stride[seq_axis] * element, static_cast<const std::byte*>(from.data) + offset[1] * element,
+                          from.stride[seq_axis] * element, std::min(static_cast<size_t>(std::max<T>(length, 0)), steps),
+                          steps);
+      });
+    }
+  };
+  with_type(lengths.data_type, turn);
+  return result > 0 ? call.fail(2, "execute_reverse_sequence_op: encountered unsupported indexing type.") : result;
+}
+
+// --- Rows ----------------------------------------------------------------------------------------------------------
 
 constexpr kernel_row copy_record(kernel_name name) {
   kernel_row row = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
@@ -143,18 +330,9 @@ constexpr kernel_row copy_record(kernel_name name) {
   return row;
 }
 
-template <class Record> constexpr kernel_row alias(kernel_name name, uint8_t inputs, int (*shapes)(const ShapeCall&)) {
-  kernel_row row = kernel<Record>(name, 1, inputs, execute_alias_op, shapes);
-  row.is_alias = true;
-  return row;
-}
 constexpr kernel_row reads_groups(kernel_row row) {
   row.reads_groups = true;
   return row;
-}
-
-constexpr kernel_row slice_update_record(kernel_name name) {
-  return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
 }
 
 constexpr kernel_row transpose_of_absent_hardware(kernel_name name) {
@@ -175,22 +353,20 @@ constexpr kernel_row rows[] = {
     {named<KERNEL_CAST_VXA1>},
     {named<KERNEL_CAST_VXA2>},
     {named<KERNEL_CAST_VXA3>},
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, 1, 1, execute_copy_dynamic_op, deduce_copy_shape),
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, 1, 1, copy_current<copy_dynamic_params>, deduce_copy_shape),
     alias<copy_dynamic_params>(named<KERNEL_COPY_ALIAS_DYNAMIC>, 1, deduce_copy_alias_shape),
-    kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, 1, 1, execute_cast_dynamic_op, deduce_cast_shape),
+    kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, 1, 1, copy_current<cast_dynamic_params>, deduce_cast_shape),
 
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, 1, 2, execute_reshape_dynamic_op,
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, 1, 2, with_views<reshape_current>,
                                 deduce_reshape_shape),
     alias<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC>, 2, deduce_reshape_alias_shape),
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_LIKE_DYNAMIC>, 1, 4, execute_reshape_dynamic_op,
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_LIKE_DYNAMIC>, 1, 4, with_views<reshape_current>,
                                 deduce_reshape_like_shape),
-    kernel<flatten2d_params>(named<KERNEL_COPY_FLATTEN2D_DYNAMIC>, 1, 1, execute_flatten2d_dynamic_op,
-                             deduce_flatten2d_shape),
+    kernel<flatten2d_params>(named<KERNEL_COPY_FLATTEN2D_DYNAMIC>, 1, 1, with_views<flatten>, deduce_flatten2d_shape),
 
-    kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
-                                      deduce_permute_shape),
-    kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, execute_transpose2d_op),
-    kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
+    kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, permute_current, deduce_permute_shape),
+    kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, transpose),
+    kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1, permute_current,
                                       deduce_permute_shape),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_SME2>),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA1>),
@@ -200,54 +376,22 @@ constexpr kernel_row rows[] = {
     dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA1_DYNAMIC>),
     dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA2_DYNAMIC>),
     dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA3_DYNAMIC>),
-    kernel<reverse_params>(named<KERNEL_REVERSE>, 1, 1, execute_reverse_op, deduce_same_shape),
+    kernel<reverse_params>(named<KERNEL_REVERSE>, 1, 1, turn_round, deduce_same_shape),
 
-    kernel<velt_graph_reverse_sequence_params>(named<KERNEL_REVERSE_SEQUENCE>, 1, 2, execute_reverse_sequence_op,
+    kernel<velt_graph_reverse_sequence_params>(named<KERNEL_REVERSE_SEQUENCE>, 1, 2, with_views<turn_sequences>,
                                                deduce_same_shape),
-    kernel<velt_graph_concat_and_slice_params>(named<KERNEL_CONCAT_AND_SLICE>, 2, 2, execute_concat_and_slice_op,
+    kernel<velt_graph_concat_and_slice_params>(named<KERNEL_CONCAT_AND_SLICE>, 2, 2, concat_and_slice,
                                                deduce_leading_dimension),
-    kernel<velt_graph_stack_params>(named<KERNEL_COPY_STACK_DYNAMIC>, 1, 1, execute_stack_dynamic_op,
-                                    deduce_stack_shape),
-    kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1,
-                                              execute_sliding_windows_dynamic_op, deduce_sliding_windows_shape),
+    kernel<velt_graph_stack_params>(named<KERNEL_COPY_STACK_DYNAMIC>, 1, 1, stack_current, deduce_stack_shape),
+    kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1, take_windows,
+                                              deduce_sliding_windows_shape),
     reads_groups(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, 1, 1,
                                                       execute_copy_interleave_dynamic_op, deduce_same_shape)),
 
-    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, execute_concat_dynamic_op,
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, concat_current,
                                   deduce_concat_shape),
-    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, 1, 1, execute_concat_dynamic_op,
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, 1, 1, concat_current,
                                   deduce_concat_shape),
-
-    kernel<velt_graph_slice_by_index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1,
-                                             execute_slice_by_index_dynamic_op, deduce_slice_by_index_shape),
-    alias<velt_graph_slice_by_index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1,
-                                            deduce_slice_by_index_alias_shape),
-    kernel<velt_graph_slice_by_size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1,
-                                            execute_slice_by_size_dynamic_op, deduce_slice_by_size_shape),
-    alias<velt_graph_slice_by_size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1,
-                                           deduce_slice_by_size_alias_shape),
-
-    kernel<velt_graph_slice_expr_params>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, execute_slice_expr_op,
-                                         deduce_slice_expr_shape),
-    plain_kernel(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, execute_append_slice_between_op, deduce_same_shape),
-    kernel<velt_graph_slice_expr_params>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2, execute_append_slice_korv_op,
-                                         deduce_same_shape),
-
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA1>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA2>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
-    kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, 1, 2,
-                                                   execute_slice_update_dynamic_op, deduce_same_shape),
-    alias<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, 2,
-                                                  deduce_slice_update_alias_shape),
-
-    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1, execute_slice_grad_op),
-    kernel<velt_graph_slice_by_index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2,
-                                             execute_slice_by_index_grad_dynamic_op, deduce_slice_grad_shape),
-    kernel<velt_graph_slice_by_size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2,
-                                            execute_slice_by_size_grad_dynamic_op, deduce_slice_grad_shape),
 
     plain_kernel(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, 1, 2, execute_shape_deduce_reshape_op),
     kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, 1, 1, execute_shape_deduce_concat_op),

@@ -11,23 +11,10 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-std::string list(const auto& numbers) {
-  std::string text;
-  for (const auto n : numbers) text += (text.empty() ? "" : ", ") + std::to_string(n);
-  return "[" + text + "]";
-}
-
 // Results inside the graph, of known shape.
 bool can_fold_to(const Operation& op) {
   const Tensor *from = op.input("input"), *to = op.output("output");
   return !storage_root(to)->is_function_output && !from->has_dynamic_shape() && !to->has_dynamic_shape();
-}
-
-std::unique_ptr<TensorConstant> folded(const Operation& op, const loop_nest<2>& nest, ptrdiff_t offset) {
-  auto constant = std::make_unique<TensorConstant>(*op.output("output"));
-  constant->set_name("constexpr_replaced(" + constant->name() + ")");
-  set_copies(*constant, {{static_cast<const TensorConstant*>(op.input("input")), nest, 0, offset}});
-  return constant;
 }
 
 }  // namespace
@@ -35,7 +22,7 @@ std::unique_ptr<TensorConstant> folded(const Operation& op, const loop_nest<2>& 
 // --- permute -------------------------------------------------------------------------------------------------------
 
 std::string permute::to_string() const {
-  return output("output")->name() + " = permute(" + input("input")->name() + ", " + list(perm) + ")";
+  return output("output")->name() + " = permute(" + input("input")->name() + ", " + listed(perm) + ")";
 }
 
 int permute::validate() {
@@ -43,9 +30,7 @@ int permute::validate() {
   if (!is_arranged_type(to->data_type)) return invalid(*this, unsupported, "operand type not supported by permute");
   if (from->data_type != to->data_type)
     return invalid(*this, unsupported, "permute requires input and output types to match");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::transpose(shape_of(*from), {perm.data(), perm.size()}, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::transpose, shape_of(*from), perm);
 }
 
 std::vector<uint64_t> permute::output_axes() const {
@@ -59,7 +44,7 @@ bool permute::can_constexpr_replace() const { return can_fold_to(*this); }
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> permute::constexpr_replace_op() const {
   view from = view_of(*input("input"));
   velt::permute(from, output_axes());
-  return replaced_by(*this, folded(*this, copy_between(view_of(*output("output")), from), 0));
+  return replaced_by_copy(*this, copy_between(view_of(*output("output")), from));
 }
 
 SupportedUnits permute::supported_target_units() const {
@@ -144,7 +129,7 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
 // --- reverse -------------------------------------------------------------------------------------------------------
 
 std::string reverse::to_string() const {
-  return output("output")->name() + " = reverse(x = " + input("input")->name() + ", axes = " + list(axes) + ")";
+  return output("output")->name() + " = reverse(x = " + input("input")->name() + ", axes = " + listed(axes) + ")";
 }
 
 int reverse::validate() {
@@ -177,7 +162,7 @@ bool reverse::can_constexpr_replace() const { return can_fold_to(*this); }
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reverse::constexpr_replace_op() const {
   view from = view_of(*input("input"));
   const ptrdiff_t offset = velt::reverse(from, mask());
-  return replaced_by(*this, folded(*this, copy_between(view_of(*output("output")), from), offset));
+  return replaced_by_copy(*this, copy_between(view_of(*output("output")), from), offset);
 }
 
 int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -201,10 +186,8 @@ int reverse_sequence::validate() {
   if (lengths->data_type != VELTDataTypeInt32 && lengths->data_type != VELTDataTypeInt16 &&
       lengths->data_type != VELTDataTypeInt8)
     return invalid(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
-  QEF::shape result;
-  const std::string verdict =
-      QEF::shape_rules::reverse_sequence(shape_of(*from), shape_of(*lengths), seq_axis, batch_axis, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::reverse_sequence, shape_of(*from), shape_of(*lengths), seq_axis,
+                      batch_axis);
 }
 
 int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

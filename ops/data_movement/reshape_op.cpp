@@ -33,11 +33,7 @@ bool reshape_base::can_constexpr_replace() const {
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reshape_base::constexpr_replace_op() const {
-  const auto* source = static_cast<const TensorConstant*>(input("input"));
-  auto constant = std::make_unique<TensorConstant>(*output("output"));
-  constant->set_name("constexpr_replaced(" + constant->name() + ")");
-  set_copies(*constant, {{source, reshape_between(*constant, *source)}});
-  return replaced_by(*this, std::move(constant));
+  return replaced_by_copy(*this, reshape_between(*output("output"), *input("input")));
 }
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
@@ -186,9 +182,7 @@ reshape_base::complaints flatten2d::type_complaints() const {
 }
 
 int flatten2d::check_sizes() {
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::flatten2d(shape_of(*input("input")), axis, result);
-  return check_shape(*this, verdict, result, *output("output"));
+  return check_result(*this, *output("output"), QEF::shape_rules::flatten2d, shape_of(*input("input")), axis);
 }
 
 int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {

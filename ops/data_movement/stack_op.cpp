@@ -25,9 +25,7 @@ int stack::validate() {
       return invalid(*this, error, "stack requires for input and output data types to match");
     shapes.push_back(shape_of(*input));
   }
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::stack(shapes, axis, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::stack, shapes, axis);
 }
 
 // The names keep their numbers when others are gone.

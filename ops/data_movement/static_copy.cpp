@@ -1,7 +1,7 @@
 #include "ops/data_movement/static_copy.h"
 
 #include "foundation/target.h"
-#include "graph/compiler/subgraph.h"
+#include "graph/compiler/rewrite.h"
 
 #include <algorithm>
 
@@ -123,6 +123,14 @@ void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copi
     sources.push_back(copy.source->source);
   }
   constant.set_generator(generate_copies, std::move(sources), std::move(record));
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by_copy(
+    const Operation& op, const loop_nest<2>& nest, ptrdiff_t first, const char* name) {
+  auto constant = std::make_unique<TensorConstant>(*op.output("output"));
+  constant->set_name(name + constant->name() + ")");
+  set_copies(*constant, {{static_cast<const TensorConstant*>(op.input("input")), nest, 0, first}});
+  return replaced_by(op, std::move(constant));
 }
 
 }  // namespace velt::graph_compiler

@@ -21,9 +21,7 @@ int sliding_windows::validate() {
   if (stride < 1) return invalid(*this, unsupported, "non-positive stride is not supported for sliding_windows");
   if (from->data_type != to->data_type || element_bytes(to->data_type) == 0)
     return invalid(*this, unsupported, "sliding_windows requires input and output types to match");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::sliding_windows(sizes, axis, size, stride, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::sliding_windows, sizes, axis, size, stride);
 }
 
 int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {

@@ -60,11 +60,6 @@ struct velt_graph_crop_resize_params {
 };
 static_assert(sizeof(velt_graph_crop_resize_params) == 80);
 
-bool verify(const velt_graph_resize_params& record, const Operands& operands);
-bool verify(const velt_graph_resample_params& record, const Operands& operands);
-bool verify(const velt_graph_affine_params& record, const Operands& operands);
-bool verify(const velt_graph_crop_resize_params& record, const Operands& operands);
-
 // Graphs for other machines set memory aside to work in. Here a byte stands for it.
 inline constexpr int64_t no_scratch = 1;
 

@@ -63,17 +63,13 @@ int resize::validate() {
     return invalid(*this, unsupported, "resize: input and output have different types");
   if (resize_mode >= by_shape) return invalid(*this, unsupported, "resize: the interpolation is not known");
   const QEF::shape sizes = shape_of(*from);
-  QEF::shape result;
-  std::string verdict;
   if (const Tensor* shape = find_input("shape")) {
     const size_t count = shape->rank() == 1 && shape->shape[0] >= 0 ? static_cast<size_t>(shape->shape[0]) : 8;
-    verdict = rules::resize(sizes, QEF::ints::only_count(count), resized_dims, result);
-  } else if (resize_mode <= upsample_bilinear) {
-    verdict = rules::upsample(sizes, scale_factor_height, scale_factor_width, result);
-  } else {
-    verdict = rules::resize_to(sizes, target_size_height, target_size_width, result);
+    return check_result(*this, *to, rules::resize, sizes, QEF::ints::only_count(count), resized_dims);
   }
-  return check_shape(*this, verdict, result, *to);
+  if (resize_mode <= upsample_bilinear)
+    return check_result(*this, *to, rules::upsample, sizes, scale_factor_height, scale_factor_width);
+  return check_result(*this, *to, rules::resize_to, sizes, target_size_height, target_size_width);
 }
 
 TensorSet resize::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
@@ -107,9 +103,7 @@ int resample::validate() {
       !is_one_of(places->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                      VELTDataTypeUInt16}))
     return invalid(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
-  QEF::shape result;
-  const std::string verdict = rules::resample(shape_of(*from), shape_of(*places), result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, rules::resample, shape_of(*from), shape_of(*places));
 }
 
 int resample::finalize_kernel(TargetUnit) {
@@ -140,10 +134,8 @@ int affine::validate() {
   const Tensor *from = input("input"), *to = output("output"), *transform = input("transform_matrix");
   if (from->data_type != to->data_type || !has_floating_type(*transform) || !has_floating_type(*to))
     return invalid(*this, unsupported, "affine op only supports bf16, fp32, fp16");
-  QEF::shape result;
-  const std::string verdict = rules::affine(shape_of(*from), shape_of(*transform), record.output_height,
-                                            record.output_width, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, rules::affine, shape_of(*from), shape_of(*transform), record.output_height,
+                      record.output_width);
 }
 
 int affine::finalize_kernel(TargetUnit) {
@@ -192,11 +184,9 @@ int crop_resize::validate() {
   if (target_height < 0 || target_width < 0) return 0;             // refused when its record is written
   const QEF::shape sizes = shape_of(*from), cut = shape_of(*boxes),
                    chosen = indices ? shape_of(*indices) : QEF::shape{};
-  QEF::shape result;
   const bool by_region = boxes->rank() == 5;
-  const std::string verdict = rules::crop_resize(sizes, by_region ? &cut : nullptr, by_region ? nullptr : &cut,
-                                                 indices ? &chosen : nullptr, target_height, target_width, result);
-  return check_shape(*this, verdict, result, *to) ? -1 : 0;
+  return check_result(*this, *to, rules::crop_resize, sizes, by_region ? &cut : nullptr, by_region ? nullptr : &cut,
+                      indices ? &chosen : nullptr, target_height, target_width) ? -1 : 0;
 }
 
 int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -1,12 +1,13 @@
-// The kernels that rank elements, and what their records must say.
+// The kernels that rank elements: what their records must say, executors and shapes.
+#include "foundation/loop_nest.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
 #include "ops/sorting/records.h"
-#include "ops/sorting/sorting_exec.h"
+#include "platform/parallel.h"
 #include "qef/shape_rules.h"
 
-#include <algorithm>
+#include <atomic>
 
 namespace velt {
 namespace {
@@ -18,7 +19,7 @@ bool holds_indices(const Operands& operands, const IR::SerializedTensor& tensor)
 
 }  // namespace
 
-bool verify(const velt_graph_topk_params& record, const Operands& operands) {
+static bool verify(const velt_graph_topk_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const VELTDataType type = operands.type_of(operands.input());
   if (operands.outputs() > 2 || !has_top_k(type) || type != operands.type_of(operands.output())) return false;
@@ -28,14 +29,14 @@ bool verify(const velt_graph_topk_params& record, const Operands& operands) {
          operands.output().rank == rank;
 }
 
-bool verify(const velt_graph_argsort_params& record, const Operands& operands) {
+static bool verify(const velt_graph_argsort_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   return can_sort_indices(operands.type_of(operands.input())) &&
          operands.type_of(operands.output()) == VELTDataTypeInt32 && operands.output().rank == rank &&
          rank <= max_rank && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank;
 }
 
-bool verify(const velt_graph_nms_params& record, const Operands& operands) {
+static bool verify(const velt_graph_nms_params& record, const Operands& operands) {
   const bool counts = record.has_n_selected;
   const size_t first_working = counts ? 4 : 3;
   if (record.has_score_threshold > 1 || record.has_n_selected != record.has_score_threshold ||
@@ -52,6 +53,37 @@ bool verify(const velt_graph_nms_params& record, const Operands& operands) {
 }
 
 namespace {
+
+int find_best(const OpCall& call, const view& values, const view& input) {
+  const auto& record = op_params<velt_graph_topk_params>(call);
+  const bool wants_indices = call.output_count() > 1;
+  const view indices = wants_indices ? make_tensor_view(call.context, call.output(1)) : view{};
+  view wanted = input;
+  wanted.size[record.axis] = static_cast<size_t>(record.k);
+  if (!same_sizes(values, wanted) || (wants_indices && !(indices.data && same_sizes(indices, wanted)))) return -1;
+  return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending) ? 0 : -1;
+}
+
+int sort(const OpCall& call, const view& to, const view& from) {
+  const auto& record = op_params<velt_graph_argsort_params>(call);
+  const auto axis = static_cast<size_t>(record.axis);
+  if (!same_sizes(from, to)) return -1;
+  loop_nest<2> rows;
+  for (size_t k = 0; k < from.rank; ++k)
+    if (k != axis) rows.add(from.size[k], {to.stride[k], from.stride[k]});
+  const size_t n = from.size[axis];
+  std::atomic<int> status = 0;
+  const auto sort_rows = [&](range part) {
+    for_each_run(rows, part, [&](const auto& offset, size_t) {
+      if (!sort_indices(from.data_type, n, element_at(from, offset[1]), from.stride[axis],
+                        static_cast<int32_t*>(to.data) + offset[0], to.stride[axis], record.ascending))
+        status = -1;
+    });
+  };
+  if (rows.rows() < 2 || n <= 50 || record.single_thread) sort_rows(all_rows(rows));
+  else parallel_apply(rows.rows(), [&](size_t row) { sort_rows({row, row + 1}); });
+  return status;
+}
 
 int deduce_topk_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_topk_params>(call);
@@ -79,8 +111,8 @@ int deduce_suppression_shape(const ShapeCall& call) {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, execute_topk_op, deduce_topk_shape),
-    kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, execute_argsort_op, deduce_same_shape),
+    kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, with_views<find_best>, deduce_topk_shape),
+    kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, with_views<sort>, deduce_same_shape),
     kernel<velt_graph_nms_params>(named<KERNEL_NON_MAXIMUM_SUPPRESSION>, 5, 2, execute_non_maximum_suppression_op,
                                   deduce_suppression_shape),
 };

@@ -1,8 +1,8 @@
 // Boxes by their best scores, without those that overlap a better one.
+#include "graph/runtime/op_call.h"
 #include "kernels/reduction/reduction.h"
 #include "kernels/sorting/sort_indices.h"
 #include "ops/sorting/records.h"
-#include "ops/sorting/sorting_exec.h"
 
 #include <algorithm>
 #include <cstring>

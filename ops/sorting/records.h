@@ -33,8 +33,6 @@ struct velt_graph_nms_params {
 };
 static_assert(sizeof(velt_graph_nms_params) == 24);
 
-bool verify(const velt_graph_topk_params& record, const Operands& operands);
-bool verify(const velt_graph_argsort_params& record, const Operands& operands);
-bool verify(const velt_graph_nms_params& record, const Operands& operands);
+int execute_non_maximum_suppression_op(const OpCall& call);
 
 }  // namespace velt

@@ -53,9 +53,7 @@ int argsort::validate() {
   if (!can_sort_indices(from->data_type))
     return invalid(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "argsort output type has to be int32");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::same_along_axis(shape_of(*from), axis, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::same_along_axis, shape_of(*from), axis);
 }
 
 int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -33,10 +33,8 @@ void fill_base::add_value(IR::gen::Operation& call, const TensorMap& tensors) co
 // --- fill ----------------------------------------------------------------------------------------------------------
 
 std::string fill::to_string() const {
-  std::string sizes;
-  for (const int32_t size : shape) sizes += (sizes.empty() ? "" : ", ") + std::to_string(size);
   const Tensor* given = find_input("shape");
-  return describe("fill", "shape=" + (given ? std::string(given->name()) : "[" + sizes + "]"));
+  return describe("fill", "shape=" + (given ? std::string(given->name()) : listed(shape)));
 }
 
 int fill::validate() {
@@ -49,11 +47,9 @@ int fill::validate() {
   for (size_t i = 0; i < shape.size(); ++i)
     if (shape[i] <= 0)
       return invalid(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::fill(
-      given ? QEF::ints::only_count(size_t(given->num_elements())) : QEF::ints(shape.data(), shape.size()), result);
-  if (const int refused = check_shape(*this, verdict, result, *to)) return refused;
-  return check_value();
+  const int refused = check_result(*this, *to, QEF::shape_rules::fill,
+                                   given ? QEF::ints::only_count(size_t(given->num_elements())) : QEF::ints(shape));
+  return refused ? refused : check_value();
 }
 
 // The concat that makes the shape, when every part of it is known or a size of a tensor.

@@ -30,10 +30,8 @@ int one_hot::validate() {
   if (std::ranges::count(types, indices->data_type) == 0)
     return invalid(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
   if (!model_number::fits(to->data_type)) return invalid(*this, error, "Unsupported dtype");
-  QEF::shape result;
-  const std::string verdict =
-      QEF::shape_rules::one_hot(shape_of(*indices), is_given ? QEF::at_run_time : one_hot_vector_size, axis, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::one_hot, shape_of(*indices),
+                      is_given ? QEF::at_run_time : one_hot_vector_size, axis);
 }
 
 TensorSet one_hot::shape_input_names() const { return bound_inputs(*this, {"one_hot_vector_size"}); }
@@ -60,9 +58,7 @@ int non_zero::validate() {
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "non_zero only supports int32 output");
   if (std::ranges::count(types, from->data_type) == 0)
     return invalid(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::non_zero(shape_of(*from), result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::non_zero, shape_of(*from));
 }
 
 bool non_zero::can_use_view(const Tensor& tensor, const Tensor& view) const {

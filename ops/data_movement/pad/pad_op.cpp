@@ -12,15 +12,6 @@
 #include <algorithm>
 
 namespace velt::graph_compiler::op {
-namespace {
-
-std::string list(const auto& numbers, const char* separator) {
-  std::string text;
-  for (const auto n : numbers) text += (text.empty() ? "" : separator) + std::to_string(n);
-  return text;
-}
-
-}  // namespace
 
 // --- pad -----------------------------------------------------------------------------------------------------------
 
@@ -34,8 +25,8 @@ bool pad::is_zero_constant_pad() const {
 
 std::string pad::to_string() const {
   const Tensor* amounts = find_input("pad");
-  return output("output")->name() + " = pad(x=" + input("input")->name() + ", pad=[" +
-         (amounts ? std::string(amounts->name()) : list(pads, ",")) + "], mode=" +
+  return output("output")->name() + " = pad(x=" + input("input")->name() + ", pad=" +
+         (amounts ? "[" + amounts->name() + "]" : listed(pads, ",")) + ", mode=" +
          (mode == pad_constant ? "constant" : mode == pad_replicate ? "replicate" : "reflect") + ")";
 }
 
@@ -44,11 +35,8 @@ int pad::validate() {
   if (!is_floating(from->data_type) || !is_floating(to->data_type))
     return invalid(*this, unsupported, "pad op only supports FP16 and FP32 operands");
   const QEF::shape sizes = shape_of(*from);
-  QEF::shape result;
-  if (find_input("pad")) {
-    const std::string verdict = QEF::shape_rules::pad(sizes, QEF::ints::only_count(pads.size()), result);
-    return check_shape(*this, verdict, result, *to);
-  }
+  if (find_input("pad"))
+    return check_result(*this, *to, QEF::shape_rules::pad, sizes, QEF::ints::only_count(pads.size()));
   const std::string name = mode == pad_reflect ? "reflect" : "replicate";
   if (mode != pad_constant) {
     for (size_t k = 0; k < from->rank() && 2 * k + 1 < pads.size(); ++k)
@@ -58,8 +46,7 @@ int pad::validate() {
     if (from->rank() == 0 || pads.size() != 2 * from->rank() || to->rank() != from->rank())
       return invalid(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
   }
-  const std::string verdict = QEF::shape_rules::pad(sizes, {pads.data(), pads.size()}, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::pad, sizes, pads);
 }
 
 // Two borders are one when their constants agree. Two reflections are one only where they don't meet, and the input has
@@ -116,7 +103,7 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
 // --- tile ----------------------------------------------------------------------------------------------------------
 
 std::string tile::to_string() const {
-  return output("output")->name() + " = tile(" + input("input")->name() + ", reps=[" + list(reps, ", ") + "])";
+  return output("output")->name() + " = tile(" + input("input")->name() + ", reps=" + listed(reps) + ")";
 }
 
 int tile::validate() {
@@ -129,7 +116,7 @@ int tile::validate() {
   for (size_t k = 0; k < reps.size(); ++k) {
     if (reps[k] < 1) return wrong(error, "tile requires reps >= 1");
     QEF::shape expected;
-    (void)QEF::shape_rules::tile(shape_of(*from), {reps.data(), reps.size()}, expected);
+    (void)QEF::shape_rules::tile(shape_of(*from), reps, expected);
     if (to->shape[k] >= 0 && expected[k] >= 0 && to->shape[k] != expected[k])
       return wrong(error, "tile output size inconsistent with inputs");
   }

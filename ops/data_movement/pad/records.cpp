@@ -53,11 +53,6 @@ velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, co
   return record;
 }
 
-bool verify(const velt_graph_pad_params& record, const Operands& operands) {
-  const bool is_mode = record.mode <= pad_symmetric || record.mode == pad_replicate;
-  return is_mode && record.has_pad_value <= 1 && operands.inputs() >= size_t{1} + record.has_pad_value;
-}
-
 void log_padding(const velt_graph_pad_params& record) {
   text<256> line("VELT PADDING: ndim %llu", static_cast<unsigned long long>(record.folded_input.ndim));
   const auto list = [&](const char* name, const auto* values) {
@@ -71,12 +66,6 @@ void log_padding(const velt_graph_pad_params& record) {
   platform::log(line.append("]\n").c_str());
 }
 
-bool verify(const velt_graph_tile_params&, const Operands&) { return true; }
-
-bool verify(const velt_graph_shuffle_params& record, const Operands& operands) {
-  return record.mode <= space_to_depth || (record.mode <= space_to_batch && operands.inputs() >= 2);
-}
-
 std::string shuffled_shape(uint32_t mode, const QEF::shape& from, std::span<const uint64_t> factors,
                            std::span<const int64_t> amounts, QEF::shape& result) {
   namespace rules = QEF::shape_rules;
@@ -87,7 +76,5 @@ std::string shuffled_shape(uint32_t mode, const QEF::shape& from, std::span<cons
   const QEF::ints blocks(factors.data(), from.rank - size_t{2}), border(amounts.subspan(4));
   return (mode == batch_to_space ? rules::batch_to_space : rules::space_to_batch)(from, blocks, border, result);
 }
-
-bool verify(const velt_graph_band_part_params&, const Operands&) { return true; }
 
 }  // namespace velt

@@ -54,14 +54,12 @@ uint32_t value_bits(float value, VELTDataType type);
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& to, const view& from,
                                       std::span<const pad_amount> amounts, bool sizes_known);
 
-bool verify(const velt_graph_pad_params& record, const Operands& operands);
 void log_padding(const velt_graph_pad_params& record);     // one line for the parameter dump
 
 // --- Repetitions ---
 
 struct velt_graph_tile_params { int32_t reps[8]; };        // of no use when a second input has them
 static_assert(sizeof(velt_graph_tile_params) == 32);
-bool verify(const velt_graph_tile_params& record, const Operands& operands);
 
 // --- Images and matrices ---
 
@@ -76,7 +74,6 @@ struct velt_graph_shuffle_params {
   uint8_t single_thread, padding[7];
 };
 static_assert(sizeof(velt_graph_shuffle_params) == 1120 && offsetof(velt_graph_shuffle_params, pad_params) == 296);
-bool verify(const velt_graph_shuffle_params& record, const Operands& operands);
 
 // The shape of a shuffled tensor; a complaint when factors or amounts don't fit.
 std::string shuffled_shape(uint32_t mode, const QEF::shape& from, std::span<const uint64_t> factors,
@@ -84,6 +81,5 @@ std::string shuffled_shape(uint32_t mode, const QEF::shape& from, std::span<cons
 
 struct velt_graph_band_part_params { int32_t lower, upper; };
 static_assert(sizeof(velt_graph_band_part_params) == 8);
-bool verify(const velt_graph_band_part_params& record, const Operands& operands);
 
 }  // namespace velt

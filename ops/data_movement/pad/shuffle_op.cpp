@@ -38,9 +38,7 @@ int shuffle::validate() {
   if (from->data_type != to->data_type)
     return invalid(*this, unsupported, "shuffle requires input and output types to match");
   if (!has_border() && factors[0] == 0) return 0;        // the parser has found the sizes
-  QEF::shape result;
-  const std::string verdict = shuffled_shape(mode, shape_of(*from), factors, paddings, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, shuffled_shape, mode, shape_of(*from), factors, paddings);
 }
 
 int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -85,9 +83,7 @@ int band_part::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (std::ranges::count(types, to->data_type) == 0 || from->data_type != to->data_type)
     return invalid(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::band_part(shape_of(*from), result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::band_part, shape_of(*from));
 }
 
 int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

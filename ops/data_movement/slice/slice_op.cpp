@@ -182,24 +182,14 @@ slice_base::placed_copy slice_base::plan_into_output(std::string_view replacemen
 
 int slice_base::check_replaced_part(std::string_view replacement) {
   const QEF::shape x = shape_of(*input("input")), part = shape_of(*input(replacement));
-  const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
-  QEF::shape result;
-  const std::string verdict =
-      is_by_size() ? QEF::shape_rules::slice_by_size_grad(part, x, ints(begin), ints(size), result)
-                   : QEF::shape_rules::slice_update(x, part, ints(begin), ints(end), ints(stride), ints(begin_mask),
-                                                    ints(end_mask), ints(squeeze_mask), result);
-  return check_shape(*this, verdict, result, *output("output"));
+  const Tensor& to = *output("output");
+  if (is_by_size()) return check_result(*this, to, QEF::shape_rules::slice_by_size_grad, part, x, begin, size);
+  return check_result(*this, to, QEF::shape_rules::slice_update, x, part, begin, end, stride, begin_mask, end_mask,
+                      squeeze_mask);
 }
 
 std::string slice_base::list_bounds() const {
-  std::string text;
-  for (const auto& [name, values] :
-       {std::pair{"begin", &begin}, std::pair{"end", &end}, std::pair{"stride", &stride}}) {
-    text += std::string(", ") + name + "=[";
-    for (const int64_t value : *values) text += (text.back() == '[' ? "" : ",") + std::to_string(value);
-    text += "]";
-  }
-  return text;
+  return ", begin=" + listed(begin, ",") + ", end=" + listed(end, ",") + ", stride=" + listed(stride, ",");
 }
 
 // --- slice ---------------------------------------------------------------------------------------------------------
@@ -228,13 +218,10 @@ std::string slice::to_string() const {
 int slice::validate() {
   if (const int refused = slice_base::validate()) return refused;
   const QEF::shape x = shape_of(*input("input"));
-  const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
-  QEF::shape result;
-  const std::string verdict =
-      is_by_size() ? QEF::shape_rules::slice_by_size(x, ints(begin), ints(size), result)
-                   : QEF::shape_rules::slice_by_index(x, ints(begin), ints(end), ints(stride), ints(begin_mask),
-                                                      ints(end_mask), ints(squeeze_mask), result);
-  return check_shape(*this, verdict, result, *output("output"));
+  const Tensor& to = *output("output");
+  if (is_by_size()) return check_result(*this, to, QEF::shape_rules::slice_by_size, x, begin, size);
+  return check_result(*this, to, QEF::shape_rules::slice_by_index, x, begin, end, stride, begin_mask, end_mask,
+                      squeeze_mask);
 }
 
 // A slice of the slice, when nobody else needs what lies between them.

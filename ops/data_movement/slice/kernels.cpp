@@ -1,5 +1,4 @@
-#include "ops/data_movement/slice/slice_exec.h"
-
+// Slices, taken from a tensor and replaced in one: what their records must say, executors and shapes.
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
@@ -11,13 +10,47 @@
 #include <cstring>
 
 namespace velt {
+
+// Whether there is an input for every list of bounds that is no constant.
+static bool has_bounds(const Operands& operands, size_t fixed_inputs, std::initializer_list<uint8_t> constant) {
+  const auto missing = static_cast<size_t>(std::count(constant.begin(), constant.end(), uint8_t{0}));
+  return operands.inputs() >= fixed_inputs + missing;
+}
+static bool has_bounds(const Operands& operands, size_t fixed_inputs, const velt_graph_slice_by_index_params& record) {
+  return has_bounds(operands, fixed_inputs,
+                    {record.begin_is_constant, record.end_is_constant, record.stride_is_constant,
+                     record.begin_mask_is_constant, record.end_mask_is_constant});
+}
+
+static bool verify(const velt_graph_slice_by_index_params& record, const Operands& operands) {
+  const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
+  return has_bounds(operands, is_gradient ? 2 : 1, record) &&
+         (record.split_axis < 0 ||
+          (record.split_count > 0 && record.split_index >= 0 && record.split_index < record.split_count));
+}
+
+static bool verify(const velt_graph_slice_update_dynamic_params& record, const Operands& operands) {
+  return has_bounds(operands, 2, record.bounds) && record.bounds.split_axis < 0;
+}
+
+// Bounds are evaluated when they are needed.
+static bool verify(const velt_graph_slice_expr_params& record, const Operands& operands) {
+  const uint32_t rank = operands.input().rank;
+  return rank <= max_rank && std::all_of(record.stride, record.stride + rank, [](int64_t step) { return step >= 1; });
+}
+
+static bool verify(const velt_graph_slice_by_size_params& record, const Operands& operands) {
+  const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC;
+  return has_bounds(operands, is_gradient ? 2 : 1, {record.begin_is_constant, record.size_is_constant});
+}
+
 namespace {
 
 std::span<const int64_t> current_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   return {get_tensor_sizes(context, tensor), tensor.rank};
 }
 
-template <class Record> int execute(const OpCall& call) {
+template <class Record> int take_slice(const OpCall& call) {
   const auto& record = op_params<Record>(call);
   int failure = -1;
   const auto plan = [&](const view& to, view& from) -> std::optional<input_copy> {
@@ -38,7 +71,7 @@ template <class Record> int execute(const OpCall& call) {
 }
 
 // The sizes of the output; where it is a view of the input, its place too.
-template <class Record> int deduce(const ShapeCall& call, bool alias) {
+template <class Record, bool alias = false> int deduce_slice_shape(const ShapeCall& call) {
   slice_bounds bounds;
   if (const int failure =
           read_bounds(call, op_params<Record>(call), current_sizes(call.context, call.input()), 1, bounds))
@@ -60,16 +93,9 @@ int run_record(const OpCall& call, size_t input, const velt_graph_copy_params& r
   return run_input(call, input, {copy_nest(record), record.type, record.type, first}, record.single_thread);
 }
 
-}  // namespace
-
-int execute_slice_by_index_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_index_params>(call); }
-int execute_slice_by_size_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_size_params>(call); }
-
-int execute_slice_expr_op(const OpCall& call) { return execute<velt_graph_slice_expr_params>(call); }
-
 // --- Updates -------------------------------------------------------------------------------------------------------
 
-int execute_slice_update_op(const OpCall& call) {
+int update(const OpCall& call) {
   const auto& record = op_params<velt_graph_slice_update_params>(call);
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
@@ -85,14 +111,9 @@ int execute_slice_update_op(const OpCall& call) {
   return run_record(call, 1, record.update_copy, offset);
 }
 
-int execute_slice_update_dynamic_op(const OpCall& call) {
+int update_between_bounds(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  view to = make_tensor_view(call.context, call.output());
-  const view from = make_tensor_view(call.context, call.input()),
-             update = make_tensor_view(call.context, call.input(1));
-  if (!to.data || !from.data) return -1;
+  const view update = make_tensor_view(call.context, call.input(1));
   if (update.data_type != to.data_type)
     return call.fail(8, "Slice update: update data type must match output data type.");
   if (from.data_type != to.data_type) return call.fail(8, "Slice update: input data type must match output data type.");
@@ -100,29 +121,28 @@ int execute_slice_update_dynamic_op(const OpCall& call) {
   // Everything is checked before anything is written.
   const auto whole = plan_copy(to, from);
   slice_bounds bounds;
-  const view output = to;
   if (const int failure = read_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
     return failure;
-  advance(to, cut(to, bounds.all()));
-  const auto part = plan_copy(to, update);
+  view place = to;
+  advance(place, cut(place, bounds.all()));
+  const auto part = plan_copy(place, update);
   if (!whole || !part) return call.fail(8, "Slice Update: the sizes of input, update and output don't fit each other");
-  if (output.data != from.data &&
-      run_copy(*whole, record.single_thread, output.data, output.data_type, from.data, from.data_type) != 0)
+  if (to.data != from.data &&
+      run_copy(*whole, record.single_thread, to.data, to.data_type, from.data, from.data_type) != 0)
     return -1;
   if (part->rows() == 0) return 0;
-  return update.data ? run_copy(*part, record.single_thread, to.data, to.data_type, update.data, update.data_type) : -1;
+  return update.data ? run_copy(*part, record.single_thread, place.data, place.data_type, update.data, update.data_type)
+                     : -1;
 }
-
-namespace {
 
 using bounds_list = std::array<int64_t, max_rank>;
 
 // From the first element of the region to the last one, whatever lies between them.
-int append_slice(const OpCall& call, const bounds_list& begin, const bounds_list& end) {
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input()),
-             updates = make_tensor_view(call.context, call.input(1));
+int append_slice(const OpCall& call, const view& to, const view& from, const bounds_list& begin,
+                 const bounds_list& end) {
+  const view updates = make_tensor_view(call.context, call.input(1));
   const auto whole = plan_copy(to, from);
-  if (!to.data || !from.data || !whole || !is_packed(to) || updates.data_type != to.data_type) return -1;
+  if (!whole || !is_packed(to) || updates.data_type != to.data_type) return -1;
   int64_t first = 0, last = 0;
   for (size_t k = 0; k < to.rank; ++k) {
     const auto size = static_cast<int64_t>(to.size[k]);
@@ -140,40 +160,33 @@ int append_slice(const OpCall& call, const bounds_list& begin, const bounds_list
   return run_copy(plan_copy(run), true, part.data, part.data_type, updates.data, updates.data_type);
 }
 
-}  // namespace
-
-int execute_append_slice_between_op(const OpCall& call) {
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const size_t rank = call.output().rank;
+// Between the bounds in two inputs.
+int append_between(const OpCall& call, const view& to, const view& from) {
   bounds_list begin{}, end{};
-  return read_ints(call.context, call.input(2), std::span(begin).first(rank)) &&
-                 read_ints(call.context, call.input(3), std::span(end).first(rank))
-             ? append_slice(call, begin, end)
+  return read_ints(call.context, call.input(2), std::span(begin).first(to.rank)) &&
+                 read_ints(call.context, call.input(3), std::span(end).first(to.rank))
+             ? append_slice(call, to, from, begin, end)
              : -1;
 }
 
-int execute_append_slice_korv_op(const OpCall& call) {
+// Between those of an expression.
+int append_by_expression(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_slice_expr_params>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
   const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
   bounds_list begin{}, end{};
   for (size_t k = 0; k < sizes.size(); ++k) {
-    std::optional<int64_t> from, to;
-    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, 2, 0, from) != 0 ||
-        evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], to) != 0 || !from ||
-        !to)
+    std::optional<int64_t> first, last;
+    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, 2, 0, first) != 0 ||
+        evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], last) != 0 ||
+        !first || !last)
       return -1;
-    begin[k] = *from;
-    end[k] = *to;
+    begin[k] = *first;
+    end[k] = *last;
   }
-  return append_slice(call, begin, end);
+  return append_slice(call, to, from, begin, end);
 }
 
 // --- Gradients -----------------------------------------------------------------------------------------------------
-
-namespace {
 
 void clear(const view& tensor) {
   const auto nest = plan_copy(tensor, tensor);
@@ -182,46 +195,28 @@ void clear(const view& tensor) {
   });
 }
 
-template <class Record> int execute_gradient(const OpCall& call) {
+template <class Record> int place_gradient(const OpCall& call, const view& to, const view& dy) {
   const auto& record = op_params<Record>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  view to = make_tensor_view(call.context, call.output());
-  const view dy = make_tensor_view(call.context, call.input());
-  if (!to.data) return -1;
   slice_bounds bounds;
   if (const int failure = read_bounds(call, record, current_sizes(call.context, call.output()), 2, bounds))
     return failure;
   view part = to;
   advance(part, cut(part, bounds.all()));
   const auto nest = plan_copy(part, dy);
-  if (!nest || (nest->rows() != 0 && !dy.data)) return -1;
+  if (!nest) return -1;
   clear(to);
   return run_copy(*nest, record.single_thread, part.data, part.data_type, dy.data, dy.data_type);
 }
 
-}  // namespace
-
-int execute_slice_grad_op(const OpCall& call) {
+int place_known_gradient(const OpCall& call, const view& to, const view&) {
   const auto& record = op_params<velt_graph_slice_grad_params>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view to = make_tensor_view(call.context, call.output());
-  if (!to.data) return -1;
   clear(to);
   return run_record(call, 0, record.copy, static_cast<int64_t>(record.dest_offset));
-}
-int execute_slice_by_index_grad_dynamic_op(const OpCall& call) {
-  return execute_gradient<velt_graph_slice_by_index_params>(call);
-}
-int execute_slice_by_size_grad_dynamic_op(const OpCall& call) {
-  return execute_gradient<velt_graph_slice_by_size_params>(call);
 }
 
 int deduce_slice_grad_shape(const ShapeCall& call) { return write_sizes(call, {}, input_sizes(call, 1)); }
 
-// --- Shapes --------------------------------------------------------------------------------------------------------
-
+// Places the update in the output.
 int deduce_slice_update_alias_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
   slice_bounds bounds;
@@ -234,14 +229,47 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
   return bounds.provisional ? 2 : 0;
 }
 
-int deduce_slice_expr_shape(const ShapeCall& call) { return deduce<velt_graph_slice_expr_params>(call, false); }
-int deduce_slice_by_index_shape(const ShapeCall& call) { return deduce<velt_graph_slice_by_index_params>(call, false); }
-int deduce_slice_by_index_alias_shape(const ShapeCall& call) {
-  return deduce<velt_graph_slice_by_index_params>(call, true);
+// --- Rows ----------------------------------------------------------------------------------------------------------
+
+constexpr kernel_row slice_update_record(kernel_name name) {
+  return kernel<velt_graph_slice_update_params>(name, 1, 2, update);
 }
-int deduce_slice_by_size_shape(const ShapeCall& call) { return deduce<velt_graph_slice_by_size_params>(call, false); }
-int deduce_slice_by_size_alias_shape(const ShapeCall& call) {
-  return deduce<velt_graph_slice_by_size_params>(call, true);
-}
+
+using by_index = velt_graph_slice_by_index_params;
+using by_size = velt_graph_slice_by_size_params;
+using by_expression = velt_graph_slice_expr_params;
+
+constexpr kernel_row rows[] = {
+    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, take_slice<by_index>,
+                     deduce_slice_shape<by_index>),
+    alias<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_index, true>),
+    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1, take_slice<by_size>, deduce_slice_shape<by_size>),
+    alias<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_size, true>),
+    kernel<by_expression>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, take_slice<by_expression>,
+                          deduce_slice_shape<by_expression>),
+    plain_kernel(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, with_views<append_between>, deduce_same_shape),
+    kernel<by_expression>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2, with_views<append_by_expression>,
+                          deduce_same_shape),
+
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA1>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA2>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
+    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
+    kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, 1, 2,
+                                                   with_views<update_between_bounds>, deduce_same_shape),
+    alias<velt_graph_slice_update_dynamic_params, true>(named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, 2,
+                                                        deduce_slice_update_alias_shape),
+
+    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1, with_views<place_known_gradient>),
+    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2, with_views<place_gradient<by_index>>,
+                     deduce_slice_grad_shape),
+    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2, with_views<place_gradient<by_size>>,
+                    deduce_slice_grad_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> slice_kernels = rows;
 
 }  // namespace velt
