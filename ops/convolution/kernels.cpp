@@ -171,7 +171,7 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   return op_params<conv_gradient_params>(call).has_input_grad ? write_sizes(call, {}, input_sizes(call, 1)) : 0;
 }
 
-template <class Record> int execute_conv_manipulate_input_op(const OpCall& call) {
+template <class Record> int expand_input(const OpCall& call) {
   const auto& record = op_params<Record>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
@@ -185,6 +185,11 @@ template <class Record> int execute_conv_manipulate_input_op(const OpCall& call)
   if (!move) return -1;
   canonical_zero_fill(to, to.data);
   return run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
+}
+
+int execute_conv_manipulate_input_op(const OpCall& call) { return expand_input<conv_transpose_expand_params>(call); }
+int execute_conv_manipulate_input_3d_op(const OpCall& call) {
+  return expand_input<conv_transpose_3d_expand_params>(call);
 }
 
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
@@ -205,9 +210,8 @@ template <class Record>
 constexpr kernel_row forward(kernel_name name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
   return kernel<Record>(name, 1, 2, execute_convolution_op, shapes);
 }
-template <class Record> constexpr kernel_row expansion(kernel_name name) {
-  return kernel<Record>(name, 1, 1, execute_conv_manipulate_input_op<Record>,
-                        deduce_conv_manipulate_input_shape<Record>);
+template <class Record> constexpr kernel_row expansion(kernel_name name, int (*execute)(const OpCall&)) {
+  return kernel<Record>(name, 1, 1, execute, deduce_conv_manipulate_input_shape<Record>);
 }
 
 constexpr kernel_row rows[] = {
@@ -220,8 +224,10 @@ constexpr kernel_row rows[] = {
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
-    joined(run_joined_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
-    expansion<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
+    joined(run_joined_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>,
+                                                                         execute_conv_manipulate_input_op)),
+    expansion<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>,
+                                               execute_conv_manipulate_input_3d_op),
 };
 
 }  // namespace

@@ -116,7 +116,7 @@ struct volume_call {
 };
 
 // It works in a tensor of its own, whose size stands in the graph.
-template <bool IsTransposed> int execute_conv_3d_sme2_op(const OpCall& call) {
+template <bool IsTransposed> int execute_for_sme2(const OpCall& call) {
   const volume_call v{call};
   if (!v.has_data()) return -1;
   const auto needed = volume_matrix_bytes(v.record, IsTransposed, v.input, v.output);
@@ -126,6 +126,8 @@ template <bool IsTransposed> int execute_conv_3d_sme2_op(const OpCall& call) {
                                           : "VELT Convolution 3D: scratch is too small");
   return v.input.size[0] == 0 ? 0 : sme2_gemm({});
 }
+int execute_conv_3d_sme2_op(const OpCall& call) { return execute_for_sme2<false>(call); }
+int execute_conv_trans_3d_sme2_op(const OpCall& call) { return execute_for_sme2<true>(call); }
 
 int execute_conv_3d_op(const OpCall& call) {
   const volume_call v{call};
@@ -176,8 +178,8 @@ constexpr kernel_row rows[] = {
     row<true>(named<KERNEL_CONV_TRANS_3D_VXA2>),
     row<true>(named<KERNEL_CONV_TRANS_3D_VXA3>),
     row<true>(named<KERNEL_CONV_TRANS_3D_INTEL>, execute_conv_trans_3d_intel_op),
-    row<false>(named<KERNEL_CONV_3D_SME2_0>, execute_conv_3d_sme2_op<false>),
-    row<true>(named<KERNEL_CONV_TRANS_3D_SME2_0>, execute_conv_3d_sme2_op<true>),
+    row<false>(named<KERNEL_CONV_3D_SME2_0>, execute_conv_3d_sme2_op),
+    row<true>(named<KERNEL_CONV_TRANS_3D_SME2_0>, execute_conv_trans_3d_sme2_op),
 };
 
 }  // namespace
