@@ -5,7 +5,6 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/static_copy.h"
-#include "ops/matmul/devices/gemm.h"
 
 namespace velt {
 
@@ -19,10 +18,8 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query) {
       if (is_fp32) internal_gemm(query);                   // which refuses other types, with a message
       break;
     case product_back_end::neon: arm64_gemm_launcher(query); break;
-    case product_back_end::vxa1: vxa_gemm(vxa_generation::vxa1, query); break;
-    case product_back_end::vxa2: vxa_gemm(vxa_generation::vxa2, query); break;
-    case product_back_end::vxa3: vxa_gemm(vxa_generation::vxa3, query); break;
     case product_back_end::sme2: sme2_gemm(query); break;
+    default: vxa_gemm(back_end, query);
   }
   return bytes;
 }

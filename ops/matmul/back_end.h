@@ -4,12 +4,10 @@
 
 #include "foundation/striped_storage.h"
 #include "graph/compiler/operation.h"
-#include "kernels/gemm/internal_gemm.h"
+#include "ops/matmul/devices/gemm.h"
 #include "ops/matmul/records.h"
 
 namespace velt {
-
-enum class product_back_end : uint8_t { intel64, neon, vxa1, vxa2, vxa3, sme2 };
 
 // The kernels of each, for known sizes, for sizes known at run time, and the latter with dimensions in any order.
 struct product_kernels { uint32_t fixed, dynamic, strided_dynamic; };

@@ -59,13 +59,11 @@ gemm_packing_layout packing_for(product_back_end back_end, const matmul& op, con
   const Tensor &x = *op.input("input0"), &y = *op.input("input1");
   if (back_end == product_back_end::sme2)
     return sme2_gemm_packing(y.data_type, x.data_type, params.columns, params.rows);
-  const auto generation =
-      static_cast<vxa_generation>(static_cast<int>(back_end) - static_cast<int>(product_back_end::neon));
-  return vxa_gemm_packing(generation, {.m = params.columns, .n = params.rows, .k = params.inner,
-                                       .keep_a = y.is_constant(), .keep_b = x.is_constant(),
-                                       .transpose_a = params.transpose_y != 0, .transpose_b = params.transpose_x != 0,
-                                       .a = y.data_type, .b = x.data_type, .c = op.output("output")->data_type,
-                                       .accumulation = params.compute_type});
+  return vxa_gemm_packing(back_end, {.m = params.columns, .n = params.rows, .k = params.inner,
+                                     .keep_a = y.is_constant(), .keep_b = x.is_constant(),
+                                     .transpose_a = params.transpose_y != 0, .transpose_b = params.transpose_x != 0,
+                                     .a = y.data_type, .b = x.data_type, .c = op.output("output")->data_type,
+                                     .accumulation = params.compute_type});
 }
 
 }  // namespace

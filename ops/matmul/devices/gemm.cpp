@@ -70,15 +70,15 @@ void cut_by_order(gemm_blocking& blocks, const gemm_problem& p, const sizes& siz
   }
 }
 
-VELTDataType packed_type_of(vxa_generation generation, VELTDataType a, VELTDataType b) {
+VELTDataType packed_type_of(product_back_end generation, VELTDataType a, VELTDataType b) {
   const VELTDataType type = a == b ? a : float32;
-  return type == bfloat16 && generation != vxa_generation::vxa3 ? float32 : type;
+  return type == bfloat16 && generation != product_back_end::vxa3 ? float32 : type;
 }
 
 struct tile_lines { uint64_t a, b; };
 
-tile_lines tiles_of(vxa_generation generation, const gemm_problem& p, VELTDataType packed) {
-  const bool has_short_sums = generation == vxa_generation::vxa2
+tile_lines tiles_of(product_back_end generation, const gemm_problem& p, VELTDataType packed) {
+  const bool has_short_sums = generation == product_back_end::vxa2
                                   ? is_16_bit(p.c) && p.c != bfloat16 && !(p.c == float16 && p.accumulation != float16)
                                   : is_16_bit(p.accumulation);
   if (has_short_sums) return {128, 64};
@@ -88,10 +88,10 @@ tile_lines tiles_of(vxa_generation generation, const gemm_problem& p, VELTDataTy
 }
 
 // Lines of whole blocks instead of tiles, where an operand is packed anew.
-tile_lines widened(vxa_generation generation, const gemm_problem& p, VELTDataType packed, tile_lines tile) {
+tile_lines widened(product_back_end generation, const gemm_problem& p, VELTDataType packed, tile_lines tile) {
   const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed);
   const auto stays = [&](bool exceeds, VELTDataType type) {
-    return exceeds && (generation != vxa_generation::vxa1 || type == packed);
+    return exceeds && (generation != product_back_end::vxa1 || type == packed);
   };
   const bool keeps_a = p.keep_a || (p.transpose_a ? p.a == float32 : stays(blocks.a_exceeds, p.a));
   const bool keeps_b = p.keep_b || (p.transpose_b ? stays(blocks.b_exceeds, p.b) : p.b == float32);
@@ -174,15 +174,15 @@ int arm64_gemm_launcher(const gemm_arguments& g) {
   return run_arm_kernel(g);
 }
 
-gemm_blocking vxa_gemm_layout(vxa_generation generation, const gemm_problem& problem, VELTDataType packed_type) {
+gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
   gemm_problem p = problem;
-  const bool is_third = generation == vxa_generation::vxa3;
+  const bool is_third = generation == product_back_end::vxa3;
   if (is_third && p.keep_a) p.transpose_a = false;
   if (is_third && p.keep_b) p.transpose_b = true;
   const sizes size = sizes_of(p, packed_type, packed_type);
   gemm_blocking blocks = first_blocks(p, size, false);
   const bool is_narrow =
-      p.n <= 16 && p.accumulation == float32 && (generation != vxa_generation::vxa1 || packed_type == float32);
+      p.n <= 16 && p.accumulation == float32 && (generation != product_back_end::vxa1 || packed_type == float32);
   cut_by_order(blocks, p, size, is_narrow, 64, 16);
   if (is_third) {
     blocks.a_exceeds |= p.keep_a;
@@ -191,39 +191,37 @@ gemm_blocking vxa_gemm_layout(vxa_generation generation, const gemm_problem& pro
   return blocks;
 }
 
-gemm_packing_layout vxa_gemm_packing(vxa_generation generation, const gemm_problem& problem) {
+gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_problem& problem) {
   const VELTDataType packed = packed_type_of(generation, problem.a, problem.b);
   const tile_lines tile = tiles_of(generation, problem, packed);
-  const tile_lines line = generation == vxa_generation::vxa2 ? widened_for_vxa2(problem, packed, tile)
+  const tile_lines line = generation == product_back_end::vxa2 ? widened_for_vxa2(problem, packed, tile)
                                                              : widened(generation, problem, packed, tile);
-  const uint32_t alignment = generation == vxa_generation::vxa1 ? 64 : 128;
+  const uint32_t alignment = generation == product_back_end::vxa1 ? 64 : 128;
   return {{packed, line.a, alignment, 1}, {packed, line.b, alignment, 1}};
 }
 
-int vxa_gemm(vxa_generation generation, const gemm_arguments& g) {
+int vxa_gemm(product_back_end generation, const gemm_arguments& g) {
   if (g.a.row_bytes < 64 || g.b.row_bytes < 64) return arm64_gemm_launcher(g);
-  const bool sums_like_c = g.accumulation == sums_as_result;
+  const bool sums_like_c = g.accumulation == sums_as_result, is_first = generation == product_back_end::vxa1;
   gemm_problem p = problem_of(g);
-  if (generation == vxa_generation::vxa3) p.accumulation = sums_like_c && p.c != bfloat16 ? p.c : float32;
+  if (generation == product_back_end::vxa3) p.accumulation = sums_like_c && p.c != bfloat16 ? p.c : float32;
   else p.accumulation = p.c == bfloat16 || (p.c == float16 && !sums_like_c) ? float32 : p.c;
 
   gemm_problem packing = p;
-  if (generation == vxa_generation::vxa2) packing.accumulation = sums_like_c ? p.c : float32;
+  if (generation == product_back_end::vxa2) packing.accumulation = sums_like_c ? p.c : float32;
   const gemm_packing_layout packed = vxa_gemm_packing(generation, packing);
   const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed.a.data_type);
   if (!g.workspace_size) {
-    constexpr const char* names[] = {"", "ZEK1", "ZEK2", "ZEK3"};
-    return refuse_product(names[static_cast<int>(generation)]);
+    return refuse_product(is_first ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
   }
   uint64_t bytes = 0;
   if (blocks.a_exceeds || p.a != packed.a.data_type || p.transpose_a)
     bytes += block_bytes(packed.a, blocks.m, blocks.k);
   if (blocks.b_exceeds || p.b != packed.b.data_type || !p.transpose_b)
     bytes += block_bytes(packed.b, blocks.n, blocks.k);
-  const bool is_first = generation == vxa_generation::vxa1;
   const bool collects_fp32 =
       is_first && p.c == float32 && packed.a.data_type != float32 && !(g.beta == 0 && blocks.k >= p.k);
-  if (generation != vxa_generation::vxa3 && (p.accumulation != p.c || collects_fp32))
+  if (generation != product_back_end::vxa3 && (p.accumulation != p.c || collects_fp32))
     bytes += align_up(blocks.m * 4, uint64_t{128}) * blocks.n;
   if (is_first && g.bias_type != 0 && g.bias_type != packed.a.data_type)
     bytes += align_up(p.m * 4, uint64_t{g.bias_type == float32 ? 128u : 64u});

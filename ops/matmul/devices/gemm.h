@@ -27,17 +27,18 @@ struct gemm_problem {
   VELTDataType accumulation = 0;                     // the type of the sums
 };
 
-// The VXA, which messages call ZEK. Later generations count as the third.
-enum class vxa_generation { vxa1 = 1, vxa2, vxa3 };
+// Who computes a product. Messages call the VXA ZEK; its later generations count as the third.
+enum class product_back_end : uint8_t { intel64, neon, vxa1, vxa2, vxa3, sme2 };
 
-gemm_packing_layout vxa_gemm_packing(vxa_generation generation, const gemm_problem& problem);
-gemm_blocking vxa_gemm_layout(vxa_generation generation, const gemm_problem& problem, VELTDataType packed_type);
+// For the generations of the VXA.
+gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_problem& problem);
+gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type);
 gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m, uint64_t n);
 
 // Size queries with the arguments of `internal_gemm`. -1 without a message for operands that the back end does not
 // take: a leading dimension that is shorter than what it must hold, or an element or line without a size.
 int arm64_gemm_launcher(const gemm_arguments& arguments);
-int vxa_gemm(vxa_generation generation, const gemm_arguments& arguments);
+int vxa_gemm(product_back_end generation, const gemm_arguments& arguments);
 int sme2_gemm(const gemm_arguments& arguments);
 
 }  // namespace velt

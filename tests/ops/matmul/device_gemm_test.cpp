@@ -48,13 +48,13 @@ TEST(DeviceGemm, ArmWorkspaces) {
 
 TEST(DeviceGemm, Blocks) {
   const gemm_problem square{.m = 2048, .n = 2048, .k = 2048, .a = fp32, .b = fp32, .c = fp32, .accumulation = fp32};
-  const gemm_blocking blocks = vxa_gemm_layout(vxa_generation::vxa1, square, fp32);
+  const gemm_blocking blocks = vxa_gemm_layout(product_back_end::vxa1, square, fp32);
   EXPECT_EQ((std::array{blocks.m, blocks.n, blocks.k}), (std::array<uint64_t, 3>{512, 2048, 1024}));
   EXPECT_TRUE(blocks.a_exceeds && blocks.b_exceeds);
   // In the order that the hardware wants, a small problem is one block.
   gemm_problem small{
       .m = 100, .n = 200, .k = 300, .transpose_b = true, .a = fp32, .b = fp32, .c = fp32, .accumulation = fp32};
-  const gemm_blocking whole = vxa_gemm_layout(vxa_generation::vxa2, small, fp32);
+  const gemm_blocking whole = vxa_gemm_layout(product_back_end::vxa2, small, fp32);
   EXPECT_EQ((std::array{whole.m, whole.n, whole.k}), (std::array<uint64_t, 3>{100, 200, 300}));
 }
 
@@ -67,21 +67,21 @@ TEST(DeviceGemm, Packing) {
   // fp16 sums: tiles of 128 and 64 bytes, and whole blocks of the transposed operand.
   const gemm_problem p{
       .m = 100, .n = 100, .k = 64, .keep_b = true, .a = fp16, .b = fp16, .c = fp16, .accumulation = fp16};
-  EXPECT_EQ(vxa_gemm_packing(vxa_generation::vxa3, p).a, (StorageInfo{fp16, 256, 128, 1}));
-  EXPECT_EQ(vxa_gemm_packing(vxa_generation::vxa3, p).b, (StorageInfo{fp16, 64, 128, 1}));
-  EXPECT_EQ(vxa_gemm_packing(vxa_generation::vxa2, p).a, (StorageInfo{fp16, 128, 128, 1}));
+  EXPECT_EQ(vxa_gemm_packing(product_back_end::vxa3, p).a, (StorageInfo{fp16, 256, 128, 1}));
+  EXPECT_EQ(vxa_gemm_packing(product_back_end::vxa3, p).b, (StorageInfo{fp16, 64, 128, 1}));
+  EXPECT_EQ(vxa_gemm_packing(product_back_end::vxa2, p).a, (StorageInfo{fp16, 128, 128, 1}));
 }
 
 TEST(DeviceGemm, OperandsWithShortLinesGoToArm) {
   const gemm_arguments call{
       .m = 8, .n = 1000, .k = 100, .beta = 1, .a = operand(fp32, 8), .b = operand(fp32, 100), .c_type = fp32};
-  EXPECT_EQ(query([](const auto& g) { return vxa_gemm(vxa_generation::vxa2, g); }, call), 272480);
+  EXPECT_EQ(query([](const auto& g) { return vxa_gemm(product_back_end::vxa2, g); }, call), 272480);
 }
 
 TEST(DeviceGemm, NothingComputes) {
   test::LogCapture log;
   const gemm_arguments call{.m = 64, .n = 64, .k = 64, .a = operand(fp32, 64), .b = operand(fp32, 64), .c_type = fp32};
-  EXPECT_EQ(vxa_gemm(vxa_generation::vxa1, call), -1);
+  EXPECT_EQ(vxa_gemm(product_back_end::vxa1, call), -1);
   EXPECT_EQ(log.take(), "Attempted to invoke ZEK1 kernel on unsupported hardware");
   EXPECT_EQ(sme2_gemm(call), -1);
   EXPECT_EQ(log.take(), "Attempted to invoke SME2 kernel on unsupported hardware");
