@@ -241,6 +241,9 @@ int take_windows(const OpCall& call) {
 
 // --- Sequences -----------------------------------------------------------------------------------------------------
 
+// How the steps of a sequence lie on both sides, in bytes.
+struct sequence_steps { size_t bytes, count; ptrdiff_t to, from; };
+
 // n words from the last to the first.
 template <class Word, size_t n> void turn_words(std::byte* to, const std::byte* from) {
   Word words[n], turned[n];
@@ -249,19 +252,12 @@ template <class Word, size_t n> void turn_words(std::byte* to, const std::byte* 
   std::memcpy(to, turned, sizeof turned);
 }
 
-// The first `length` steps of a sequence from the last to the first, then the others as they are. Here steps are words,
-// which lie `to_step` and `from_step` bytes apart.
+// The first `length` steps of a sequence from the last to the first, then the others as they are. Here steps are words
+// that lie side by side. Most sequences are short: in blocks, of which the last may overlap the one before.
 template <class Word>
-void copy_turned_words(std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step, size_t length,
-                       size_t steps) {
-  if (to_step != sizeof(Word) || from_step != sizeof(Word)) {
-    for (size_t i = 0; i < steps; ++i, to += to_step)
-      std::memcpy(to, from + static_cast<ptrdiff_t>(i < length ? length - 1 - i : i) * from_step, sizeof(Word));
-    return;
-  }
-  // Most sequences are short: in blocks, of which the last may overlap the one before.
+void copy_turned_words(const sequence_steps& steps, std::byte* to, const std::byte* from, size_t length) {
   constexpr size_t size = sizeof(Word), n = 16 / size;
-  std::memcpy(to, from, steps * size);
+  std::memcpy(to, from, steps.count * size);
   if (length < n) {
     for (size_t i = 0; i < length; ++i) turn_words<Word, 1>(to + i * size, from + (length - 1 - i) * size);
     return;
@@ -270,19 +266,25 @@ void copy_turned_words(std::byte* to, ptrdiff_t to_step, const std::byte* from, 
   turn_words<Word, n>(to + (length - n) * size, from);
 }
 
-// The same for steps of so many bytes.
-void copy_turned_steps(size_t bytes, std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step,
-                       size_t length, size_t steps) {
-  switch (bytes) {
-    case 1: return copy_turned_words<uint8_t>(to, to_step, from, from_step, length, steps);
-    case 2: return copy_turned_words<uint16_t>(to, to_step, from, from_step, length, steps);
-    case 4: return copy_turned_words<uint32_t>(to, to_step, from, from_step, length, steps);
-    case 8: return copy_turned_words<uint64_t>(to, to_step, from, from_step, length, steps);
-  }
+// The same for any steps.
+void copy_turned_steps(const sequence_steps& steps, std::byte* to, const std::byte* from, size_t length) {
   const auto turned = static_cast<ptrdiff_t>(length);
-  if (length != 0) move_line(bytes, length, from + (turned - 1) * from_step, -from_step, to, to_step);
-  if (length != steps)
-    move_line(bytes, steps - length, from + turned * from_step, from_step, to + turned * to_step, to_step);
+  if (length != 0) move_line(steps.bytes, length, from + (turned - 1) * steps.from, -steps.from, to, steps.to);
+  if (length != steps.count)
+    move_line(steps.bytes, steps.count - length, from + turned * steps.from, steps.from, to + turned * steps.to,
+              steps.to);
+}
+
+auto find_turning_copy(const sequence_steps& steps) {
+  const auto packed = static_cast<ptrdiff_t>(steps.bytes);
+  if (steps.to != packed || steps.from != packed) return copy_turned_steps;
+  switch (steps.bytes) {
+    case 1: return copy_turned_words<uint8_t>;
+    case 2: return copy_turned_words<uint16_t>;
+    case 4: return copy_turned_words<uint32_t>;
+    case 8: return copy_turned_words<uint64_t>;
+    default: return copy_turned_steps;
+  }
 }
 
 int turn_sequences(const OpCall& call, const view& to, const view& from) {
@@ -304,17 +306,20 @@ int turn_sequences(const OpCall& call, const view& to, const view& from) {
     sequences.remove(0);
   }
   const auto element = static_cast<ptrdiff_t>(element_bytes(to.data_type));
-  const size_t steps = to.size[seq_axis], step_bytes = sequences.run * static_cast<size_t>(element);
+  const sequence_steps steps{sequences.run * static_cast<size_t>(element), to.size[seq_axis],
+                             to.stride[seq_axis] * element, from.stride[seq_axis] * element};
+  const auto copy = find_turning_copy(steps);
   int result = 1;                                // no type of lengths yet
   const auto turn = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       result = 0;
-      for_each_run(sequences, all_rows(sequences), [&](const auto& offset, size_t) {
-        const T length = static_cast<const T*>(lengths.data)[offset[2]];
-        copy_turned_steps(step_bytes, static_cast<std::byte*>(to.data) + offset[0] * element,
-                          to.stride[seq_axis] * element, static_cast<const std::byte*>(from.data) + offset[1] * element,
-                          from.stride[seq_axis] * element, std::min(static_cast<size_t>(std::max<T>(length, 0)), steps),
-                          steps);
+      for_each_line(sequences, all_rows(sequences), [&](const auto& offset, size_t count) {
+        std::byte* target = element_at(to, offset[0]);
+        const std::byte* source = element_at(from, offset[1]);
+        const T* length = static_cast<const T*>(lengths.data) + offset[2];
+        for (; count != 0; --count, target += sequences.stride[0][0] * element,
+                           source += sequences.stride[1][0] * element, length += sequences.stride[2][0])
+          copy(steps, target, source, std::min(static_cast<size_t>(std::max<T>(*length, 0)), steps.count));
       });
     }
   };
