@@ -205,9 +205,10 @@ struct short_runs {
 // Whether the output's order suits the source too, with lines that are worth being walked.
 bool runs_in_order(const loop_nest<2>& nest, const element_conversion& conversion) {
   const auto step = [&](size_t k) { return std::abs(nest.stride[1][k]); };
+  const size_t bytes = conversion.moves_bytes() ? nest.run * conversion.source_size() : 0;
+  const bool has_blocks = bytes >= 16, has_memory_lines = bytes >= 128;      // whose order makes no difference
   for (size_t k = 1; k < nest.rank; ++k)
-    if (step(k) < step(0)) return false;
-  const bool has_blocks = conversion.moves_bytes() && nest.run * conversion.source_size() >= 16;
+    if (step(k) < step(0) && !has_memory_lines) return false;
   return nest.rank == 1 || nest.size[0] >= (has_blocks ? 4 : 16);
 }
 
