@@ -47,10 +47,8 @@ size_t concat::input_number(std::string_view name) { return std::stoul(std::stri
 std::string concat::to_string() const { return describe_joined(*this, "concat", axis); }
 
 int concat::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeFloat32,
-                                           VELTDataTypeInt32, VELTDataTypeBoolean};
   const Tensor* to = output("output");
-  if (std::ranges::count(types, to->data_type) == 0)
+  if (!is_floating(to->data_type) && !is_one_of(to->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean}))
     return invalid(*this, unsupported, "concat op only supports FP16, BF16, FP32, BOOL and INT32 operands");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {

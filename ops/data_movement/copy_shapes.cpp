@@ -212,18 +212,14 @@ int deduce_concat_shape(const ShapeCall& call) {
 }
 
 int deduce_stack_shape(const ShapeCall& call) {
-  shape result;
   const auto axis = static_cast<int64_t>(op_params<velt_graph_stack_params>(call).axis);
-  const std::string complaint = rules::stack(all_sizes(call), axis, result);
-  return write_sizes(call, complaint, result);
+  return write_result(call, rules::stack, all_sizes(call), axis);
 }
 
 int deduce_sliding_windows_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_sliding_windows_params>(call);
-  shape result;
-  const std::string complaint = rules::sliding_windows(input_sizes(call), static_cast<int64_t>(record.axis),
-                                                       record.size, record.stride, result);
-  return write_sizes(call, complaint, result);
+  return write_result(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(record.axis), record.size,
+                      record.stride);
 }
 
 // --- Shapes as values ------------------------------------------------------------------------------------------------

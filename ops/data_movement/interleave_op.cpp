@@ -22,12 +22,12 @@ std::string copy_interleave::to_string() const {
 }
 
 int copy_interleave::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
-                                           VELTDataTypeInt8,    VELTDataTypeInt16,   VELTDataTypeInt32,
-                                           VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeUInt32};
   const Tensor *from = input("input"), *to = output("output");
   const auto fail = [&](uint32_t level, const std::string& text) { return invalid(*this, level, text), -1; };
-  if (from->data_type != to->data_type || std::ranges::count(types, to->data_type) == 0)
+  const bool is_taken = is_floating(to->data_type) ||
+                        is_one_of(to->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32,
+                                                  VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32});
+  if (from->data_type != to->data_type || !is_taken)
     return fail(error, std::string("interleaved copy from ") + data_type_name(from->data_type) + " to " +
                            data_type_name(to->data_type) + " is not permitted");
   for (const Tensor* tensor : {from, to})

@@ -5,17 +5,13 @@
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/static_copy.h"
 
-#include <algorithm>
-
 namespace velt::graph_compiler::op {
 
 std::string stack::to_string() const { return describe_joined(*this, "stack", axis); }
 
 int stack::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeBoolean, VELTDataTypeInt32, VELTDataTypeFloat32,
-                                           VELTDataTypeBFloat16, VELTDataTypeFloat16};
   const Tensor* to = output("output");
-  if (std::ranges::count(types, to->data_type) == 0)
+  if (!is_floating(to->data_type) && !is_one_of(to->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean}))
     return invalid(*this, unsupported, "stack op only supports bool, int32, fp32, bf16, fp16");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {

@@ -10,10 +10,8 @@ namespace velt::graph_compiler {
 loop_nest<2> copy_between(const view& to, const view& from) { return plan_copy(to, from).value(); }
 
 bool is_arranged_type(VELTDataType type) {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
-                                           VELTDataTypeBoolean, VELTDataTypeInt8,    VELTDataTypeInt16,
-                                           VELTDataTypeInt32,   VELTDataTypeUInt8,   VELTDataTypeUInt16};
-  return std::ranges::count(types, type) != 0;
+  return is_floating(type) || is_one_of(type, {VELTDataTypeBoolean, VELTDataTypeInt8, VELTDataTypeInt16,
+                                               VELTDataTypeInt32, VELTDataTypeUInt8, VELTDataTypeUInt16});
 }
 
 // --- Kernels -----------------------------------------------------------------------------------------------------

@@ -57,19 +57,6 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
 // Places up to the last element are inside; a NaN is not.
 bool is_inside(float at, int64_t n) { return at >= 0 && at + 1 <= static_cast<float>(n); }
 
-struct crop_shape {
-  size_t first;                          // dimension of the channels in `out`
-  int64_t images;                        // that every box has in `out`
-};
-
-bool find_shape(const view& in, const view& out, size_t boxes, bool has_items, crop_shape& shape) {
-  if (in.rank != 4 || (out.rank != 4 && out.rank != 5)) return false;
-  shape.first = out.rank - 3;
-  shape.images = has_items ? 1 : static_cast<int64_t>(in.size[0]);
-  const bool counts = out.rank == 4 ? has_items : out.size[1] == static_cast<size_t>(shape.images);
-  return counts && out.size[0] == boxes && out.size[shape.first] == in.size[1];
-}
-
 // Where the pixels of a crop lie; those outside the image have no neighbours at all. Rows without gaps are one line.
 class crop_grid {
  public:
@@ -126,18 +113,20 @@ class crop_grid {
 template <class F>
 int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, range some, bool has_items,
                   const view& in, const view& out, F&& f) {
-  crop_shape shape;
-  if (!find_shape(in, out, boxes.size(), has_items, shape)) return -1;
-  crop_grid grid(pixel_planes(out, shape.first, 0));
+  const size_t channels = out.rank - 3, images = has_items ? 1 : in.size[0];       // that every box has in `out`
+  if (in.rank != 4 || !(out.rank == 4 ? has_items : out.rank == 5 && out.size[1] == images) ||
+      out.size[0] != boxes.size() || out.size[channels] != in.size[1])
+    return -1;
+  crop_grid grid(pixel_planes(out, channels, 0));
   for (size_t k = some.begin; k < some.end; ++k) {
     const crop_box& box = boxes[k];
     if (!grid.place(crop, box, in)) return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
-    for (size_t i = 0; i < static_cast<size_t>(shape.images); ++i) {
+    for (size_t i = 0; i < images; ++i) {
       const uint64_t item = has_items ? box.item : i;
       if (item >= in.size[0]) continue;
       const ptrdiff_t part = static_cast<ptrdiff_t>(k) * out.stride[0] +
                              (out.rank == 5 ? static_cast<ptrdiff_t>(i) * out.stride[1] : 0);
-      f(pixel_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), pixel_planes(out, shape.first, part), grid);
+      f(pixel_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), pixel_planes(out, channels, part), grid);
     }
   }
   return 0;

@@ -84,8 +84,7 @@ int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     record.target_size_height = by_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
     record.target_size_width = by_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
   }
-  if (by_input) return emit(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape"});
-  return emit(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input"});
+  return emit(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape?"});
 }
 
 // --- resample ------------------------------------------------------------------------------------------------------
@@ -198,9 +197,7 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors
       crop.normalized_coordinates, {}, crop.spatial_scale, crop.pad_value, crop.sampling_mode, crop.box_coordinate_mode,
       crop.method, 1, {}, crop.sampling_mode, uint64_t(target_height), uint64_t(target_width),
       is_single_threaded(*this), {}};
-  if (find_input("box_indices"))
-    return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes", "box_indices"});
-  return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes"});
+  return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes", "box_indices?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -37,9 +37,7 @@ int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   const Tensor* from = input("input");
   const int32_t at = axis < 0 ? axis + int32_t(from->rank()) : axis;
   const velt_graph_topk_params record{from->data_type, k, at, ascending, {}};
-  if (find_output("output_indices"))
-    return emit(builder, *this, tensors, KERNEL_TOPK, record, {"output_values", "output_indices"}, {"input"});
-  return emit(builder, *this, tensors, KERNEL_TOPK, record, {"output_values"}, {"input"});
+  return emit(builder, *this, tensors, KERNEL_TOPK, record, {"output_values", "output_indices?"}, {"input"});
 }
 
 // --- argsort -------------------------------------------------------------------------------------------------------
@@ -95,15 +93,11 @@ int non_maximum_suppression::validate() {
 }
 
 int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const bool counts = find_output("n_selected");
   const velt_graph_nms_params record{max_boxes,           iou_threshold,         score_threshold,
-                                     has_score_threshold, per_class_suppression, counts, {}};
-  if (counts)
-    return emit(builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
-                {"output_boxes", "output_scores", "output_indices", "n_selected", "temp_reduce_max", "temp_indices"},
-                {"boxes", "scores"});
+                                     has_score_threshold, per_class_suppression, find_output("n_selected") != nullptr,
+                                     {}};
   return emit(builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
-              {"output_boxes", "output_scores", "output_indices", "temp_reduce_max", "temp_indices"},
+              {"output_boxes", "output_scores", "output_indices", "n_selected?", "temp_reduce_max", "temp_indices"},
               {"boxes", "scores"});
 }
 

@@ -5,17 +5,10 @@
 
 namespace velt {
 
-int execute_fill_op(const OpCall& call);
-int execute_fill_dynamic_value_op(const OpCall& call);
-int execute_fill_like_dynamic_op(const OpCall& call);
-int execute_fill_like_concatenated_shapes_op(const OpCall& call);
-int deduce_fill_shape(const ShapeCall& call);
-int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call);
-
-int execute_one_hot_op(const OpCall& call);                // -1005 for an index outside the vectors
+// These two are for `with_views`. -1005: an index lies outside the vectors.
+int mark_one_hot(const OpCall& call, const view& to, const view& indices);
+int find_non_zero(const OpCall& call, const view& to, const view& from);
 int deduce_one_hot_shape(const ShapeCall& call);
-
-int execute_non_zero_op(const OpCall& call);
 int deduce_non_zero_shape(const ShapeCall& call);
 
 int execute_range_1d_op(const OpCall& call);

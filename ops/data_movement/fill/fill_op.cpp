@@ -26,10 +26,6 @@ std::string fill_base::describe(std::string_view name, const std::string& what) 
 
 uint32_t fill_base::element() const { return value ? value->element(output("output")->data_type) : 0; }
 
-void fill_base::add_value(IR::gen::Operation& call, const TensorMap& tensors) const {
-  if (!value) call.inputs.push_back(tensors.at(input("value")));
-}
-
 // --- fill ----------------------------------------------------------------------------------------------------------
 
 std::string fill::to_string() const {
@@ -92,19 +88,13 @@ bool fill::apply_fusion() {
 TensorSet fill::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
 
 int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor* given = find_input("shape");
   velt_graph_fill_params record{};
   std::ranges::copy(shape, record.shape);
-  record.shape_from_input = given != nullptr;
+  record.shape_from_input = find_input("shape") != nullptr;
   record.value = element();
   record.value_type = output("output")->data_type;
-  IR::gen::Operation call =
-      make_call(*this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, {"output"}, {});
-  call.set_parameters(record);
-  if (given) call.inputs.push_back(tensors.at(given));
-  add_value(call, tensors);
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record, {"output"},
+              {"shape?", "value?"});
 }
 
 // --- fill_like -----------------------------------------------------------------------------------------------------
@@ -112,10 +102,8 @@ int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
 std::string fill_like::to_string() const { return describe("fill_like", "from=" + input("input")->name()); }
 
 int fill_like::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32,
-                                           VELTDataTypeBoolean};
   const VELTDataType type = output("output")->data_type;
-  if (std::ranges::count(types, type) == 0)
+  if (!is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32, VELTDataTypeBoolean}))
     return invalid(*this, unsupported, "fill_like only supports fp16, fp32, bool and int32 operands");
   if (!value && input("value")->data_type != type)
     return invalid(*this, unsupported, "fill_like requires value and output types to match");
@@ -130,15 +118,10 @@ int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   record.shape_from_input = dynamic;
   record.value = element();
   record.value_type = to->data_type;
-  const uint32_t kernel = dynamic ? KERNEL_MISC_FILL_LIKE_DYNAMIC
-                          : value ? KERNEL_MISC_FILL
-                                  : KERNEL_MISC_FILL_DYNAMIC_VALUE;
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {});
-  call.set_parameters(record);
-  if (dynamic) call.inputs.push_back(tensors.at(input("input")));
-  add_value(call, tensors);
-  builder.add_operation(std::move(call));
-  return 0;
+  if (dynamic)
+    return emit(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, record, {"output"}, {"input", "value?"});
+  return emit(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record, {"output"},
+              {"value?"});
 }
 
 // --- fill_like_concatenated_shapes -----------------------------------------------------------------------------------
@@ -169,7 +152,7 @@ int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const 
   record.value_type = output("output")->data_type;
   record.value_from_input = !value;
   call.set_parameters(record);
-  add_value(call, tensors);
+  if (!value) call.inputs.push_back(tensors.at(input("value")));
   builder.add_operation(std::move(call));
   return 0;
 }

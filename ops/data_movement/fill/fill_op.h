@@ -16,9 +16,8 @@ class fill_base : public Operation {
   int check_value();
   // "out = fill(<what>, value=...)"
   std::string describe(std::string_view name, const std::string& what) const;
-  // One element of the output's type; 0 when it comes from the input, which `add_value` lists behind the others.
+  // One element of the output's type; 0 when it comes from the input, which calls list behind the others.
   uint32_t element() const;
-  void add_value(IR::gen::Operation& call, const TensorMap& tensors) const;
 };
 
 // Of the sizes in `shape`, or those in the int32 vector "shape".

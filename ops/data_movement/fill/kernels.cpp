@@ -1,7 +1,11 @@
-// Kernels that make tensors from numbers and places, and what their records must say.
+// Kernels that make tensors from numbers and places: what their records must say, and how tensors are filled.
 #include "graph/runtime/shape_routines.h"
+#include "ops/data_movement/arrange.h"
 #include "ops/data_movement/fill/fill_exec.h"
 #include "ops/data_movement/fill/records.h"
+#include "qef/shape_rules.h"
+
+#include <algorithm>
 
 namespace velt {
 namespace {
@@ -54,10 +58,136 @@ static bool verify(const velt_graph_range_1d_params& record, const Operands& ope
   return true;
 }
 
+const void* first_element(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return get_tensor_byte_size(context, tensor) > 0 ? get_tensor_data(context, tensor) : nullptr;
+}
+
+void fill_view(const view& to, const void* element, bool single_thread) {
+  view repeated = to;
+  std::fill_n(repeated.stride, repeated.rank, 0);
+  run_copy(plan_copy(to, repeated).value(), single_thread, to.data, to.data_type, element, to.data_type);
+}
+
 namespace {
 
+using QEF::shape;
+namespace rules = QEF::shape_rules;
+
+int fill(const OpCall& call, const void* element, VELTDataType type) {
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const view to = make_tensor_view(call.context, call.output());
+  if (!to.data) return call.fail(8, "fill kernel received NULL pointer for output tensor.");
+  if (!element) return -1;
+  if (type != to.data_type || element_bytes(type) == 0)
+    return call.fail(2, "Unsupported data type for fill op.");
+  fill_view(to, element);
+  return 0;
+}
+
+// The value is the last input.
+int fill_from_input(const OpCall& call) {
+  const IR::SerializedTensor& value = call.input(call.input_count() - 1);
+  return fill(call, first_element(call.context, value), get_tensor_data_type(call.context, value));
+}
+
+// Sizes that end at the first one that isn't positive.
+std::span<const int32_t> listed(const int32_t (&sizes)[8]) {
+  return {sizes, std::ranges::find_if(sizes, [](int32_t size) { return size <= 0; })};
+}
+
+// Adds the sizes in an input, a vector or a single one; false when they can't be sizes or one is below `least`.
+bool add_sizes(const ShapeCall& call, size_t input, int64_t least, shape& target) {
+  const shape given = input_sizes(call, input);
+  const auto count = static_cast<size_t>(given.rank == 0 ? 1 : given[0]);
+  int64_t sizes[max_rank];
+  if (given.rank > 1 || count > max_rank || !call.ints(input, std::span(sizes).first(count))) return false;
+  return std::all_of(sizes, sizes + count, [&](int64_t size) { return size >= least && target.add(size); });
+}
+
+// The length of a list and the sizes of its elements.
+int list_sizes(const ShapeCall& call, const velt_graph_fill_params& record, shape& target) {
+  if (record.init_length_from_input) {
+    if (!add_sizes(call, 0, 1, target))
+      return call.fail(8, "VELT fill for make_list: init_length must have strictly positive entries");
+  } else if (record.init_length <= 0 || !target.add(record.init_length)) {
+    return call.fail(8, "VELT fill: init_length must have strictly positive entries");
+  }
+  if (record.elem_shape_from_input) {
+    if (!add_sizes(call, record.init_length_from_input, 1, target))
+      return call.fail(8, "VELT fill for make_list: elem_shape must have strictly positive entries");
+  } else {
+    for (const int32_t size : listed(record.elem_shape)) target.add(size);
+  }
+  return 0;
+}
+
+int wanted_sizes(const ShapeCall& call, const velt_graph_fill_params& record, shape& target) {
+  if (record.is_list) return list_sizes(call, record, target);
+  if (!record.shape_from_input) {
+    for (const int32_t size : listed(record.shape)) target.add(size);
+    return 0;
+  }
+  if (call.input().rank != 1) return call.fail(8, "VELT fill: input shape must have rank 1");
+  return add_sizes(call, 0, 0, target)
+             ? 0
+             : call.fail(8, "VELT fill: input shape must have positive entries");
+}
+
+template <class Record> int fill_from_record(const OpCall& call) {
+  const auto& record = op_params<Record>(call);
+  return fill(call, &record.value, record.value_type);
+}
+int fill_like(const OpCall& call) {
+  return call.input_count() > 1 ? fill_from_input(call) : fill_from_record<velt_graph_fill_params>(call);
+}
+int fill_like_joined_sizes(const OpCall& call) {
+  return op_params<velt_graph_fill_concat_params>(call).value_from_input
+             ? fill_from_input(call)
+             : fill_from_record<velt_graph_fill_concat_params>(call);
+}
+
+int deduce_fill_shape(const ShapeCall& call) {
+  const auto& record = op_params<velt_graph_fill_params>(call);
+  const size_t sizes = record.is_list ? record.init_length_from_input + record.elem_shape_from_input
+                                      : record.shape_from_input;
+  for (size_t i = 0; i < sizes; ++i)
+    if (!call.has_values(i)) return leave_unknown(call);
+  shape target;
+  if (const int failure = wanted_sizes(call, record, target)) return failure;
+  const int64_t* declared = get_tensor_declared_sizes(call.context, call.output());
+  for (size_t i = 0; i < target.rank && i < call.output().rank; ++i)
+    if (declared[i] >= 0 && declared[i] != target[i])
+      return call.fail(8, ("VELT fill: dimension " + std::to_string(i) +
+                           " of output does not have dynamic size, but the supplied shape input does not match the "
+                           "corresponding output shape at this dimension")
+                              .c_str());
+  return write_sizes(call, {}, target);
+}
+
+int deduce_joined_sizes(const ShapeCall& call) {
+  const auto& record = op_params<velt_graph_fill_concat_params>(call);
+  const auto rank = static_cast<size_t>(record.rank);
+  shape target;
+  for (size_t k = 0, next = rank; k < rank; ++k) {
+    const size_t number = record.from_shape[k] ? next++ : k;
+    if (!call.has_values(number)) return leave_unknown(call);
+    int64_t value;
+    if (!call.ints(number, {&value, 1})) return -1;
+    if (record.from_shape[k]) {
+      const shape sizes = input_sizes(call, k);
+      if (sizes.rank == 0) return -1;
+      value = sizes[rules::find_axis(value, sizes.rank).value_or(0)];      // as a gather reads it
+    } else if (value < 0) {
+      return call.fail(8, "VELT fill: input shape must have positive entries");
+    }
+    target.add(value);
+  }
+  return write_sizes(call, {}, target);
+}
+
 constexpr kernel_row non_zero_row() {
-  kernel_row row = plain_kernel(named<KERNEL_MISC_NON_ZERO>, 1, 1, execute_non_zero_op, deduce_non_zero_shape);
+  kernel_row row = plain_kernel(named<KERNEL_MISC_NON_ZERO>, 1, 1, with_views<find_non_zero>, deduce_non_zero_shape);
   row.verify = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
   };
@@ -65,16 +195,14 @@ constexpr kernel_row non_zero_row() {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, execute_one_hot_op, deduce_one_hot_shape),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
-    non_zero_row(),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, execute_fill_like_dynamic_op,
-                                   deduce_same_shape),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, execute_fill_dynamic_value_op,
+    kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, with_views<mark_one_hot>, deduce_one_hot_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, fill_from_record<velt_graph_fill_params>,
                                    deduce_fill_shape),
-    kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0,
-                                          execute_fill_like_concatenated_shapes_op,
-                                          deduce_fill_like_concatenated_shapes_shape),
+    non_zero_row(),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, fill_like, deduce_same_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, fill_from_input, deduce_fill_shape),
+    kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0, fill_like_joined_sizes,
+                                          deduce_joined_sizes),
     kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GENERIC>, 1, 0, execute_range_1d_op,
                                        deduce_range_1d_length),
     kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GATHER_SHAPE>, 1, 2, execute_range_1d_like_op,

@@ -27,7 +27,7 @@ bool with_elements(const view& tensor, auto&& f) {
 
 // Calls f(row, places) for some neighbouring elements that are not 0 at a time, in the order of their indices; places
 // count within the row along the last dimension.
-template <class Word> void find_non_zero(const view& tensor, const elements<Word>& all, auto&& f) {
+template <class Word> void list_non_zero(const view& tensor, const elements<Word>& all, auto&& f) {
   const size_t last = tensor.rank - 1, length = tensor.size[last];
   const ptrdiff_t step = tensor.stride[last];
   loop_nest<1> rows;
@@ -71,15 +71,12 @@ template <class Word> size_t count_non_zero(const view& tensor, const elements<W
 }  // namespace
 
 // A row of coordinates for each element.
-int execute_non_zero_op(const OpCall& call) {
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (!to.data || !from.data || to.size[1] != from.rank) return -1;
+int find_non_zero(const OpCall&, const view& to, const view& from) {
+  if (to.size[1] != from.rank) return -1;
   auto* const places = static_cast<int32_t*>(to.data);
   size_t found = 0;
   const bool searched = with_elements(from, [&](const auto& all) {
-    find_non_zero(from, all, [&](size_t row, std::span<const int32_t> some) {
+    list_non_zero(from, all, [&](size_t row, std::span<const int32_t> some) {
       int32_t* next = places + static_cast<ptrdiff_t>(found) * to.stride[0];
       found += some.size();
       if (found > to.size[0]) return;

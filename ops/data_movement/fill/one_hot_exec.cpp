@@ -4,8 +4,6 @@
 #include "ops/data_movement/fill/records.h"
 #include "qef/shape_rules.h"
 
-#include <algorithm>
-
 namespace velt {
 namespace {
 
@@ -51,16 +49,13 @@ QEF::shape sizes_of(const view& tensor) { return QEF::shape::of(std::span(tensor
 
 }  // namespace
 
-int execute_one_hot_op(const OpCall& call) {
+int mark_one_hot(const OpCall& call, const view& to, const view& indices) {
   const auto& record = op_params<velt_graph_one_hot_params>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view to = make_tensor_view(call.context, call.output()), indices = make_tensor_view(call.context, call.input());
   const auto axis = static_cast<size_t>(record.axis);
   int64_t length = record.one_hot_vector_size;
   if (record.size_from_input && !read_ints(call.context, call.input(1), {&length, 1})) return -1;
   QEF::shape wanted;
-  if (!to.data || !indices.data || length < 1 ||
+  if (length < 1 ||
       !QEF::shape_rules::one_hot(sizes_of(indices), length, record.axis, wanted).empty() || wanted != sizes_of(to))
     return -1;
   fill_view(to, &record.off_value, record.single_thread);

@@ -4,8 +4,6 @@
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/fill/records.h"
 
-#include <algorithm>
-
 namespace velt::graph_compiler::op {
 
 // --- one_hot -------------------------------------------------------------------------------------------------------
@@ -25,9 +23,8 @@ int one_hot::validate() {
   if (axis < 0 || size_t(axis) > indices->rank())
     return invalid(*this, error, "resolved axis " + std::to_string(axis) + " out of range for input with rank " +
                                     std::to_string(indices->rank()));
-  static constexpr VELTDataType types[] = {VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16,
-                                           VELTDataTypeInt32};
-  if (std::ranges::count(types, indices->data_type) == 0)
+  if (!is_one_of(indices->data_type, {VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16,
+                                      VELTDataTypeInt32}))
     return invalid(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
   if (!model_number::fits(to->data_type)) return invalid(*this, error, "Unsupported dtype");
   return check_result(*this, *to, QEF::shape_rules::one_hot, shape_of(*indices),
@@ -52,11 +49,9 @@ std::string non_zero::to_string() const {
 }
 
 int non_zero::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeInt32, VELTDataTypeFloat16, VELTDataTypeFloat32,
-                                           VELTDataTypeBoolean};
   const Tensor *from = input("input"), *to = output("output");
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "non_zero only supports int32 output");
-  if (std::ranges::count(types, from->data_type) == 0)
+  if (!is_one_of(from->data_type, {VELTDataTypeInt32, VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean}))
     return invalid(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
   return check_result(*this, *to, QEF::shape_rules::non_zero, shape_of(*from));
 }

@@ -7,8 +7,6 @@
 #include "ops/data_movement/shape_op.h"
 #include "ops/reduction/reduce_op.h"
 
-#include <algorithm>
-
 namespace velt::graph_compiler::op {
 
 std::string range_1d::to_string() const {
@@ -19,9 +17,8 @@ std::string range_1d::to_string() const {
 }
 
 int range_1d::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32};
   const Tensor* to = output("output");
-  if (std::ranges::count(types, to->data_type) == 0)
+  if (!is_one_of(to->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32}))
     return invalid(*this, unsupported, "range_1d only supports fp16, fp32 and int32 types");
   for (const auto& [name, value] : bounds()) {
     if (!value && input(name)->data_type != to->data_type)
@@ -74,13 +71,9 @@ int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, T
   const VELTDataType type = output("output")->data_type;
   const VELTDataType recorded = is_floating(type) ? VELTDataType{VELTDataTypeFloat32} : type;
   const auto word = [&](const std::optional<model_number>& value) { return value ? value->element(recorded) : 0; };
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_RANGE_1D_GENERIC, {"output"}, {});
-  call.set_parameters(
-      velt_graph_range_1d_params{type, word(start), word(end), word(step), !start, !end, !step, 0});
-  for (const auto& [name, value] : bounds())
-    if (!value) call.inputs.push_back(tensors.at(input(name)));
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors, KERNEL_RANGE_1D_GENERIC,
+              velt_graph_range_1d_params{type, word(start), word(end), word(step), !start, !end, !step, 0}, {"output"},
+              {"start?", "end?", "step?"});
 }
 
 // --- range_1d_like -------------------------------------------------------------------------------------------------

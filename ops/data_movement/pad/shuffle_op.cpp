@@ -78,10 +78,9 @@ std::string band_part::to_string() const {
 }
 
 int band_part::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
-                                           VELTDataTypeInt32, VELTDataTypeBoolean};
   const Tensor *from = input("input"), *to = output("output");
-  if (std::ranges::count(types, to->data_type) == 0 || from->data_type != to->data_type)
+  if ((!is_floating(to->data_type) && !is_one_of(to->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean})) ||
+      from->data_type != to->data_type)
     return invalid(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
   return check_result(*this, *to, QEF::shape_rules::band_part, shape_of(*from));
 }

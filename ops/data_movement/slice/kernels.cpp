@@ -1,6 +1,5 @@
 // Slices, taken from a tensor and replaced in one: what their records must say, executors and shapes.
 #include "foundation/element.h"
-#include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/copy_shapes.h"

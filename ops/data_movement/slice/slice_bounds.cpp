@@ -1,6 +1,5 @@
 #include "ops/data_movement/slice/slice_bounds.h"
 
-#include "foundation/element.h"
 #include "foundation/message.h"
 #include "qef/slice_rules.h"
 

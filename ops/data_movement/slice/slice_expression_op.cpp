@@ -132,10 +132,8 @@ std::string slice_expression::to_string() const {
 }
 
 int slice_expression::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
-                                           VELTDataTypeInt32};
   const Tensor *from = input("input"), *to = output("output");
-  if (std::ranges::count(types, to->data_type) == 0)
+  if (!is_floating(to->data_type) && to->data_type != VELTDataTypeInt32)
     return invalid(*this, unsupported, "slice_expression only supports fp16, bf16, fp32 and int32 operands");
   if (from->data_type != to->data_type)
     return invalid(*this, unsupported, "slice_expression requires input and output types to match");

@@ -18,19 +18,17 @@ int slice_grad::validate() {
 }
 
 int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_SLICE_GRAD, {"output"}, {"dy", "input"});
   if (!is_dynamic()) {
     const auto [nest, part, offset] = plan();
-    call.set_parameters(velt_graph_slice_grad_params{
-        copy_make_params(nest, is_single_threaded(*this), output("output")->data_type), uint64_t(offset)});
-  } else {
-    for (const std::string_view name : dynamic_inputs()) call.inputs.push_back(tensors.at(input(name)));
-    call.kernel_id = is_by_size() ? KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
-    if (is_by_size()) call.set_parameters(size_record());
-    else call.set_parameters(index_record());
+    const velt_graph_slice_grad_params record{
+        copy_make_params(nest, is_single_threaded(*this), output("output")->data_type), uint64_t(offset)};
+    return emit(builder, *this, tensors, KERNEL_COPY_SLICE_GRAD, record, {"output"}, {"dy", "input"});
   }
-  builder.add_operation(std::move(call));
-  return 0;
+  if (is_by_size())
+    return emit(builder, *this, tensors, KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC, size_record(), {"output"},
+                {"dy", "input", "begin?", "size?"});
+  return emit(builder, *this, tensors, KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC, index_record(), {"output"},
+              {"dy", "input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -297,19 +297,16 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
     emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(to), source, nest.run >= accelerator_run);
     return 0;
   }
-  IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
-  for (const std::string_view name : dynamic_inputs()) call.inputs.push_back(tensors.at(input(name)));
   if (is_by_size()) {
-    call.kernel_id = dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC;
     velt_graph_slice_by_size_params record = size_record();
     record.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
-    call.set_parameters(record);
-  } else {
-    call.kernel_id = dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC;
-    call.set_parameters(index_record());
+    return emit(builder, *this, tensors,
+                dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC,
+                record, {"output"}, {"input", "begin?", "size?"});
   }
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit(builder, *this, tensors,
+              dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC,
+              index_record(), {"output"}, {"input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 
 }  // namespace velt::graph_compiler::op
