@@ -6,6 +6,7 @@
 #include "foundation/message.h"
 #include "kernels/embedding/row_sums.h"
 #include "ops/embedding/classic/embedding_items.h"
+#include "ops/embedding/classic/row_store.h"
 
 #include <algorithm>
 #include <new>
@@ -96,47 +97,39 @@ class gradient_sums {
   size_t count_ = 0;
 };
 
-// The gradients of a call, and where they go.
+// The gradients of a call, and where they go. Throws without memory.
 class backward_pass {
  public:
   // `positions`: the strides of the output's gradient behind an item.
   backward_pass(const embedding_filter& filter, const filter_call& call, const view& delta, const ptrdiff_t* positions,
                 size_t delta_stride, const view& weights)
       : filter_(filter), call_(call), delta_(delta), positions_(positions), delta_stride_(delta_stride),
-        weights_(weights), results_(weights), counters_(filter.parameters, counts() ? items_ : 1, sizeof(int32_t)),
-        numbers_(filter.parameters, sums_apart() ? 2 * items_ : 1, sizeof(size_t)) {}
+        weights_(weights), results_(weights),
+        counters_(filter.scales_by_frequency ? items_ : 0, 0, filter_allocator<int32_t>(filter.parameters)),
+        numbers_(element_bytes(weights.data_type) == 2 && is_floating(weights.data_type) ? items_ : 0, 0,
+                 counters_.get_allocator()),
+        places_(counters_.get_allocator()) {}
 
   int run(bool accumulate) {
-    if (!counters_.data || !numbers_.data || !look_at_indices()) return -1;
+    if (!look_at_indices()) return -1;
     view sums = weights_;
     sums.data_type = VELTDataTypeFloat32;
     size_t length = 1;
     for (size_t k = 0; k < filter_.item_rank(); length *= sums.size[k++])
       sums.stride[k] = static_cast<ptrdiff_t>(length);
-    const call_memory memory(filter_.parameters, different_ * length + 1, sizeof(float));
-    if (!memory.data) return -1;
+    filter_vector<float> memory(places_.size() * length, 0, counters_.get_allocator());
 
     if (!accumulate) canonical_zero_fill(weights_, weights_.data);
-    if (!sums_apart()) return add_gradients(weights_, [&](size_t place) { return results_[place]; });
-    const auto sum = [&, first = static_cast<float*>(memory.data)](size_t n) { return first + n * length; };
+    if (numbers_.empty()) return add_gradients(weights_, [&](size_t place) { return results_[place]; });
+    const auto sum = [&](size_t n) { return memory.data() + n * length; };
     const item_copy take(sums, weights_, filter_, terms_of(weights_)), give(weights_, sums, filter_, terms_of(sums));
-    for (size_t n = 0; n < different_; ++n) take(sum(n), results_[place(n)]);
-    add_gradients(sums, [&](size_t place) { return sum(number(place) - 1); });
-    for (size_t n = 0; n < different_; ++n) give(results_[place(n)], sum(n));
+    for (size_t n = 0; n < places_.size(); ++n) take(sum(n), results_[places_[n]]);
+    add_gradients(sums, [&](size_t place) { return sum(numbers_[place] - 1); });
+    for (size_t n = 0; n < places_.size(); ++n) give(results_[places_[n]], sum(n));
     return 0;
   }
 
  private:
-  bool counts() const { return filter_.scales_by_frequency; }
-  // Sums in 16 bits would stop growing: they are formed in floats, one for each different item.
-  bool sums_apart() const {
-    return weights_.data_type == VELTDataTypeFloat16 || weights_.data_type == VELTDataTypeBFloat16;
-  }
-  // Small, so that those of a large dictionary stay in a cache.
-  int32_t& counter(size_t place) const { return static_cast<int32_t*>(counters_.data)[place]; }
-  size_t& number(size_t place) const { return static_cast<size_t*>(numbers_.data)[place]; }         // from 1 on
-  size_t& place(size_t n) const { return static_cast<size_t*>(numbers_.data)[items_ + n]; }        // of sum n
-
   // f(index, place, where its gradient is), but for padding.
   template <class F> void for_each_index(const F& f) const {
     for (size_t b = 0; b < call_.batch_size; ++b)
@@ -150,14 +143,12 @@ class backward_pass {
 
   // All of them, before anything is written. Counted ones may not be negative.
   bool look_at_indices() {
-    if (counts()) std::fill_n(&counter(0), items_, 0);
-    if (sums_apart()) std::fill_n(&number(0), items_, 0);
     std::optional<size_t> wrong;
-    for_each_index([&, counts = counts(), sums_apart = sums_apart()](int64_t index, int64_t known, ptrdiff_t) {
-      const auto checked = static_cast<size_t>(counts ? index : known);
+    for_each_index([&, counters = counters_.data(), numbers = numbers_.data()](int64_t index, int64_t known, ptrdiff_t) {
+      const auto checked = static_cast<size_t>(counters ? index : known);
       if (checked >= items_) return void(wrong = wrong.value_or(checked));
-      if (counts) ++counter(checked);
-      if (sums_apart && number(checked) == 0) place(different_) = checked, number(checked) = ++different_;
+      if (counters) ++counters[checked];
+      if (numbers && numbers[checked] == 0) places_.push_back(checked), numbers[checked] = places_.size();
     });
     return !wrong || refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
   }
@@ -166,9 +157,9 @@ class backward_pass {
     gradient_sums add(sums, delta_, filter_);
     const auto* const from = static_cast<const std::byte*>(delta_.data);
     const auto bytes = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
-    for_each_index([&, counts = counts()](int64_t, int64_t known, ptrdiff_t at) {
+    for_each_index([&, counters = counters_.data()](int64_t, int64_t known, ptrdiff_t at) {
       const auto place = static_cast<size_t>(known);
-      add(sum_of(place), from + at * bytes, counts ? 1 / static_cast<float>(counter(place)) : 1);
+      add(sum_of(place), from + at * bytes, counters ? 1 / static_cast<float>(counters[place]) : 1);
     });
     return 0;
   }
@@ -181,8 +172,10 @@ class backward_pass {
   const view& weights_;
   const item_rows results_;
   const size_t items_ = filter_.item_count();
-  const call_memory counters_, numbers_;
-  size_t different_ = 0;
+  filter_vector<int32_t> counters_;              // of each item, where they matter; small, to stay in a cache
+  // Sums in 16 bits would stop growing: they are formed in floats, one for each different item. Their numbers, from 1
+  // on, and the items that they belong to.
+  filter_vector<size_t> numbers_, places_;
 };
 
 int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
@@ -205,8 +198,12 @@ int backward(const filter_record& record, const filter_call& call, const filter_
         "VELT Embedding ApplyBackward: out_delta must have the same shape as layer_params->o_desc");
   if (!element_conversion(delta.data_type, weights.data_type))
     return refuse_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
-  return backward_pass(filter, call, delta, delta.stride + *first, g.out_delta_stride, weights)
-      .run(accumulates(g.weights_delta));
+  try {
+    return backward_pass(filter, call, delta, delta.stride + *first, g.out_delta_stride, weights)
+        .run(accumulates(g.weights_delta));
+  } catch (const std::exception&) {              // no memory, or more than any machine has
+    return -1;
+  }
 }
 
 }  // namespace

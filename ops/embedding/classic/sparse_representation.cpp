@@ -1,6 +1,7 @@
 // What a sparse embedding has learned, handed out, taken back, and turned into dense tensors.
 #include "foundation/layout.h"
 #include "foundation/message.h"
+#include "ops/data_movement/arrange.h"
 #include "ops/embedding/classic/embedding_items.h"
 #include "ops/embedding/classic/sparse_embedding.h"
 
@@ -192,13 +193,6 @@ bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayD
          complain_of(call, "accumulator[%zu] must be contiguous in dictionary item dimensions", i);
 }
 
-void copy_dictionary(const view& to, const view& from) {
-  axis axes[max_rank];
-  for (size_t k = 0; k < from.rank; ++k) axes[k] = {from.size[k], to.stride[k], from.stride[k]};
-  run_copy(plan_copy({axes, from.rank}), 0, to.data, from.data,
-           element_conversion(from.data_type, to.data_type, terms_of(from)));
-}
-
 }  // namespace
 
 bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArrayDescriptor* dictionary,
@@ -230,7 +224,8 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArr
   view copy;
   if (dictionary && !is_own && dictionary->data && ndarray_to_canonical(*dictionary, copy) == 0 &&
       same_sizes(copy, filter.dictionary) && element_conversion(filter.dictionary.data_type, copy.data_type))
-    copy_dictionary(copy, filter.dictionary);
+    run_copy(*plan_copy(copy, filter.dictionary), 0, copy.data, filter.dictionary.data,
+             element_conversion(filter.dictionary.data_type, copy.data_type, terms_of(filter.dictionary)));
   return true;
 }
 

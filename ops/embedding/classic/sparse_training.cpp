@@ -157,39 +157,26 @@ class item_sum {
   const item_copy add_, scale_;
 };
 
-// Answers the number of entries.
+// Answers the number of entries: one for each item, or in place one for each position, of which the first for an item
+// gets the sum, and the others are marked.
 size_t collect(const gradient_call& g, const entries_by_index& entries) {
   const item_copy store(g.values, g.out_delta, g.filter, terms_of(g.out_delta));
   const item_sum sum(g);
   size_t written = 0;
   for_each_gradient(g, [&](int64_t index, const void* item) {
-    if (index == g.filter.padding_index) return;
-    entries_by_index::slot& known = entries.find(static_cast<uint64_t>(index));
-    if (known.count == 0) {
-      known.entry = written;
-      write_index(g.gradient, written, index);
-      store(g.entry(written++), item);
-    } else {
-      sum.add(g.entry(known.entry), item, known.count);
+    bool is_new = false;
+    if (index != g.filter.padding_index) {
+      entries_by_index::slot& known = entries.find(static_cast<uint64_t>(index));
+      is_new = known.count++ == 0;
+      if (is_new) known.entry = written;
+      else sum.add(g.entry(known.entry), item, known.count - 1);
     }
-    ++known.count;
+    if (!is_new && !g.in_place) return;
+    write_index(g.gradient, written, is_new ? index : no_index);
+    if (!g.in_place) store(g.entry(written), item);
+    ++written;
   });
   return written;
-}
-
-void collect_in_place(const gradient_call& g, const entries_by_index& entries) {
-  const item_sum sum(g);
-  size_t position = 0;
-  for_each_gradient(g, [&](int64_t index, const void*) {
-    const size_t entry = position++;
-    if (index == g.filter.padding_index) return write_index(g.gradient, entry, no_index);
-    entries_by_index::slot& known = entries.find(static_cast<uint64_t>(index));
-    const bool is_new = known.count == 0;
-    write_index(g.gradient, entry, is_new ? index : no_index);
-    if (is_new) known.entry = entry;
-    else sum.add(g.entry(known.entry), g.entry(entry), known.count);
-    ++known.count;
-  });
 }
 
 }  // namespace
@@ -204,8 +191,7 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
   if (!check_shapes(g, out_delta) || !check_places(g) || !check_indices(g)) return -1;
   const entries_by_index entries(filter.parameters, g.count());
   if (!entries) return -1;
-  if (g.in_place) collect_in_place(g, entries);
-  else dictionary_delta.count = collect(g, entries);
+  dictionary_delta.count = collect(g, entries);
   return 0;
 }
 
