@@ -80,10 +80,10 @@ void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* 
   by_bits[bits - 1](static_cast<const uint8_t*>(packed), first, n, bytes);
 }
 
-// --- Tables of 16 entries, kept in registers -------------------------------------------------------------------------
+// --- Tables kept in registers ----------------------------------------------------------------------------------------
 
-// Entries of T; `store` writes those of 16 codes.
-template <class T> class few_entries;
+// 16 entries of T, or 64 where registers are long enough; `store` writes those of 16 codes.
+template <class T, size_t count = 16> class few_entries;
 
 template <> class few_entries<uint8_t> {
  public:
@@ -98,58 +98,42 @@ template <> class few_entries<uint8_t> {
 
 #ifdef __AVX512BW__
 
-template <> class few_entries<uint16_t> {
+template <size_t count> class few_entries<uint16_t, count> {
  public:
   explicit few_entries(const uint16_t* table)
-      : table_(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table))) {}
+      : low_(count == 16 ? _mm512_castsi256_si512(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table)))
+                         : _mm512_loadu_si512(table)),
+        high_(count == 16 ? low_ : _mm512_loadu_si512(table + 32)) {}
   void store(uint16_t* out, __m128i codes) const {
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out),
-                        _mm256_permutexvar_epi16(_mm256_cvtepu8_epi16(codes), table_));
-  }
-
- private:
-  __m256i table_;
-};
-
-template <> class few_entries<uint32_t> {
- public:
-  explicit few_entries(const uint32_t* table) : table_(_mm512_loadu_si512(table)) {}
-  void store(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, of(codes)); }
-  __m512i of(__m128i codes) const { return _mm512_permutexvar_epi32(_mm512_cvtepu8_epi32(codes), table_); }
-
- private:
-  __m512i table_;
-};
-
-// The same for tables of 64 entries.
-template <class T> class more_entries;
-template <> class more_entries<uint16_t> {
- public:
-  explicit more_entries(const uint16_t* table)
-      : low_(_mm512_loadu_si512(table)), high_(_mm512_loadu_si512(table + 32)) {}
-  void store(uint16_t* out, __m128i codes) const {
-    const __m512i places = _mm512_castsi256_si512(_mm256_cvtepu8_epi16(codes));
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out),
-                        _mm512_castsi512_si256(_mm512_permutex2var_epi16(low_, places, high_)));
+    const __m512i places = _mm512_castsi256_si512(_mm256_cvtepu8_epi16(codes)),
+                  entries = count == 16 ? _mm512_permutexvar_epi16(places, low_)
+                                        : _mm512_permutex2var_epi16(low_, places, high_);
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_castsi512_si256(entries));
   }
 
  private:
   __m512i low_, high_;
 };
-template <> class more_entries<uint32_t> {
+
+template <size_t count> class few_entries<uint32_t, count> {
  public:
-  explicit more_entries(const uint32_t* table) {
-    for (int i = 0; i < 4; ++i) parts_[i] = _mm512_loadu_si512(table + 16 * i);
+  explicit few_entries(const uint32_t* table) {
+    for (size_t i = 0; i < count / 16; ++i) parts_[i] = _mm512_loadu_si512(table + 16 * i);
   }
-  void store(uint32_t* out, __m128i codes) const {
-    const __m512i places = _mm512_cvtepu8_epi32(codes),
-                  low = _mm512_permutex2var_epi32(parts_[0], places, parts_[1]),
-                  high = _mm512_permutex2var_epi32(parts_[2], places, parts_[3]);
-    _mm512_storeu_si512(out, _mm512_mask_mov_epi32(low, _mm512_test_epi32_mask(places, _mm512_set1_epi32(32)), high));
+  void store(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, of(codes)); }
+  __m512i of(__m128i codes) const {
+    const __m512i places = _mm512_cvtepu8_epi32(codes);
+    if constexpr (count == 16) {
+      return _mm512_permutexvar_epi32(places, parts_[0]);
+    } else {
+      const __m512i low = _mm512_permutex2var_epi32(parts_[0], places, parts_[1]),
+                    high = _mm512_permutex2var_epi32(parts_[2], places, parts_[3]);
+      return _mm512_mask_mov_epi32(low, _mm512_test_epi32_mask(places, _mm512_set1_epi32(32)), high);
+    }
   }
 
  private:
-  __m512i parts_[4];
+  __m512i parts_[count / 16];
 };
 
 #else
@@ -211,7 +195,7 @@ template <class T> void look_up(void* result, const uint8_t* codes, size_t n, co
   T* const out = static_cast<T*>(result);
 #ifdef __AVX512BW__
   if constexpr (sizeof(T) > 1)
-    if (count == 64) return look_up_few(out, codes, n, more_entries<T>(static_cast<const T*>(entries)));
+    if (count == 64) return look_up_few(out, codes, n, few_entries<T, 64>(static_cast<const T*>(entries)));
 #endif
   if (count > 16) {
     const T* const table = static_cast<const T*>(entries);

@@ -222,14 +222,8 @@ bool compute(const layer& of, range rows, size_t threads) {
 bool compute_softmax(const layer& of, range rows, size_t threads) {
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
   std::vector<float> results(outputs * count);
-  view y;
-  y.rank = 2;
-  y.size[0] = outputs;
-  y.size[1] = of.y.size[1];
-  y.stride[0] = 1;
-  y.stride[1] = static_cast<ptrdiff_t>(outputs);
-  y.data = results.data() - rows.begin * outputs;
-  y.data_type = VELTDataTypeFloat32;
+  const view y = matrix_at(results.data() - rows.begin * outputs, VELTDataTypeFloat32, outputs, of.y.size[1], 1,
+                           static_cast<ptrdiff_t>(outputs));
   const layer sums{of.x, y, of.activation, of.encoding, of.reader, of.narrow, of.bias_is_half, of.bias};
   if (!compute(sums, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {

@@ -26,13 +26,8 @@ std::optional<dense_weights> dense_weights_of(const VELTNDArrayDescriptor& d) {
   if (!d.data || !checked_mul<size_t>(result.inputs, result.outputs)) return std::nullopt;
   const size_t stride[] = {std::max<size_t>(d.stride[0], 1), std::max(d.stride[1], d.size[0])};
   view& w = result.w;
-  w.rank = 2;
-  w.size[0] = result.inputs;
-  w.size[1] = result.outputs;
-  w.stride[0] = static_cast<ptrdiff_t>(stride[is_column_major]);
-  w.stride[1] = static_cast<ptrdiff_t>(stride[!is_column_major]);
-  w.data = d.data;
-  w.data_type = d.data_type;
+  w = matrix_at(d.data, d.data_type, result.inputs, result.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
+                static_cast<ptrdiff_t>(stride[!is_column_major]));
   w.table_data = d.table_data;
   w.table_data_type = d.table_data_type;
   w.data_scale = d.data_scale == 0 ? 1 : d.data_scale;

@@ -19,6 +19,7 @@
 #include <atomic>
 #include <functional>
 #include <numeric>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -105,26 +106,18 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   const auto [size, distance] = of.access->components[0];
   const auto slice = of.access->slice_axes();
   if (of.access->component_count != 1 || size != table.size[0] || slice.size() != 1 || slice[0].to != 1) return false;
-  struct restorer final : slice_mover {
-    const stored_weights& stored;
-    const view& to;
-    const ptrdiff_t distance;
-    mutable bool is_done = true;
-    restorer(const stored_weights& stored, const view& to, ptrdiff_t distance)
-        : stored(stored), to(to), distance(distance) {}
+  struct named_rows final : slice_mover {
+    view to;
+    ptrdiff_t distance = 1;                          // from row to row of the table
+    mutable std::vector<placed_rows> all;
     void move(const named_places& places) const override {
-      placed_rows rows[64];
-      size_t count = 0;
-      const auto finish = [&] { is_done = is_done && stored.restore(1, {rows, std::exchange(count, 0)}) == 0; };
       places.for_each([&](const index_place& place) {
-        rows[count++] = {static_cast<size_t>(place[indexed_side] / distance), element_at(to, place[packed_side])};
-        if (count == std::size(rows)) finish();
+        all.push_back({static_cast<size_t>(place[indexed_side] / distance), element_at(to, place[packed_side])});
       });
-      finish();
     }
-  };
-  const restorer rows(stored, of.packed, distance);
-  return for_each_index(*of.access, of.indices, of.rule, rows) == 0 && rows.is_done;
+  } rows;
+  rows.to = of.packed, rows.distance = distance;
+  return for_each_index(*of.access, of.indices, of.rule, rows) == 0 && stored.restore(1, rows.all) == 0;
 }
 
 // Some rows of a tensor whose rows have whole bytes.
