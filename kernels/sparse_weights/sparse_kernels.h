@@ -21,8 +21,7 @@ struct lane_steps {
     floats,                                          // fp32 weights; code 4p for input p of 8, from 32 on: none
     halves,                                          // fp16 weights; code 2p for input p of 16, from 32 on: none
     nibbles_of_8, nibbles_of_16,                     // fp16 weights of 32 outputs; 2p of 8 inputs, p of 16, see below
-    formats,
-    nibble_pairs = formats                           // fp16 weights; p of 16, two neighbours in a byte: have no kernel
+    formats
   };
   format codes_as = floats;
   size_t lanes = 0, count = 0;

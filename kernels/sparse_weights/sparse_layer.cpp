@@ -138,7 +138,7 @@ class part_worker {
   // Products with all neighbours in a panel of input.
   void sum_neighbours() {
     const size_t width = from_.neighbours, n = outputs();
-    if (!part_.has_lanes() && part_.content != weights_part::in_taps) spell_out(part_, width);
+    if (part_.content == weights_part::in_blocks) spell_out(part_, width);
     const size_t each = part_.has_lanes() ? 1 : part_.lists, lists = part_.has_lanes() ? part_.steps.lanes : n * each;
     float* const sums = sums_.room(lists * width);
     lines_.resize(n * width);

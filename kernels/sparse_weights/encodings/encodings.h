@@ -78,11 +78,11 @@ struct weights_part {
   tap_lists taps;
   size_t lists = 1;                                  // of each output: 1, 2 or 4
 
-  bool has_lanes() const { return content == in_lanes && steps.codes_as < lane_steps::formats; }
+  bool has_lanes() const { return content == in_lanes; }
   // Whether there is a kernel for few rows of input.
   bool suits_few_rows() const { return content == in_blocks || (has_lanes() && steps.lanes % 32 == 0); }
 };
-// Blocks, and steps that have no kernel, as taps. Places are multiplied by `scale`.
+// Adds blocks as taps. Places are multiplied by `scale`.
 void spell_out(weights_part& part, size_t scale);
 
 // Reads a block. Most encodings pack what tells where the weights of an output begin, so that parts are found one after

@@ -209,22 +209,21 @@ class reader : public weights_reader {
   }
 
   bool read(const part_place& place, weights_part& part, size_t scale) const override {
-    const size_t first = place.end[block], lanes = place.end[width], lane = place.outputs.begin - first;
+    const size_t first = place.end[block], lanes = place.end[width];
     const std::byte* const places = places_ + first * f_.slots / 2 * groups_.windows;
     const std::byte* const weights =
         weights_ + first * sizeof(half) * (f_.slots * groups_.windows + groups_.columns);
-    if (lanes < 32 || groups_.columns > 0) {
-      write_taps(place.outputs.end - place.outputs.begin, lanes, places, weights, part, scale);
+    if (f_.has_tiles() || lanes < 32 || groups_.columns > 0) {
+      write_taps({place.outputs.begin - first, place.outputs.end - first}, lanes, places, weights, part, scale);
       return true;
     }
     part.content = weights_part::in_lanes;
-    part.steps = {.codes_as = f_.has_tiles() ? lane_steps::nibble_pairs
-                              : f_.group == 8 ? lane_steps::nibbles_of_8 : lane_steps::nibbles_of_16,
-                  .lanes = 32,
+    part.steps = {.codes_as = f_.group == 8 ? lane_steps::nibbles_of_8 : lane_steps::nibbles_of_16,
+                  .lanes = lanes,
                   .count = starts_.size(),
                   .starts = starts_.data(),
-                  .codes = places + lane / 2,
-                  .weights = weights + lane * sizeof(half),
+                  .codes = places,
+                  .weights = weights,
                   .code_step = lanes / 2,
                   .weight_step = lanes * sizeof(half)};
     return true;
@@ -233,18 +232,19 @@ class reader : public weights_reader {
  private:
   enum cursor { block, width };                      // the first output of a block, and how many there are
 
-  // Blocks of 8 outputs have a list for each of the two slots, and columns go to the first one.
-  void write_taps(size_t outputs, size_t lanes, const std::byte* places, const std::byte* weights, weights_part& part,
+  // For some lanes of a block. Blocks of 8 outputs have a list for each of the two slots, and columns go to the first.
+  void write_taps(range some, size_t lanes, const std::byte* places, const std::byte* weights, weights_part& part,
                   size_t scale) const {
     part.content = weights_part::in_taps;
     part.lists = lanes == 8 ? 2 : 1;
-    part.taps.begin(outputs * part.lists, starts_.size() + groups_.columns, scale);
+    part.taps.begin((some.end - some.begin) * part.lists, starts_.size() + groups_.columns, scale);
     const auto add = [&](size_t lane, size_t slot, size_t input) {
-      part.taps.add(lane * part.lists + slot % part.lists, input, weight_at(weights, slot * lanes + lane));
+      part.taps.add((lane - some.begin) * part.lists + slot % part.lists, input,
+                    weight_at(weights, slot * lanes + lane));
     };
     for (size_t g = 0; g < groups_.windows; ++g) {
       for (size_t slot = 0; slot < f_.slots; ++slot)
-        for (size_t lane = 0; lane < outputs; ++lane) {
+        for (size_t lane = some.begin; lane < some.end; ++lane) {
           const nibble n = find_nibble(f_, lanes, slot, lane);
           add(lane, slot, starts_[g * f_.slots] + (static_cast<size_t>(places[n.byte]) >> n.shift & 15));
         }
@@ -252,7 +252,7 @@ class reader : public weights_reader {
       weights += lanes * f_.slots * sizeof(half);
     }
     for (size_t column = inputs_ - groups_.columns; column < inputs_; ++column, weights += lanes * sizeof(half))
-      for (size_t lane = 0; lane < outputs; ++lane) add(lane, 0, column);
+      for (size_t lane = some.begin; lane < some.end; ++lane) add(lane, 0, column);
   }
 
   const slot_format& f_;

@@ -144,7 +144,7 @@ class backward_pass {
   // All of them, before anything is written. Counted ones may not be negative.
   bool look_at_indices() {
     std::optional<size_t> wrong;
-    for_each_index([&, counters = counters_.data(), numbers = numbers_.data()](int64_t index, int64_t known, ptrdiff_t) {
+    for_each_index([&, counters = counters_.data(), numbers = numbers_.data()](int64_t index, int64_t known, auto) {
       const auto checked = static_cast<size_t>(counters ? index : known);
       if (checked >= items_) return void(wrong = wrong.value_or(checked));
       if (counters) ++counters[checked];
