@@ -1,38 +1,12 @@
 #include "ops/quantization/affine_dequantize_op.h"
 
 #include "graph/compiler/subgraph.h"
-#include "kernels/conversion/conversion.h"
-#include "kernels/quantization/scaling.h"
+#include "ops/data_movement/static_copy.h"
 #include "ops/one_thread.h"
-
-#include <algorithm>
+#include "ops/quantization/quantize_op.h"
 
 namespace velt::graph_compiler::op {
 namespace {
-
-struct affine_axis final : ComparableRecord<affine_axis> {
-  uint64_t axis;
-  explicit affine_axis(uint64_t axis) : axis(axis) {}
-  bool operator==(const affine_axis&) const = default;
-  uint64_t hash() const override { return axis; }
-};
-
-bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                          const GeneratorRecord* record) {
-  return dequantize({.out = view_of(output), .codes = view_of(inputs[0]), .scale = view_of(inputs[1]),
-                     .zero = view_of(inputs[2]), .table = {},
-                     .blocks = channels_along(static_cast<const affine_axis*>(record)->axis)}) == 0;
-}
-
-bool generate_transposed(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                         const GeneratorRecord*) {
-  const ConstantDescriptor& in = inputs[0];
-  const auto height = static_cast<size_t>(in.shape[0]), width = static_cast<size_t>(in.shape[1]);
-  element_conversion(in.data_type, in.data_type)
-      .tile(width, height, in.data, static_cast<size_t>(in.strides[0]), output.data,
-            static_cast<size_t>(output.strides[0]));
-  return true;
-}
 
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 
@@ -49,9 +23,10 @@ const char* complaint_about(VELTDataType output, VELTDataType data, VELTDataType
 }
 
 void set_dequantized(TensorConstant& constant, const affine_weights& weights, uint64_t axis) {
+  auto how = std::make_shared<dequantization>();
+  how->blocks = channels_along(axis);
   constant.set_generator(generate_dequantized,
-                         {weights.quantized_data.source, weights.scale.source, weights.zero_point.source},
-                         std::make_shared<affine_axis>(axis));
+                         {weights.quantized_data.source, weights.scale.source, weights.zero_point.source}, how);
 }
 
 std::string affine_dequantize::to_string() const {
@@ -115,13 +90,13 @@ bool affine_dequantize::has_int8_rows() const {
 void affine_dequantize::transpose_quantized_data() {
   const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
   Tensor& out = *output("output");
-  const auto turned = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };
+  const auto other_way_round = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };
   auto constant = std::make_unique<TensorConstant>(data);
   constant->set_name("internal_transposed(" + std::string(data.name()) + ")");
-  constant->set_shape(turned(data.shape));
-  constant->set_generator(generate_transposed, {data.source});
+  constant->set_shape(other_way_round(data.shape));
+  set_copies(*constant, {{&data, copy_between(view_of(*constant), turned(view_of(data)))}});
   out.set_name("internal_transposed(" + std::string(out.name()) + ")");
-  out.set_shape(turned(out.shape));
+  out.set_shape(other_way_round(out.shape));
   axis = axis == 0;
   set_input("quantized_data", owner->add_tensor(std::move(constant)));
 }

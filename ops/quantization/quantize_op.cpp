@@ -17,23 +17,16 @@ constexpr const char* scheme_words[] = {"",
                                         "asymmetric-integer-zero-point",
                                         ""};
 
-struct dequantization final : ComparableRecord<dequantization> {
-  block_sizes blocks{};
-  bool has_packed_nibbles = false;
+}  // namespace
 
-  bool operator==(const dequantization&) const = default;
-};
-
-bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-              const GeneratorRecord* record) {
+bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                          const GeneratorRecord* record) {
   const auto& how = *static_cast<const dequantization*>(record);
   const view codes = view_of(inputs[0]);
   return dequantize({.out = view_of(output), .codes = how.has_packed_nibbles ? as_nibbles(codes) : codes,
                      .scale = view_of(inputs[1]), .zero = inputs.size() > 2 ? view_of(inputs[2]) : view{},
                      .table = {}, .blocks = how.blocks}) == 0;
 }
-
-}  // namespace
 
 quantize::quantize(const std::string& name)
     : is_dequantize(name == "dequantize" || name == "kbit_dequantize" || name == "constexpr_blockwise_shift_scale"),
@@ -155,7 +148,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> quantize::constexpr_re
   auto how = std::make_shared<dequantization>();
   std::ranges::copy(block_sizes, how->blocks.begin());
   how->has_packed_nibbles = packed_bits == 4;
-  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate,
+  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dequantized,
                      {"input", "scale", "zero_point"}, std::move(how));
 }
 

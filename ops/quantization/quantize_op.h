@@ -46,4 +46,14 @@ class quantize : public Operation {
   const char* limit_of_kernel() const;                   // why none takes these blocks when the graph runs, or null
 };
 
+// How constants are restored from codes, scales and perhaps zero points.
+struct dequantization final : ComparableRecord<dequantization> {
+  block_sizes blocks{};
+  bool has_packed_nibbles = false;
+
+  bool operator==(const dequantization&) const = default;
+};
+bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                          const GeneratorRecord* record);
+
 }  // namespace velt::graph_compiler::op
