@@ -51,14 +51,4 @@ void run_activation(const VELTActivation& activation, const run_plan<2>& plan, c
       threads);
 }
 
-void run_activation(const VELTActivation& activation, const float* slopes, const run_plan<3>& plan,
-                    const activation_elements& out, const activation_elements& in, size_t threads) {
-  run_elements(
-      plan,
-      [&](const auto& offset, size_t n) {
-        activate(with_slope(activation, slopes, channel_at(offset[2])), out.from(offset[0]), in.from(offset[1]), n);
-      },
-      threads);
-}
-
 }  // namespace velt

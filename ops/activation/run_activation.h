@@ -71,8 +71,4 @@ constexpr size_t channel_at(ptrdiff_t offset) { return static_cast<size_t>(offse
 void run_activation(const VELTActivation& activation, const run_plan<2>& plan, const activation_elements& out,
                     const activation_elements& in, size_t threads = 0);
 
-// The same with a third operand that counts channels.
-void run_activation(const VELTActivation& activation, const float* slopes, const run_plan<3>& plan,
-                    const activation_elements& out, const activation_elements& in, size_t threads = 0);
-
 }  // namespace velt

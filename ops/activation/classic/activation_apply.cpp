@@ -199,7 +199,10 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
     apply_slopes(filter, operands);
   } else if (has_slopes_by_channel(layer)) {
     const std::array<view, 3> walked{operands[0], operands[1], count_slopes(layer, operands[0])};
-    run_activation(layer.activation, filter.channel_slopes, plan_classic(walked, function, threads), out, in, threads);
+    run_elements(plan_classic(walked, function, threads), [&](const auto& offset, size_t n) {
+      activate(with_slope(layer.activation, filter.channel_slopes, channel_at(offset[2])), out.from(offset[0]),
+               in.from(offset[1]), n);
+    }, threads);
   } else {
     run_activation(layer.activation, plan_classic(operands, function, threads), out, in, threads);
   }
@@ -219,10 +222,6 @@ struct layer_gradient {
   bool forward_is_input;   // else it is the output of the forward call
   bool accumulate;
   double* slope_deltas;    // null, or one for each slope
-
-  void set_forward(activation_backward_operands& call, const void* data) const {
-    (forward_is_input ? call.in : call.out) = data;
-  }
 };
 
 bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->data && delta->size[0] != 0; }
@@ -234,32 +233,24 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
   const bool has_in_delta = g.operands[in_delta].data;
   const bool direct = type(out_delta) == type(forward) && is_floating(type(forward)) &&
                       (!has_in_delta || type(in_delta) == type(forward));
+  const VELTDataType computed = direct ? type(forward) : VELTDataType{VELTDataTypeFloat32};
   const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
   alignas(64) float staged[3][block];
   const size_t step = direct && !g.slope_deltas ? n : block;
   for (size_t i = 0; i < n; i += step) {
     const size_t count = std::min(step, n - i);
-    std::byte* data[3] = {};
-    for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k)
+    void *data[3] = {}, *used[3] = {};
+    for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k) {
       data[k] = element_at(g.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
-    activation_backward_operands call;
-    float slope_delta = 0;
-    if (g.slope_deltas) call.alpha_delta = &slope_delta;
-    call.accumulate = g.accumulate;
-    if (direct) {
-      call.data_type = call.in_delta_type = type(forward);
-      call.in_delta = data[in_delta];
-      call.out_delta = data[out_delta];
-      g.set_forward(call, data[forward]);
-    } else {
-      for (const size_t k : {size_t{out_delta}, size_t{forward}})
+      used[k] = direct ? data[k] : staged[k];
+      if (!direct && (k != in_delta || g.accumulate))
         convert_descriptor_elements(staged[k], fp32, data[k], g.values[k], count);
-      if (has_in_delta && g.accumulate)
-        convert_descriptor_elements(staged[in_delta], fp32, data[in_delta], g.values[in_delta], count);
-      call.in_delta = has_in_delta ? staged[in_delta] : nullptr;
-      call.out_delta = staged[out_delta];
-      g.set_forward(call, staged[forward]);
     }
+    float slope_delta = 0;
+    activation_backward_operands call{.data_type = computed, .out_delta = used[out_delta], .in_delta_type = computed,
+                                      .in_delta = used[in_delta], .accumulate = g.accumulate,
+                                      .alpha_delta = g.slope_deltas ? &slope_delta : nullptr};
+    (g.forward_is_input ? call.in : call.out) = used[forward];
     apply_activation_backward(activation, call, count);
     if (!direct && has_in_delta)
       convert_descriptor_elements(data[in_delta], g.values[in_delta], staged[in_delta], fp32, count);

@@ -89,20 +89,13 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
     return apply_softmax_backward(activation, default_axes(layout, output),
                                   {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,
                                   threads);
-  const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
-  const VELTActivation stored = with_stored_bounds(activation, elements_of_type(output.data_type));
-  run_elements(
-      plan_classic<1>({output}, activation.function, threads),
-      [&](const auto& first, size_t n) {
-        const ptrdiff_t offset = first[0] * size;
-        activation_backward_operands operands;
-        operands.data_type = operands.in_delta_type = output.data_type;
-        operands.out = static_cast<const std::byte*>(output.data) + offset;
-        operands.out_delta = static_cast<const std::byte*>(out_delta) + offset;
-        operands.in_delta = static_cast<std::byte*>(in_delta) + offset;
-        apply_activation_backward(stored, operands, n);
-      },
-      threads);
+  const VELTDataType type = output.data_type;
+  const VELTActivation stored = with_stored_bounds(activation, elements_of_type(type));
+  run_elements(plan_classic<1>({output}, activation.function, threads), [&](const auto& first, size_t n) {
+    const auto at = [&](auto* data) { return element_at(data, type, first[0]); };
+    apply_activation_backward(stored, {.data_type = type, .out = at(output.data), .out_delta = at(out_delta),
+                                       .in_delta_type = type, .in_delta = at(in_delta)}, n);
+  }, threads);
   return 0;
 }
 
