@@ -8,73 +8,44 @@
 
 namespace velt {
 
-// A family per line, here and in `kernel_tables` below.
-extern const std::span<const kernel_row>
-    absent_hardware_kernels,
-    activation_kernels,
-    affine_matmul_kernels,
-    arithmetic_kernels,
-    attention_kernel_rows,
-    control_kernels,
-    convolution_kernels,
-    data_movement_kernels,
-    device_convolution_kernels,
-    einsum_kernels,
-    feed_forward_kernels,
-    fill_kernels,
-    grouped_matmul_kernels,
-    indexed_kernels,
-    matmul_kernels,
-    matvec_kernels,
-    network_convolution_kernels,
-    normalization_kernels,
-    pad_kernels,
-    pooling_kernels,
-    pose_kernels,
-    quantization_kernels,
-    random_kernel_rows,
-    recurrent_kernels,
-    reduction_kernels,
-    resize_kernels,
-    slice_kernels,
-    sorting_kernels,
-    sparse_convolution_kernels,
-    volume_convolution_kernels;
+// A family per line.
+#define VELT_KERNEL_TABLES \
+  absent_hardware_kernels, \
+  activation_kernels, \
+  affine_matmul_kernels, \
+  arithmetic_kernels, \
+  attention_kernel_rows, \
+  control_kernels, \
+  convolution_kernels, \
+  data_movement_kernels, \
+  device_convolution_kernels, \
+  einsum_kernels, \
+  feed_forward_kernels, \
+  fill_kernels, \
+  grouped_matmul_kernels, \
+  indexed_kernels, \
+  matmul_kernels, \
+  matvec_kernels, \
+  network_convolution_kernels, \
+  normalization_kernels, \
+  pad_kernels, \
+  pooling_kernels, \
+  pose_kernels, \
+  quantization_kernels, \
+  random_kernel_rows, \
+  recurrent_kernels, \
+  reduction_kernels, \
+  resize_kernels, \
+  slice_kernels, \
+  sorting_kernels, \
+  sparse_convolution_kernels, \
+  volume_convolution_kernels
+
+extern const std::span<const kernel_row> VELT_KERNEL_TABLES;
 
 // Made at first use: nothing runs when the library is loaded.
 std::span<const std::span<const kernel_row>> kernel_tables() {
-  static const std::span<const kernel_row> tables[] = {
-      absent_hardware_kernels,
-      activation_kernels,
-      affine_matmul_kernels,
-      arithmetic_kernels,
-      attention_kernel_rows,
-      control_kernels,
-      convolution_kernels,
-      data_movement_kernels,
-      device_convolution_kernels,
-      einsum_kernels,
-      feed_forward_kernels,
-      fill_kernels,
-      grouped_matmul_kernels,
-      indexed_kernels,
-      matmul_kernels,
-      matvec_kernels,
-      network_convolution_kernels,
-      normalization_kernels,
-      pad_kernels,
-      pooling_kernels,
-      pose_kernels,
-      quantization_kernels,
-      random_kernel_rows,
-      recurrent_kernels,
-      reduction_kernels,
-      resize_kernels,
-      slice_kernels,
-      sorting_kernels,
-      sparse_convolution_kernels,
-      volume_convolution_kernels,
-  };
+  static const std::span<const kernel_row> tables[] = {VELT_KERNEL_TABLES};
   return tables;
 }
 

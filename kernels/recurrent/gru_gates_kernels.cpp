@@ -1,6 +1,6 @@
 #include "kernels/recurrent/gru_gates.h"
 
-#include "kernels/simd/element_lanes.h"
+#include "kernels/simd/bounded.h"
 #include "kernels/simd/math.h"
 
 #include <array>
@@ -82,22 +82,15 @@ template <class Pass, class Element, size_t Single> void run_rows(void* const* o
   const auto to = [&](size_t k) { return static_cast<type*>(out[k]); };
   const size_t whole = n - n % Single;
   size_t i = 0;
-  for (; whole - i >= 8; i += 8) {
+  for (size_t count; i < whole; i += count) {
+    count = std::min<size_t>(8, whole - i);
     lanes x[Pass::reads];
-    for (size_t k = 0; k < Pass::reads; ++k) x[k] = Element::load(from(k) + i);
-    const auto y = Pass::compute(x);
-    for (size_t k = 0; k < Pass::writes; ++k) Element::store(to(k) + i, y[k]);
-  }
-  if (i < whole) {
-    lanes x[Pass::reads];
-    for (size_t k = 0; k < Pass::reads; ++k) x[k] = Element::load(partial(from(k) + i, whole - i).raw);
-    const auto y = Pass::compute(x);
-    for (size_t k = 0; k < Pass::writes; ++k) {
-      partial<type> last;
-      Element::store(last.raw, y[k]);
-      last.copy_to(to(k) + i, whole - i);
+    for (size_t k = 0; k < Pass::reads; ++k) {
+      const run<Element> row{from(k)};
+      x[k] = count == 8 ? row.load(i) : row.load(i, count);
     }
-    i = whole;
+    const auto y = Pass::compute(x);
+    for (size_t k = 0; k < Pass::writes; ++k) store_first<Element>(to(k) + i, y[k], static_cast<int64_t>(count));
   }
   for (; i < n; ++i) {
     float x[Pass::reads];

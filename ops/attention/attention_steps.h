@@ -27,7 +27,7 @@ bool may_be_attention(std::span<const IR::SerializedOperationV3> operations);
 bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
                 attention_steps& steps);
 
-// Where the matrices of a head begin, in elements. Whoever packs keys and values numbers the copies here instead.
+// Where the matrices of a head begin, in elements.
 struct attention_head { size_t queries, keys, values, out; };
 
 // Every head of every item, in the order of the scores; empty when the products walk those in another way.

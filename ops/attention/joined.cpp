@@ -21,17 +21,16 @@
 namespace velt {
 namespace {
 
-// At a time: fewer where threads would go without, more of those with few keys, whose scores stay nearer.
-constexpr size_t least_queries = 32, usual_queries = 128, most_queries = 256, near_scores = 1 << 17;
-constexpr size_t near_keys = 128;                              // that the first cache keeps for all queries
+constexpr size_t usual_queries = 128, most_queries = 256;      // at a time: more of those with few keys
+constexpr size_t near_scores = 1 << 17;                        // that a thread's own caches keep
+constexpr size_t near_keys = 128;                              // that the first one keeps for all queries
 
 class joined_run {
  public:
   joined_run(const attention_steps& steps, std::vector<attention_head> heads)
       : s_(steps), heads_(std::move(heads)), bytes_(element_bytes(s_.out.data_type)),
         threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)),
-        height_(std::clamp(round_up(rows() * heads_.size() / threads_ / 4, 8), least_queries,
-                           std::clamp(near_scores / keys() / 8 * 8, usual_queries, most_queries))) {}
+        height_(choose_height()) {}
 
   // False when there is no room for the scores of a thread.
   bool find_room() {
@@ -71,6 +70,13 @@ class joined_run {
   }
 
  private:
+  // Heads fall into more parts where threads would wait for the last ones.
+  size_t choose_height() const {
+    size_t parts = pieces_of(rows(), std::clamp(near_scores / keys(), usual_queries, most_queries));
+    while (heads_.size() * parts % threads_ != 0 && heads_.size() * parts < 4 * threads_) ++parts;
+    return round_up(pieces_of(rows(), parts), 8);
+  }
+
   size_t rows() const { return s_.scores.rows; }
   size_t keys() const { return s_.scores.columns; }
   size_t step() const { return round_up(keys(), 32) + 16; }              // from query to query

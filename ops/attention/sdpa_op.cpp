@@ -56,39 +56,33 @@ bool sdpa::has_kernel() const {
 bool sdpa::apply_fusion() {
   Subgraph& graph = *owner;
   Tensor* const query = input("query");
-  const auto add = [&](auto made, const char* kind, const char* left, Tensor* a, const char* right, Tensor* b,
-                       Tensor* result) {
-    made->kind = kind;
-    made->type = std::string("velt_internal.") + kind;
-    made->location = location;
-    made->set_input(left, a);
-    if (right) made->set_input(right, b);
-    made->set_output("output", result);
-    graph.add_operation(std::move(made));
-    return result;
+  using operands = std::initializer_list<std::pair<const char*, Tensor*>>;
+  const auto make = [&](auto made, const char* kind, operands inputs) {
+    made->kind = kind, made->type = std::string("velt_internal.") + kind, made->location = location;
+    for (const auto& [name, tensor] : inputs) made->set_input(name, tensor);
+    return made;
   };
-  const auto like_scores = [&](const char* name) { return add_clone(graph, *find_output("gemm_intermediate"), name); };
+  Tensor* scores = nullptr;
+  const auto add = [&](auto made, const char* kind, operands inputs, const char* name) {
+    made = make(std::move(made), kind, inputs);
+    made->set_output("output", scores = add_clone(graph, *find_output("gemm_intermediate"), name));
+    graph.add_operation(std::move(made));
+  };
 
   auto first = std::make_unique<matmul>();
   first->transpose_y = true;
-  Tensor* scores = add(std::move(first), "matmul", "input0", query, "input1", input("key"), like_scores("qkt"));
+  add(std::move(first), "matmul", {{"input0", query}, {"input1", input("key")}}, "qkt");
   Tensor* const scale = graph.add_tensor(make_scale(query->data_type, query->shape.back()));
-  scores = add(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic", "input0", scores, "input1", scale,
-               like_scores("sqkt"));
+  add(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic", {{"input0", scores}, {"input1", scale}},
+      "sqkt");
   if (Tensor* mask = find_input("attention_mask"))
-    scores = add(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic", "input0", scores, "input1", mask,
-                 like_scores("attn_wt"));
+    add(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic", {{"input0", scores}, {"input1", mask}},
+        "attn_wt");
   auto weights = std::make_unique<softmax>();
   weights->axis = scores->rank() - 1;
-  scores = add(std::move(weights), "softmax", "input", scores, nullptr, nullptr, like_scores("soft_wt"));
-
-  auto second = std::make_unique<matmul>();
-  second->kind = "matmul";
-  second->type = "velt_internal.matmul";
-  second->location = location;
-  second->set_input("input0", scores);
-  second->set_input("input1", input("value"));
-  replace(std::move(second), "output", output("output"));
+  add(std::move(weights), "softmax", {{"input", scores}}, "soft_wt");
+  replace(make(std::make_unique<matmul>(), "matmul", {{"input0", scores}, {"input1", input("value")}}), "output",
+          output("output"));
   return true;
 }
 

@@ -1,8 +1,8 @@
 #include "ops/pose/pose_net.h"
 
 #include "foundation/message.h"
-#include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
+#include "ops/recurrent/cells.h"
 
 #include <algorithm>
 
@@ -50,12 +50,6 @@ class pose_run {
                            activation, 1) == 0;
   }
 
-  static void activate(VELTActivationFunction function, const float* in, float* out, size_t n) {
-    VELTActivation activation{};
-    activation.function = function;
-    apply_bias_and_activation(VELTDataTypeFloat32, out, in, activation, n, 0);
-  }
-
   // A cell whose state begins at `unit` of the state vectors. The gates: input, forget, output, candidate.
   bool advance(size_t cell, const float* in, size_t unit) const {
     const auto [from_input, gates] = step_.scratch;
@@ -63,13 +57,13 @@ class pose_run {
     if (!multiply(cell + 1, tensors_ + layout_.place[cell], in, from_input, VELTActivationFunctionIdentity) ||
         !multiply(cell + 2, from_input, step_.h_in + unit, gates, VELTActivationFunctionIdentity))
       return false;
-    activate(VELTActivationFunctionSigmoid, gates, gates, 3 * n);
-    activate(VELTActivationFunctionTanh, gates + 3 * n, gates + 3 * n, n);
-    const float* const c_in = step_.c_in + unit;
-    float *const h = step_.h_out + unit, *const c = step_.c_out + unit;
-    for (size_t j = 0; j < n; ++j) c[j] = gates[n + j] * c_in[j] + gates[j] * gates[3 * n + j];
-    activate(VELTActivationFunctionTanh, c, h, n);
-    for (size_t j = 0; j < n; ++j) h[j] *= gates[2 * n + j];
+    VELTActivation sigmoid{}, tanh{};
+    sigmoid.function = VELTActivationFunctionSigmoid, tanh.function = VELTActivationFunctionTanh;
+    const lstm_cell rule = {
+        {.input = 0, .forget = 1, .output = 2, .candidate = 3}, {sigmoid, sigmoid, sigmoid, tanh}, tanh};
+    const cell_row row = {n, n, gates, nullptr, step_.h_out + unit, step_.c_out + unit};
+    std::copy_n(step_.c_in + unit, n, row.c);
+    rule.update(row, forgetful()), rule.finish(row, forgetful());
     return true;
   }
 

@@ -18,6 +18,9 @@ struct cell_row {
   size_t step = 0, sequence = 0, unit = 0;       // where they are
 };
 
+// A layer that keeps nothing of what cells compute on their way.
+struct forgetful { void keep(const cell_row&, size_t, const float*) const {} };
+
 inline void activate(float* x, size_t n, const VELTActivation& activation) {
   apply_bias_and_activation(VELTDataTypeFloat32, x, x, activation, n, 0);
 }

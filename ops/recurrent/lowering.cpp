@@ -23,15 +23,15 @@ class loop_builder {
   void build() {
     const Tensor &x = *layer_.input("input"), &h = *layer_.input("initial_h");
     const int64_t steps = x.shape[0], batch = x.shape[1], units = h.shape[1];
-    auto loop = std::make_unique<while_loop>();
+    auto loop = make<while_loop>("while_loop");
     loop->cond_block = add_block();
     loop->body_block = add_block();
 
     Tensor* const list = add_tensor(outer_, "input_output_list", {steps, batch, units}, x.data_type);
-    auto empty = std::make_unique<make_list>();
+    auto empty = make<make_list>("make_list");
     empty->init_length = static_cast<int32_t>(steps);
     empty->elem_shape = {static_cast<int32_t>(batch), static_cast<int32_t>(units)};
-    add(outer_, std::move(empty), "make_list", {}, {{"output", list}});
+    add(outer_, std::move(empty), {}, {{"output", list}});
     Tensor* const projections = multiply(outer_, layer_.input("input"), "weight_ih", "matmul_ih_output",
                                          {steps, batch, 4 * units});
 
@@ -49,7 +49,7 @@ class loop_builder {
     build_body(*loop, counter, projections, results);
     bind_captured_tensors(*loop, {loop->cond_block, loop->body_block});
     for (Subgraph* block : {loop->cond_block, loop->body_block}) add_outputs_sink(*block);
-    add(outer_, std::move(loop), "while_loop", {}, {});
+    outer_.add_operation(std::move(loop));
   }
 
  private:
@@ -74,10 +74,10 @@ class loop_builder {
     constant->set_shape({});
     return block.add_tensor(std::move(constant));
   }
-  void add(Subgraph& block, std::unique_ptr<Operation> op, const char* kind, bindings inputs, bindings outputs) {
-    op->kind = kind;
-    op->type = "internal." + std::string(kind);
-    op->location = layer_.location;
+  template <class Op, class... Arguments> std::unique_ptr<Op> make(const char* kind, Arguments... arguments) const {
+    return make_internal<Op>(kind, layer_.location, arguments...);
+  }
+  static void add(Subgraph& block, std::unique_ptr<Operation> op, bindings inputs, bindings outputs) {
     for (const auto& [name, tensor] : inputs) op->set_input(name, tensor);
     for (const auto& [name, tensor] : outputs) op->set_output(name, tensor);
     block.add_operation(std::move(op));
@@ -86,11 +86,11 @@ class loop_builder {
   // By weights as they are stored, a row for each result.
   Tensor* multiply(Subgraph& block, Tensor* x, const char* weights, const char* what, size_list shape) {
     const affine_dequantize& affine = *producer_of_weights(layer_, weights);
-    auto product = std::make_unique<matmul>();
+    auto product = make<matmul>("matmul");
     product->transpose_y = product->int8_weights = true;
     product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
     Tensor* const result = add_tensor(block, what, shape, x->data_type);
-    add(block, std::move(product), "matmul",
+    add(block, std::move(product),
         {{"input0", x},
          {"input1", affine.input("quantized_data")},
          {"zero_point", affine.input("zero_point")},
@@ -102,7 +102,7 @@ class loop_builder {
   void build_condition(while_loop& loop, Tensor* counter, int32_t steps) {
     Subgraph& block = *loop.cond_block;
     loop.cond_var = add_tensor(block, "bool", {}, VELTDataTypeBoolean);
-    add(block, std::make_unique<binary_relational>("less"), "less",
+    add(block, make<binary_relational>("less", "less"),
         {{"input0", counter}, {"input1", add_constant(block, "max", steps)}}, {{"output", loop.cond_var}});
     block.outputs = {loop.cond_var};
   }
@@ -115,21 +115,21 @@ class loop_builder {
     };
     Tensor *const next = like("body_output_counter", *counter), *const list = like("body_output_output_list", *all),
                  *const next_h = like("body_output_next_h", *h), *const next_c = like("body_output_next_c", *c);
-    add(block, std::make_unique<binary_arithmetic>("add"), "add",
+    add(block, make<binary_arithmetic>("add", "add"),
         {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next}});
     const size_list step = {projections->shape[1], projections->shape[2]};
     Tensor* const projection = add_tensor(block, "loop_input_slice", step, projections->data_type);
-    add(block, std::make_unique<list_read>("list_read"), "list_read", {{"index", counter}, {"ls", projections}},
+    add(block, make<list_read>("list_read", "list_read"), {{"index", counter}, {"ls", projections}},
         {{"output", projection}});
     Tensor* const product = multiply(block, h, "weight_hh", "matmul_hh_output", step);
 
-    auto cell = std::make_unique<lstm_elementwise>();
+    auto cell = make<lstm_elementwise>("lstm_elementwise");
     cell->activation = layer_.activation, cell->recurrent_activation = layer_.recurrent_activation;
     cell->cell_activation = layer_.cell_activation, cell->clip = layer_.clip;
     if (Tensor* bias = layer_.find_input("bias")) cell->set_input("bias", bias);
-    add(block, std::move(cell), "lstm_elementwise", {{"ih", projection}, {"hh", product}, {"initial_c", c}},
+    add(block, std::move(cell), {{"ih", projection}, {"hh", product}, {"initial_c", c}},
         {{"last_h", next_h}, {"last_c", next_c}});
-    add(block, std::make_unique<list_write>("list_write"), "list_write",
+    add(block, make<list_write>("list_write", "list_write"),
         {{"index", counter}, {"ls", all}, {"value", next_h}}, {{"output", list}});
     loop.body_results = {next, list, next_h, next_c};
     block.outputs = {next, list, next_h, next_c};

@@ -96,9 +96,6 @@ bool have_one_type(const OpCall& call, size_t scratch = 1) {
 
 // --- The layer -----------------------------------------------------------------------------------------------
 
-// Nothing is kept of what cells compute on their way.
-struct forgetful { void keep(const cell_row&, size_t, const float*) const {} };
-
 struct layer_tensors { view input, output, initial_h, last_h, initial_c, last_c; };
 
 // One direction, as `layer_walk` wants it.
