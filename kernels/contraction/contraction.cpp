@@ -316,23 +316,12 @@ class piece {
 int multiply_matrices(const plan& of, void* out, const void* a, const void* b, size_t threads) {
   const contraction_terms& terms = of.terms;
   const dimension &rows = of.rows, &columns = of.columns, &inner = of.inner;
-  if (terms.matrices && terms.matrices->is_layer && terms.summed.rows() == 1 && of.repeated.rows() == 1) {
-    const auto operand = [](const void* data, VELTDataType type, ptrdiff_t first, ptrdiff_t second) {
-      return float_layer::operand{const_cast<void*>(data), type, {first, second}};
-    };
-    return fully_connected_batch({.k = inner.size,
-                                  .neurons = rows.size,
-                                  .rows = 1,
-                                  .x = operand(b, terms.b_type, inner.b, 0),
-                                  .w = operand(a, terms.a_type, rows.a, inner.a),
-                                  .y = operand(out, terms.out_type, rows.out, 0),
-                                  .bias = {}},
-                                 {}, of.others, threads);
-  }
-  view x = matrix_at(nullptr, terms.a_type, rows.size, inner.size, rows.a, inner.a),
-       y = matrix_at(nullptr, terms.b_type, inner.size, columns.size, inner.b, columns.b);
+  view x = matrix_at(a, terms.a_type, rows.size, inner.size, rows.a, inner.a),
+       y = matrix_at(b, terms.b_type, inner.size, columns.size, inner.b, columns.b);
   const view c = matrix_at(out, terms.out_type, rows.size, columns.size, rows.out, columns.out);
   static constexpr view no_bias;
+  if (terms.matrices && terms.matrices->is_layer && terms.summed.rows() == 1 && of.repeated.rows() == 1)
+    return fully_connected_batch(y, turned(x), no_bias, c, {}, of.others, threads);
   bool accumulate = terms.accumulate;
   int status = 0;
   for_each_run(of.repeated, all_rows(of.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {

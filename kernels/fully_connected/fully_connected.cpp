@@ -26,6 +26,7 @@ constexpr size_t most_line_neurons = 4096;           // of a piece whose weights
 constexpr size_t most_thin_sums = 3 * most_line_neurons, most_thin_rows = 32;           // of one without panels
 constexpr size_t most_values = most_rows * panel_k;  // of operands whose elements are restored or widened first
 constexpr size_t near_weights = 1 << 15;             // that the second cache keeps beside other data
+constexpr size_t kept_weights = 1 << 18;             // of a layer that it may still have from the last time
 constexpr size_t exact_blocks = 8;                   // int8: so many panels sum to whole numbers that fp32 holds
 
 struct panels {
@@ -136,7 +137,7 @@ class piece {
         some.x = static_cast<const char*>(all.x) +
                  rows.begin * static_cast<size_t>(all.x_step) * (of_.is_int8() ? 1 : sizeof(float));
         some.out = sums_ + rows.begin * column_ + n.begin;
-        some.is_cached = turn > 0 || !of_.is_readable(of_.w) || of_.neurons * of_.k <= 2 * near_weights;
+        some.is_cached = turn > 0 || !of_.is_readable(of_.w) || of_.neurons * of_.k <= kept_weights;
         kernels_.of[w.type].dots(some);
       }
     }
@@ -455,65 +456,51 @@ bool is_float_activation(const VELTActivation& activation) {
 
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads) {
-  layer of{.neurons = y.size[0],
-           .k = w.size[0],
-           .rows = y.size[1],
-           .w = operand(w, w.stride[1], w.stride[0]),
-           .x = operand(x, x.stride[0], x.stride[1]),
-           .y = matrix(y, y.stride[0], y.stride[1]),
-           .bias = matrix(bias, bias.stride[0], 0),
-           .activation = activation};
+  static constexpr loop_nest<3> once;
+  return fully_connected_batch(x, w, bias, y, activation, once, threads);
+}
+
+int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
+                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads) {
+  layer all{.neurons = y.size[0],
+            .k = w.size[0],
+            .rows = y.size[1],
+            .w = operand(w, w.stride[1], w.stride[0]),
+            .x = operand(x, x.stride[0], x.stride[1]),
+            .y = matrix(y, y.stride[0], y.stride[1]),
+            .bias = matrix(bias, bias.stride[0], 0),
+            .activation = activation};
   const VELTDataType w_type = w.data_type & 0x80000 ? w.table_data_type : w.data_type;
-  const bool is_byte = w_type == VELTDataTypeInt8 || element_codes::is_small_integer(w_type);
+  const bool are_bytes = x.data_type == VELTDataTypeInt8 &&
+                         (w_type == VELTDataTypeInt8 || element_codes::is_small_integer(w_type));
   if (w.data_bias == 0 && x.data_bias == 0 &&
-      ((x.data_type == VELTDataTypeInt8 && is_byte) ||
-       (x.data_type == VELTDataTypeInt16 && w.data_type == VELTDataTypeInt16))) {
-    of.exact_type = x.data_type;
-    of.scale = x.data_scale * w.data_scale;
+      (are_bytes || (x.data_type == VELTDataTypeInt16 && w.data_type == VELTDataTypeInt16))) {
+    all.exact_type = x.data_type;
+    all.scale = x.data_scale * w.data_scale;
   }
   element_codes codes;
   if (element_codes::are_used_by(w.data_type)) {
-    codes = element_codes(w, of.is_exact());
-    of.w.codes = &codes;
+    codes = element_codes(w, all.is_exact());
+    all.w.codes = &codes;
   }
-  if (!of.w.is_readable() || !of.x.is_readable()) return -1;
-  return compute_layer(of, y.data_type, threads);
-}
+  if (!all.w.is_readable() || !all.x.is_readable()) return -1;
 
-int fully_connected(const float_layer& floats, const VELTActivation& activation, size_t threads) {
-  const auto place = [](const float_layer::operand& o) {
-    return matrix(o.data, o.data_type, o.stride[0], o.stride[1]);
-  };
-  layer of{.neurons = floats.neurons,
-           .k = floats.k,
-           .rows = floats.rows,
-           .w = operand(place(floats.w)),
-           .x = operand(place(floats.x)),
-           .y = place(floats.y),
-           .bias = place(floats.bias),
-           .activation = activation};
-  return of.w.is_float() && of.x.is_float() ? compute_layer(of, floats.y.data_type, threads) : -1;
-}
-
-int fully_connected_batch(const float_layer& floats, const VELTActivation& activation, const loop_nest<3>& batch,
-                          size_t threads) {
-  constexpr size_t least_work = 1 << 20;             // products that pay for waking other threads
-  const size_t count = batch.rows();
   const auto compute = [&](range items, size_t limit) {
     int status = 0;
     for_each_run(batch, items, [&](const auto& offset, size_t) {
-      float_layer item = floats;
-      item.y.data = element_at(item.y, offset[0]);
-      item.w.data = element_at(item.w, offset[1]);
-      item.x.data = element_at(item.x, offset[2]);
-      if (status == 0) status = fully_connected(item, activation, limit);
+      layer item = all;
+      item.y.data = all.y.moved(offset[0]).data;
+      item.w.data = all.w.moved(offset[1]).data;
+      item.x.data = all.x.moved(offset[2]).data;
+      if (status == 0) status = compute_layer(item, y.data_type, limit);
     });
     return status;
   };
   // Many small items go to threads as they are, a few are cut each.
-  const size_t most = thread_count_for(threads);
+  constexpr size_t least_work = 1 << 20;             // products that pay for waking other threads
+  const size_t count = batch.rows(), most = thread_count_for(threads);
   if (count < most || most == 1) return compute({0, count}, threads);
-  if (floats.k * floats.neurons * floats.rows * count < least_work) return compute({0, count}, 1);
+  if (all.k * all.neurons * all.rows * count < least_work) return compute({0, count}, 1);
   std::atomic<int> status = 0;
   parallel_apply(count, most, [&](size_t item, size_t) {
     if (const int result = compute({item, item + 1}, 1)) status = result;

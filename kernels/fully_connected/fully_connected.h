@@ -27,18 +27,10 @@ namespace velt {
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads = 0);
 
-// The same for fp32, fp16 and bf16 alone: the short way for small layers. Strides count elements.
-struct float_layer {
-  struct operand { void* data = nullptr; VELTDataType data_type = 0; ptrdiff_t stride[2] = {}; };
-
-  size_t k, neurons, rows;
-  operand x, w, y, bias;                             // (K, M), (N, K), (N, M), (N) or no data
-};
-int fully_connected(const float_layer& floats, const VELTActivation& activation, size_t threads = 0);
-
-// That layer at all places of a batch, which gives offsets of y, w and x. Every item has the bias.
-int fully_connected_batch(const float_layer& floats, const VELTActivation& activation, const loop_nest<3>& batch,
-                          size_t threads = 0);
+// The same at all places of a batch, which gives offsets of y, w and x: their elements have whole bytes then. Every
+// item has the bias.
+int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
+                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads = 0);
 
 // What layers with weights of other kinds share with these: how many threads a layer of fp32 pays for, and whether an
 // activation can be applied to floats (false after a message).

@@ -32,9 +32,10 @@ struct operand : matrix {
 
   operand(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride)
       : matrix(v, row_stride, column_stride), data_type(v.data_type), quantized{v.data_scale, v.data_bias} {}
-  explicit operand(const matrix& floats) : matrix(floats) {}
   bool is_float() const { return !codes && is_gemm_float(type); }
-  bool is_readable() const { return codes ? codes->bits != 0 : bytes > 0 && find_element(data_type); }
+  bool is_readable() const {
+    return is_float() || (codes ? codes->bits != 0 : bytes > 0 && find_element(data_type));
+  }
 };
 
 // The values of a part of an operand as fp32, packed in `memory`, in lines of neighbours where there are any. The

@@ -1,6 +1,5 @@
 // Matrix products: executors, shapes, and what their records must say.
 #include "graph/runtime/shape_routines.h"
-#include "kernels/fully_connected/fully_connected.h"
 #include "ops/absent_hardware/absent.h"
 #include "ops/joined.h"
 #include "ops/matmul/back_end.h"
@@ -29,27 +28,6 @@ struct product_operands {
     return true;
   }
 };
-
-int multiply_matrices(const product_operands& o, const velt_graph_matmul_params& r) {
-  return run_product(r, o.out, o.right, o.left, o.bias);
-}
-
-// Every batch item as a fully connected layer: its weights are a group of columns that lies in one piece.
-int multiply_groups(const product_operands& o, velt_graph_matmul_params r) {
-  if (element_count(o.out) == 0) return 0;
-  const auto lines = [](const view& from, uint64_t stride, bool is_turned) {
-    const auto step = static_cast<ptrdiff_t>(stride);
-    return float_layer::operand{from.data, from.data_type, {is_turned ? 1 : step, is_turned ? step : 1}};
-  };
-  const float_layer layer{.k = r.inner,
-                          .neurons = r.columns,
-                          .rows = r.rows,
-                          .x = lines(o.left, r.left_row_stride, !r.transpose_x),
-                          .w = lines(o.right, r.right_row_stride, !r.transpose_y),
-                          .y = lines(o.out, r.out_row_stride, true),
-                          .bias = {o.bias.data, o.bias.data_type, {o.bias.stride[0], 0}}};
-  return fully_connected_batch(layer, {}, batch_of(r), r.single_thread ? 1 : 0);
-}
 
 // Whether the operands' sizes are those of a product; a batch dimension of size 1 is broadcast.
 bool fits(const product_dims& dims, const product_operands& o) {
@@ -104,7 +82,7 @@ struct sized_product {
   }
 };
 
-template <class Record, auto product = multiply_matrices> int execute_matmul_op(const OpCall& call) {
+template <class Record, bool as_layers> int execute_matmul_op(const OpCall& call) {
   const SizedPlan<sized_product> sized(call, [&](sized_product& made) {
     if (!made.operands.load(call)) return false;
     const auto problem = made.plan(op_params<Record>(call));
@@ -113,7 +91,9 @@ template <class Record, auto product = multiply_matrices> int execute_matmul_op(
   if (!sized) return -1;
   product_operands o = sized->operands;
   if (element_count(o.out) == 0) return 0;
-  return find_data(call, {&o.out, &o.right, &o.left, &o.bias}) ? product(o, sized->record) : -1;
+  if (!find_data(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
+  return as_layers ? run_as_layers(sized->record, o.out, o.right, o.left, o.bias)
+                   : run_product(sized->record, o.out, o.right, o.left, o.bias);
 }
 
 // --- Shapes ---
@@ -311,9 +291,9 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
 
 namespace {
 
-template <class Record, auto product = multiply_matrices>
+template <class Record, bool as_layers = false>
 constexpr kernel_row present(kernel_name name, int (*shapes)(const ShapeCall&)) {
-  return kernel<Record>(name, 1, 2, execute_matmul_op<Record, product>, shapes);
+  return kernel<Record>(name, 1, 2, execute_matmul_op<Record, as_layers>, shapes);
 }
 
 // Products for hardware that models are compiled for.
@@ -334,10 +314,10 @@ constexpr auto rows = one_table(std::to_array<kernel_row>({
     joined(run_joined_attention,
            present<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>,
                                                      deduce_strided_matmul_shape)),
-    present<velt_graph_matmul_params, multiply_groups>(named<KERNEL_MATMUL_LARGE_N_REPACK>,
-                                                       deduce_matmul_large_n_repack_shape),
-    present<matmul_dynamic_params, multiply_groups>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,
-                                                    deduce_matmul_large_n_repack_shape),
+    // Weights in groups of columns: each is a layer.
+    present<velt_graph_matmul_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK>, deduce_matmul_large_n_repack_shape),
+    present<matmul_dynamic_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,
+                                         deduce_matmul_large_n_repack_shape),
     absent(named<KERNEL_MATMUL_SME2>),
     absent_dynamic(named<KERNEL_MATMUL_SME2_DYNAMIC>),
 }), rows_of<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(absent),

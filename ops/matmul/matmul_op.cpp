@@ -107,7 +107,7 @@ uint64_t matmul::get_scratch_size(TargetUnit) const {
 
 three_bit_matrix matmul::three_bit_weights() const {
   const Tensor &x = *input("input0"), &out = *output("output");
-  return {x.data_type, compute_type, uint64_t(out.shape.back()), uint64_t(x.shape.back()), groups.n, groups.k};
+  return {x.data_type, compute_type, uint64_t(out.shape.back()), uint64_t(x.shape.back()), group_size_n, group_size_k};
 }
 
 int64_t matmul::scratch_bytes(TargetUnit unit) const {
@@ -120,7 +120,7 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
   }
   if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) return three_bit_lut_matvec_scratch_size(three_bit_weights());
   if (kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) return input("input1")->shape[1] * int64_t{sizeof(float)};
-  if (kernel == KERNEL_MATMUL_VXA2_GRP_INT4) return out.shape.back() * x.shape.back() / int64_t(groups.n) * 64 + 64;
+  if (kernel == KERNEL_MATMUL_VXA2_GRP_INT4) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;
   return scratch_size_of(*this, unit, dims());
 }
@@ -141,16 +141,16 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   const bool single_thread = is_single_threaded(*this);
   if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2 || kernel == KERNEL_MATMUL_VXA2_GRP_INT4 ||
       kernel == KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3) {
-    const uint32_t flags = groups.flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |
+    const uint32_t flags = grouped_flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |
                            (find_input("qparam") ? matmul_grouped_params::has_qparam : 0u);
     call.set_parameters(
-        matmul_grouped_params{computed, {}, single_thread, uint8_t(groups.bits), uint16_t(groups.n), flags});
+        matmul_grouped_params{computed, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n), flags});
     const uint32_t wanted = owner->options()->get_predefined_optimizations();
     if (!single_thread && (wanted == PredefinedOptimization::KORV || wanted == PredefinedOptimization::KORV_noint4))
       builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
   } else if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) {
-    call.set_parameters(matmul_lut_params{compute_type, {}, single_thread, uint8_t(groups.bits), uint16_t(groups.n),
-                                          uint16_t(groups.k), {},
+    call.set_parameters(matmul_lut_params{compute_type, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n),
+                                          uint16_t(group_size_k), {},
                                           int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()))});
   } else if (any_operand_dynamic(*this) || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
     call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});

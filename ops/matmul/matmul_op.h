@@ -17,8 +17,9 @@ class matmul : public Operation {
   bool int8_weights = false;                          // "input1" is [N, K] with a zero point and a scale for each row
   uint32_t joined = 1;                                // how many products of the model it stands for
   uint32_t preset_kernel_id = 0;                      // 0: chosen by the target
-  // Weights in groups of n x k, with a table or a scale each. The flags go into the record as they are.
-  struct { uint64_t bits = 0, n = 0, k = 0; uint32_t flags = 0; } groups;
+  // Weights in groups with a table or a scale each.
+  uint8_t grouped_flags = 0;                          // into the record as they are
+  uint64_t weight_bits = 0, group_size_n = 0, group_size_k = 0;
 
   std::string to_string() const override;
   int validate() override;

@@ -1,5 +1,6 @@
 #include "ops/matmul/product.h"
 
+#include "kernels/fully_connected/fully_connected.h"
 #include "kernels/gemm/gemm.h"
 #include "ops/arithmetic/run_kernel.h"
 
@@ -79,18 +80,32 @@ loop_nest<3> batch_of(const velt_graph_matmul_params& r) {
   return batch;
 }
 
+// The matrices of c = a * b, in the order of `gemm`.
+struct column_major { view a, b, c; };
+static column_major matrices_of(const velt_graph_matmul_params& r, const view& out, const view& right,
+                                const view& left) {
+  const auto arranged = [](const view& from, size_t lines, size_t length, uint64_t stride, bool is_turned) {
+    const auto step = static_cast<ptrdiff_t>(stride);
+    return matrix_at(from.data, from.data_type, lines, length, is_turned ? 1 : step, is_turned ? step : 1);
+  };
+  return {arranged(right, r.columns, r.inner, r.right_row_stride, !r.transpose_y),
+          arranged(left, r.inner, r.rows, r.left_row_stride, !r.transpose_x),
+          arranged(out, r.columns, r.rows, r.out_row_stride, true)};
+}
+
 int run_product(velt_graph_matmul_params r, const view& out, const view& right, const view& left, const view& bias,
                 float beta) {
   if (element_count(out) == 0) return 0;
   fold_rows(r);
-  const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
-  const auto arranged = [&](const view& from, size_t lines, size_t length, uint64_t stride, bool is_turned) {
-    return matrix_at(from.data, from.data_type, lines, length, is_turned ? 1 : s(stride), is_turned ? s(stride) : 1);
-  };
-  const view c = arranged(out, r.columns, r.rows, r.out_row_stride, true);
-  const view a = arranged(right, r.columns, r.inner, r.right_row_stride, !r.transpose_y);
-  const view b = arranged(left, r.inner, r.rows, r.left_row_stride, !r.transpose_x);
+  const auto [a, b, c] = matrices_of(r, out, right, left);
   return gemm_batch(a, b, c, bias, 1, beta, batch_of(r), r.single_thread ? 1 : 0);
+}
+
+int run_as_layers(const velt_graph_matmul_params& r, const view& out, const view& right, const view& left,
+                  const view& bias) {
+  if (element_count(out) == 0) return 0;
+  const auto [a, b, c] = matrices_of(r, out, right, left);
+  return fully_connected_batch(b, turned(a), bias, c, {}, batch_of(r), r.single_thread ? 1 : 0);
 }
 
 static bool is_elementwise(const contraction_terms& t) {

@@ -39,6 +39,9 @@ loop_nest<3> batch_of(const velt_graph_matmul_params& product);
 // out = left * right + beta * out, then + bias, if that has data. Answers as `gemm` does.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
                 const view& bias, float beta = 0);
+// out = left * right + bias, with sums in the order of fully connected layers.
+int run_as_layers(const velt_graph_matmul_params& product, const view& out, const view& right, const view& left,
+                  const view& bias);
 
 // As `contract`. Where nothing is summed, it is an elementwise product plus 0, with the same results.
 int multiply_and_sum(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads);

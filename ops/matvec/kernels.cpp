@@ -22,13 +22,6 @@ matvec_settings settings_of(const matvec_variant_dynamic_params& r) {
 }
 matvec_settings settings_of(const velt_graph_matvec_variant_params& r) { return settings_of(r.product); }
 
-// A layer for the sizes that its operands have now, without data.
-struct sized_layer {
-  float_layer layer;
-  loop_nest<3> each;                             // where the rows don't lie evenly: places of single ones
-  bool is_empty() const { return layer.neurons == 0 || layer.rows == 0; }
-};
-
 // Places of single rows; false when the tensors have other dimensions.
 bool list_rows(const view& y, const view& x, loop_nest<3>& rows) {
   for (size_t i = y.rank - 1, k = x.rank - 1;; --i, --k) {
@@ -42,8 +35,9 @@ bool list_rows(const view& y, const view& x, loop_nest<3>& rows) {
 
 constexpr const char* sizes_differ = "matvec: input shape is not compatible with weights matrix";
 
-// Answers a message, perhaps an empty one, where there is no such layer.
-const char* plan_layer(const OpCall& call, const matvec_settings& settings, sized_layer& made) {
+// Plans a layer for the sizes that its operands have now, without data. Answers a message, perhaps an empty one, where
+// there is none.
+const char* plan_layer(const OpCall& call, const matvec_settings& settings, matvec_layer& made) {
   view y, x, w, bias;
   if (!load_shapes(call.context, call.op, {&y, &x, &w, &bias})) return "";
   const size_t n = y.size[y.rank - 1], k = x.size[x.rank - 1], of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n;
@@ -52,75 +46,56 @@ const char* plan_layer(const OpCall& call, const matvec_settings& settings, size
   if ((!settings.sparse && (w.size[of_k] != k || w.size[of_n] != n)) ||
       (is_even ? y_rows->count != x_rows->count : !list_rows(y, x, made.each)))
     return sizes_differ;
-  const auto operand = [](const view& v, ptrdiff_t stride, ptrdiff_t second) {
-    return float_layer::operand{nullptr, v.data_type, {stride, second}};
+  const auto rows_of = [&](const view& v, const std::optional<tensor_rows>& rows) {
+    return matrix_at(nullptr, v.data_type, v.size[v.rank - 1], is_even ? rows->count : 1, v.stride[v.rank - 1],
+                     is_even ? rows->stride : 0);
   };
-  made.layer = {.k = k,
-                .neurons = n,
-                .rows = is_even ? y_rows->count : 1,
-                .x = operand(x, x.stride[x.rank - 1], is_even ? x_rows->stride : 0),
-                .w = operand(w, w.stride[of_n], w.stride[of_k]),
-                .y = operand(y, y.stride[y.rank - 1], is_even ? y_rows->stride : 0),
-                .bias = operand(bias, bias.stride[0], 0)};
-  if (made.is_empty()) return nullptr;
+  made.x = rows_of(x, x_rows), made.y = rows_of(y, y_rows), made.bias = bias;
+  made.w = matrix_at(nullptr, w.data_type, k, n, w.stride[of_k], w.stride[of_n]);
+  made.activation = settings.activation, made.single_thread = settings.single_thread, made.is_sparse = settings.sparse;
+  if (element_count(made.y) == 0) return nullptr;
   if (bias.rank > 0 && bias.size[0] != n) return sizes_differ;
   // One number that stands for all of both factors makes sums that could take years.
-  return k > 1 && made.layer.x.stride[0] == 0 && made.layer.w.stride[1] == 0 ? "" : nullptr;
+  return k > 1 && made.x.stride[0] == 0 && made.w.stride[0] == 0 ? "" : nullptr;
 }
 
-// Without input there may be no data either, and none is read.
-bool find_data(const OpCall& call, float_layer& layer) {
-  const size_t first_input = call.output_count();
-  const bool has_bias = call.input_count() > 2;
-  layer.y.data = call.data(0), layer.x.data = call.data(first_input), layer.w.data = call.data(first_input + 1);
-  if (has_bias) layer.bias.data = call.data(first_input + 2);
-  return layer.y.data && (layer.k == 0 || (layer.x.data && layer.w.data)) && (!has_bias || layer.bias.data);
-}
-
-// The same layer with a block of sparse weights.
-int multiply_sparse(const sized_layer& sized, const float_layer& layer, uint64_t bytes,
-                    const VELTActivation& activation, size_t threads) {
+int multiply_sparse(const matvec_layer& layer, uint64_t bytes, size_t threads) {
   const std::span block(static_cast<const std::byte*>(layer.w.data), bytes);
-  const auto view_of = [](const float_layer::operand& o, size_t length, size_t rows) {
-    return matrix_at(o.data, o.data_type, length, rows, o.stride[0], o.stride[1]);
-  };
-  view x = view_of(layer.x, layer.k, layer.rows), y = view_of(layer.y, layer.neurons, layer.rows);
-  const view bias = view_of(layer.bias, layer.neurons, 1);
+  view x = layer.x, y = layer.y;
   int status = 0;
-  for_each_run(sized.each, all_rows(sized.each), [&](const auto& offset, size_t) {
+  for_each_run(layer.each, all_rows(layer.each), [&](const auto& offset, size_t) {
     y.data = element_at(layer.y, offset[0]);
     x.data = element_at(layer.x, offset[2]);
-    if (status == 0) status = sparse_fully_connected(x, block, bias, y, activation, false, threads);
+    if (status == 0) status = sparse_fully_connected(x, block, layer.bias, y, layer.activation, false, threads);
   });
   return status;
 }
 
 template <class Record> int execute_matvec_op(const OpCall& call) {
-  const matvec_settings settings = settings_of(op_params<Record>(call));
-  const SizedPlan<sized_layer> sized(call, [&](sized_layer& made) {
-    const char* const problem = plan_layer(call, settings, made);
+  const SizedPlan<matvec_layer> planned(call, [&](matvec_layer& made) {
+    const char* const problem = plan_layer(call, settings_of(op_params<Record>(call)), made);
     if (problem && *problem) call.fail(8, problem);
     return !problem;
   });
-  if (!sized) return -1;
-  if (sized->is_empty()) return 0;
-  float_layer layer = sized->layer;
-  if (!find_data(call, layer)) return -1;
-  const size_t threads = settings.single_thread ? 1 : 0;
-  if (!settings.sparse) return fully_connected_batch(layer, settings.activation, sized->each, threads);
+  if (!planned) return -1;
+  if (element_count(planned->y) == 0) return 0;
+  matvec_layer l = *planned;
+  if (!find_data(call, {&l.y, &l.x, &l.w, &l.bias})) return -1;
+  const size_t threads = l.single_thread ? 1 : 0;
+  if (!l.is_sparse) return fully_connected_batch(l.x, l.w, l.bias, l.y, l.activation, l.each, threads);
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
-  return bytes < 0 ? -1 : multiply_sparse(*sized, layer, static_cast<uint64_t>(bytes), settings.activation, threads);
+  return bytes < 0 ? -1 : multiply_sparse(l, static_cast<uint64_t>(bytes), threads);
 }
 
 }  // namespace
 
 std::optional<matvec_layer> find_layer(const OpCall& call) {
   const auto read = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
-    sized_layer found{};
-    if (settings.sparse || plan_layer(call, settings, found) || found.each.rank > 0 || found.is_empty() ||
-        !find_data(call, found.layer))
+    matvec_layer found{};
+    if (settings.sparse || plan_layer(call, settings, found) || found.each.rank > 0 || element_count(found.y) == 0 ||
+        !find_data(call, {&found.y, &found.x, &found.w, &found.bias}))
       return {};
-    return matvec_layer{found.layer, settings.activation, settings.single_thread};
+    return found;
   };
   switch (call.op.kernel_id) {
     case KERNEL_MATVEC_GENERIC: return read(settings_of(op_params<velt_graph_matvec_params>(call)));

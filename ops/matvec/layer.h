@@ -9,10 +9,12 @@
 
 namespace velt {
 
+// The operands of `fully_connected`.
 struct matvec_layer {
-  float_layer layer;
+  view x, w, bias, y;
   VELTActivation activation;
-  bool single_thread;
+  bool single_thread, is_sparse;
+  loop_nest<3> each;                             // where rows don't lie evenly: places of single ones, in y, w and x
 };
 
 // Nothing for other operations, for sparse weights, for rows that lie unevenly, for operands that don't fit each other,

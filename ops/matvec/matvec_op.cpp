@@ -113,8 +113,7 @@ int matvec::repack_data(TargetUnit unit) {
     for (size_t i = 0; i + 1 < x.rank(); ++i) sizes.rows *= static_cast<uint64_t>(x.shape[i]);
     bytes = static_cast<int64_t>(matvec_scratch_size(sizes, types(), matvec_back_end_of(kernel)));
   }
-  if (bytes != 0)
-    set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")", bytes));
+  bind_scratch(*this, bytes);
   return 0;
 }
 

@@ -33,21 +33,13 @@ class pose_run {
   }
 
   bool multiply(size_t matrix, const float* bias, const float* in, float* out, VELTActivationFunction function) const {
-    const auto floats = [](const float* data, ptrdiff_t first, ptrdiff_t second) {
-      return float_layer::operand{const_cast<float*>(data), VELTDataTypeFloat32, {first, second}};
-    };
+    const auto vector = [](const float* data, size_t n) { return matrix_at(data, VELTDataTypeFloat32, n, 1, 1, 0); };
     const size_t k = layout_.sizes[pose_tensors[matrix].inputs], n = layout_.sizes[pose_tensors[matrix].outputs];
     VELTActivation activation{};
     activation.function = function;
-    const float* const weights = tensors_ + layout_.place[matrix];
-    return fully_connected({.k = k,
-                            .neurons = n,
-                            .rows = 1,
-                            .x = floats(in, 1, 0),
-                            .w = floats(weights, 1, static_cast<ptrdiff_t>(layout_.row[matrix])),
-                            .y = floats(out, 1, 0),
-                            .bias = floats(bias, 1, 0)},
-                           activation, 1) == 0;
+    const view weights = matrix_at(tensors_ + layout_.place[matrix], VELTDataTypeFloat32, k, n,
+                                   static_cast<ptrdiff_t>(layout_.row[matrix]), 1);
+    return fully_connected(vector(in, k), weights, vector(bias, n), vector(out, n), activation, 1) == 0;
   }
 
   // A cell whose state begins at `unit` of the state vectors. The gates: input, forget, output, candidate.

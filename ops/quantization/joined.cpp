@@ -62,17 +62,16 @@ bool reads_rows(const view& weights, size_t columns, size_t inner, size_t stride
 
 bool multiply_layer(const stored_weights& weights, const OpCall& product) {
   const auto found = find_layer(product);
-  if (!found || found->layer.rows > most_rows || is_softmax(found->activation.function) ||
-      found->layer.w.stride[1] != 1 ||
-      !reads_rows(weights.all, found->layer.neurons, found->layer.k, static_cast<size_t>(found->layer.w.stride[0])))
+  if (!found || found->x.size[1] > most_rows || is_softmax(found->activation.function) || found->w.stride[0] != 1 ||
+      !reads_rows(weights.all, found->w.size[1], found->w.size[0], static_cast<size_t>(found->w.stride[1])))
     return false;
   return multiply_in_parts(weights, small_part, found->single_thread, [&](range columns, void* restored) {
-    float_layer part = found->layer;
-    part.neurons = columns.end - columns.begin;
-    part.w.data = restored;
-    for (float_layer::operand* each : {&part.y, &part.bias})
-      if (each->data) each->data = element_at(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
-    return fully_connected(part, found->activation, 1);
+    view w = found->w, y = found->y, bias = found->bias;
+    w.data = restored;
+    w.size[1] = y.size[0] = columns.end - columns.begin;
+    for (view* each : {&y, &bias})
+      if (each->data) advance(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
+    return fully_connected(found->x, w, bias, y, found->activation, 1);
   });
 }
 

@@ -92,14 +92,11 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
   const conv_layer_parameters& layer = filter.layer;
   const size_t outputs = layer.o_desc.size[2], inputs = weight_count(filter) / outputs;
   const auto s = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
-  const float_layer product{.k = inputs,
-                            .neurons = outputs,
-                            .rows = call.batch_size,
-                            .x = {const_cast<void*>(call.in), layer.i_desc.data_type, {1, s(call.in_stride)}},
-                            .w = {const_cast<float*>(constants.weights.data), VELTDataTypeFloat32, {s(inputs), 1}},
-                            .y = {call.out, layer.o_desc.data_type, {1, s(call.out_stride)}},
-                            .bias = {const_cast<float*>(constants.bias.data), VELTDataTypeFloat32, {1, 0}}};
-  return fully_connected(product, layer.activation, thread_count_of(filter.parameters));
+  return fully_connected(matrix_at(call.in, layer.i_desc.data_type, inputs, call.batch_size, 1, s(call.in_stride)),
+                         matrix_at(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, s(inputs)),
+                         matrix_at(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
+                         matrix_at(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, s(call.out_stride)),
+                         layer.activation, thread_count_of(filter.parameters));
 }
 
 int apply_terms(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {
