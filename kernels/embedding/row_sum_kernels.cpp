@@ -5,12 +5,10 @@ namespace velt::VELT_ISA {
 namespace {
 
 template <class Element> void add(const added_row* rows, size_t count, size_t length) {
-  constexpr size_t ahead = 8;                        // sums lie anywhere: they are fetched in time
   for (size_t i = 0; i < count; ++i) {
-    if (i + ahead < count) __builtin_prefetch(rows[i + ahead].sum, 1);
-    const lanes factor(rows[i].factor);
-    each_block<f32>(rows[i].sum, length, [=](lanes sum, lanes x) { return sum + x * factor; }, run<f32>{rows[i].sum},
-                    run<Element>{static_cast<const typename Element::type*>(rows[i].row)});
+    const auto add_scaled = [factor = rows[i].factor]<class V>(V sum, V x) { return sum + x * V(factor); };
+    each_two_blocks<f32>(rows[i].sum, length, add_scaled, run<f32>{rows[i].sum},
+                         run<Element>{static_cast<const typename Element::type*>(rows[i].row)});
   }
 }
 

@@ -81,6 +81,7 @@ class gradient_sums {
 
   void operator()(void* sum, const void* gradient, float factor) {
     if (!add_) return factor == 1 ? copy_(sum, gradient) : copy_(sum, gradient, factor);
+    __builtin_prefetch(sum, 1);                  // sums lie anywhere: it is there when its turn comes
     rows_[count_++] = {static_cast<float*>(sum), gradient, factor};
     if (count_ == std::size(rows_)) finish();
   }
