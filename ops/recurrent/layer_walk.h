@@ -51,14 +51,14 @@ struct walk_memory {
 
 // All memory of a layer.
 struct layer_memory {
-  std::vector<walk_weights> weights;             // of each direction
+  std::optional<walk_weights> weights[2];        // of each direction
   std::vector<walk_memory> walks;                // of those that run side by side
 
   // `reserve(weights)` takes memory for those that are packed.
   template <class Reserve>
   layer_memory(size_t gates, const walk_cutting& cutting, bool has_peepholes, float_places& places,
                const Reserve& reserve) {
-    for (size_t d = 0; d < cutting.of.directions; ++d) reserve(weights.emplace_back(gates, cutting.of, places));
+    for (size_t d = 0; d < cutting.of.directions; ++d) reserve(weights[d].emplace(gates, cutting.of, places));
     for (size_t i = 0; i < cutting.walks_at_once; ++i) walks.emplace_back(gates, cutting, has_peepholes, places);
   }
 };
@@ -80,7 +80,9 @@ template <class Layer> class layer_walk {
   layer_walk(const Layer& layer, const walk_cutting& cutting, const walk_weights& weights, const walk_memory& memory,
              bool is_backwards, range rows)
       : layer_(layer), of_(cutting.of), cutting_(cutting), weights_(weights), m_(memory), is_backwards_(is_backwards),
-        rows_(rows) {}
+        rows_(rows) {
+    first_[0] = 0;
+  }
 
   void go() {
     for (size_t i = 0; i < of_.steps; i += m_.steps_at_once) {
@@ -192,7 +194,7 @@ template <class Layer> class layer_walk {
   walk_memory m_;
   const bool is_backwards_;
   const range rows_;
-  size_t first_[most_steps_at_once + 1] = {};    // sequences of the steps at hand before each of them
+  size_t first_[most_steps_at_once + 1];         // sequences of the steps at hand before each of them
 };
 
 }  // namespace velt

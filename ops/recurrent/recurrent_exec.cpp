@@ -259,14 +259,14 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
   float_places places(memory.data);
   layer_memory ready = lay_out(places);
   for (size_t d = 0; d < directions; ++d) {
-    reading.load(weights[d].from_input, of, Cell::gates, ready.weights[d].from_input);
-    reading.load(weights[d].from_state, of, Cell::gates, ready.weights[d].from_state);
-    load_biases<Cell>(weights[d], t.input.data_type, gru && gru->reset_after == 1, of, ready.weights[d].bias);
+    reading.load(weights[d].from_input, of, Cell::gates, ready.weights[d]->from_input);
+    reading.load(weights[d].from_state, of, Cell::gates, ready.weights[d]->from_state);
+    load_biases<Cell>(weights[d], t.input.data_type, gru && gru->reset_after == 1, of, ready.weights[d]->bias);
   }
   if (reading.state) *reading.state = weight_reading::are_packed;
   cutting.for_each_walk([&](size_t d, range rows, size_t walk) {
     const graph_layer<Cell> layer{{}, cell, t, how, of, d * of.units};
-    layer_walk(layer, cutting, ready.weights[d], ready.walks[walk], how.direction == 1 || d == 1, rows).go();
+    layer_walk(layer, cutting, *ready.weights[d], ready.walks[walk], how.direction == 1 || d == 1, rows).go();
   });
   return 0;
 }

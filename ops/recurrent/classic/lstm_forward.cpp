@@ -107,10 +107,10 @@ void walk_all_layers(const lstm_run& run, const walk_cutting& cutting, const lst
                      const dropout_filter* dropout) {
   for (size_t layer = 0; layer < run.layers; ++layer) {
     for (size_t d = 0; d < run.directions; ++d)
-      load_weights(run, {layer, d}, memory.converted, memory.layer.weights[d]);
+      load_weights(run, {layer, d}, memory.converted, *memory.layer.weights[d]);
     cutting.for_each_walk([&](size_t d, range rows, size_t walk) {
       const classic_layer one = {run, cache, layer + 1 < run.layers ? dropout : nullptr, {layer, d}};
-      layer_walk(one, cutting, memory.layer.weights[d], memory.layer.walks[walk], d == 1, rows).go();
+      layer_walk(one, cutting, *memory.layer.weights[d], memory.layer.walks[walk], d == 1, rows).go();
     });
   }
 }
