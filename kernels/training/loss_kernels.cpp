@@ -79,8 +79,8 @@ struct absolute_error {
 
 // Eight elements from i on, or those that are left.
 template <class E> lanes read(const void* data, size_t i, size_t n) {
-  const auto* const from = static_cast<const typename E::type*>(data) + i;
-  return n >= 8 ? E::load(from) : E::load(partial(from, n).raw);
+  const run<E> all{static_cast<const typename E::type*>(data)};
+  return n >= 8 ? all.load(i) : all.load(i, n);
 }
 template <class E> void write(void* data, size_t i, size_t n, lanes x) {
   auto* const to = static_cast<typename E::type*>(data) + i;

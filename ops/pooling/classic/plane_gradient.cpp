@@ -114,20 +114,17 @@ void give_to_maxima(const gradient_planes& planes) {
   });
 }
 
-void give_to_places(const gradient_planes& planes) {
+// Maxima have their places in the input, and give there; elements that are put back have theirs in the output, and take
+// from there.
+void follow_places(const gradient_planes& planes, bool gives) {
   const VELTNDArrayDescriptor &in = planes.g.filter.layer.i_desc, &out = planes.g.filter.layer.o_desc;
+  const size_t width = out.size[0];
   planes.each([&](const gradient_plane& p) {
-    planes.g.places.each(p.item, p.channel, out, in, planes.line, [&](size_t y, size_t x, size_t to) {
-      planes.add(p.sums[to], p.results[y * out.size[0] + x]);
-    });
-  });
-}
-void take_from_places(const gradient_planes& planes) {
-  const VELTNDArrayDescriptor &in = planes.g.filter.layer.i_desc, &out = planes.g.filter.layer.o_desc;
-  planes.each([&](const gradient_plane& p) {
-    planes.g.places.each(p.item, p.channel, in, out, out.size[0], [&](size_t y, size_t x, size_t from) {
-      planes.add(p.sums[y * planes.line + x], p.results[from]);
-    });
+    planes.g.places.each(p.item, p.channel, gives ? out : in, gives ? in : out, gives ? planes.line : width,
+                         [&](size_t y, size_t x, size_t place) {
+                           if (gives) planes.add(p.sums[place], p.results[y * width + x]);
+                           else planes.add(p.sums[y * planes.line + x], p.results[place]);
+                         });
   });
 }
 
@@ -216,8 +213,8 @@ void give_norms(const gradient_planes& planes) {
 void run(const pool_gradient& g, range some, float* memory) {
   const gradient_planes planes(g, some, memory);
   switch (g.filter.layer.pooling_function) {
-    case VELTPoolingFunctionMax: return g.places.data ? give_to_places(planes) : give_to_maxima(planes);
-    case VELTPoolingFunctionUnMax: return take_from_places(planes);
+    case VELTPoolingFunctionMax: return g.places.data ? follow_places(planes, true) : give_to_maxima(planes);
+    case VELTPoolingFunctionUnMax: return follow_places(planes, false);
     case VELTPoolingFunctionL2: return give_norms(planes);
     default: return give_averages(planes);
   }

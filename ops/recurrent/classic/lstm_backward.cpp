@@ -294,22 +294,13 @@ class backward_pass {
     const size_t sources = is_first ? run_.of.input_size : run_.units, rows = run_.all_rows();
     float* const to = m_.passed[is_first ? 0 : place.direction];
     if (!is_first || place.direction == 0) std::fill_n(to, rows * m_.width, 0.0f);
-    const auto stride = [](size_t x) { return static_cast<ptrdiff_t>(x); };
     for (size_t g = 0; g < lstm_gate_count; ++g) {
       const lstm_matrix weights = find_matrix(run_.gate(g), lstm_source::input, place);
       if (!weights || sources == 0) continue;
-      const view from = turned(as_floats(weights, m_.matrix));
-      const view deltas{.rank = 2,
-                        .size = {run_.units, rows},
-                        .stride = {1, stride(lstm_gate_count * run_.row)},
-                        .data = m_.deltas[place.direction] + g * run_.row,
-                        .data_type = VELTDataTypeFloat32},
-          c{.rank = 2,
-            .size = {sources, rows},
-            .stride = {1, stride(m_.width)},
-            .data = to,
-            .data_type = VELTDataTypeFloat32};
-      if (gemm_batch(from, deltas, c, {}, 1, 1, {}, run_.threads)) return -1;
+      const auto [gates, column] = deltas_of(place);
+      if (gemm_batch(turned(as_floats(weights, m_.matrix)), float_columns(gates + g * run_.row, run_.units, rows, column),
+                     float_columns(to, sources, rows, m_.width), {}, 1, 1, {}, run_.threads))
+        return -1;
     }
     return 0;
   }

@@ -30,29 +30,16 @@ namespace {
 // c (sources x units) = the sum over `rows` of source times delta.
 int multiply(const lstm_run& run, const lstm_deltas& deltas, size_t gate, const met_rows& sources, range rows,
              size_t source_count, const view& c) {
-  const auto stride = [](size_t x) { return static_cast<ptrdiff_t>(x); };
   const size_t n = rows.end - rows.begin;
-  const view a{.rank = 2,
-               .size = {source_count, n},
-               .stride = {1, stride(sources.stride)},
-               .data = const_cast<float*>(sources.data + rows.begin * sources.stride),
-               .data_type = VELTDataTypeFloat32},
-      b{.rank = 2,
-        .size = {n, run.units},
-        .stride = {stride(deltas.column), 1},
-        .data = const_cast<float*>(deltas.gates + gate * run.row + rows.begin * deltas.column),
-        .data_type = VELTDataTypeFloat32};
-  return gemm_batch(a, b, c, {}, 1, 0, {}, run.threads);
+  const float* const of_gate = deltas.gates + gate * run.row + rows.begin * deltas.column;
+  return gemm_batch(float_columns(sources.data + rows.begin * sources.stride, source_count, n, sources.stride),
+                    turned(float_columns(of_gate, run.units, n, deltas.column)), c, {}, 1, 0, {}, run.threads);
 }
 
 // Every step adds to integers, and each sum is rounded.
 int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_deltas& deltas, size_t gate,
                      const met_rows& sources, float* memory) {
-  const view product{.rank = 2,
-                     .size = {to.sources, to.units},
-                     .stride = {1, static_cast<ptrdiff_t>(to.sources)},
-                     .data = memory,
-                     .data_type = VELTDataTypeFloat32};
+  const view product = float_columns(memory, to.sources, to.units, to.sources);
   const size_t bytes = element_bytes(to.tensor.data_type);
   const auto for_each_element = [&](const auto& f) {
     for (size_t j = 0; j < to.units; ++j)

@@ -138,14 +138,24 @@ bool spread_norms(const char* function, view& norms, const view& full, uint32_t 
   return true;
 }
 
-// For norms over dimensions of `full`: both as they are walked together.
-bool load_norms(const char* function, const VELTNDArrayDescriptor& full_given, const VELTNDArrayDescriptor& norms_given,
-                uint32_t axes, view& full, view& norms) {
-  if (ndarray_to_canonical(full_given, full) != 0 || ndarray_to_canonical(norms_given, norms) != 0) return false;
-  if (full.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
-    return complain("VELT %s: Error only supports fp32", function);
-  return spread_norms(function, norms, full, axes);
-}
+// A tensor and the norms over some of its dimensions, walked together.
+struct tensor_norms {
+  view full, norms;
+  axis_plan<2> plan;
+
+  // `function` begins the messages.
+  bool load(const char* function, const VELTNDArrayDescriptor& of, const VELTNDArrayDescriptor& given, int norm_type,
+            uint32_t axes) {
+    if (norm_type != VELTL2Norm) return complain("VELT %s: Error only supports VELTL2Norm", function);
+    if (ndarray_to_canonical(of, full) != 0 || ndarray_to_canonical(given, norms) != 0) return false;
+    if (full.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
+      return complain("VELT %s: Error only supports fp32", function);
+    if (!spread_norms(function, norms, full, axes)) return false;
+    plan = plan_axes<2>({full, norms}, axes, fastest_of(full));
+    plan.take_rows();
+    return true;
+  }
+};
 
 }  // namespace
 
@@ -214,15 +224,12 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
 }
 
 int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, int norm_type, uint32_t axes) {
-  if (norm_type != VELTL2Norm) return refuse_with_errno("VELT ComputeNorm: Error only supports VELTL2Norm");
-  view full, norms;
-  if (!load_norms("ComputeNorm", src, dest, selected(axes), full, norms)) return -1;
-  axis_plan<2> plan = plan_axes<2>({full, norms}, selected(axes), fastest_of(full));
-  plan.take_rows();
-  each_groups(plan, [&](const auto& place, size_t count) {
+  tensor_norms t;
+  if (!t.load("ComputeNorm", src, dest, norm_type, selected(axes))) return -1;
+  each_groups(t.plan, [&, &plan = t.plan](const auto& place, size_t count) {
     float found[most_neighbours];
-    find_norms(plan, at(full, place[0]), count, found);
-    float* to = result_at(norms, place[1]);
+    find_norms(plan, at(t.full, place[0]), count, found);
+    float* to = result_at(t.norms, place[1]);
     for (size_t i = 0; i < count; ++i, to += group_step(plan, 1)) *to = found[i];
   });
   return 0;
@@ -231,19 +238,16 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
 // x * g / n for each element x, g being the gradient of its norm n. A norm of 0 has no slope.
 int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta, const void* out,
                           const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
-  if (norm_type != VELTL2Norm) return refuse_with_errno("VELT ComputeNorm Backward: Error only supports VELTL2Norm");
-  view full, norms;
-  if (!load_norms("ComputeNorm Backward", in_delta, out_delta, selected(axes), full, norms)) return -1;
-  axis_plan<2> plan = plan_axes<2>({full, norms}, selected(axes), fastest_of(full));
-  plan.take_rows();
-  each_groups(plan, [&](const auto& place, size_t count) {
+  tensor_norms t;
+  if (!t.load("ComputeNorm Backward", in_delta, out_delta, norm_type, selected(axes))) return -1;
+  each_groups(t.plan, [&, &plan = t.plan](const auto& place, size_t count) {
     float factors[most_neighbours];
     for (size_t i = 0; i < count; ++i) {
       const ptrdiff_t of_norm = place[1] + static_cast<ptrdiff_t>(i) * group_step(plan, 1);
       const float norm = static_cast<const float*>(out)[of_norm];
-      factors[i] = norm == 0 ? 0 : *at(norms, of_norm) / norm;
+      factors[i] = norm == 0 ? 0 : *at(t.norms, of_norm) / norm;
     }
-    scale_groups(plan, result_at(full, place[0]), static_cast<const float*>(in) + place[0], count, factors,
+    scale_groups(plan, result_at(t.full, place[0]), static_cast<const float*>(in) + place[0], count, factors,
                  in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
   });
   return 0;
