@@ -22,10 +22,10 @@ uint64_t elements(const Tensor* tensor) { return uint64_t(tensor->num_elements()
 
 class storage_sharing {
  public:
-  explicit storage_sharing(Function& function) : function_(function) {}
+  explicit storage_sharing(Subgraph& block) : block_(block) {}
 
   bool run() {
-    function_.visit_operations([&](Operation* op) {
+    block_.visit_operations([&](Operation* op) {
       note_found_sizes(*op);
       if (const int kind = op->alias_kind(); kind != no_sharing) propose(op, kind);
       if (!shape_inputs_if_dynamic(*op).empty()) has_computed_shapes_ = true;
@@ -35,7 +35,7 @@ class storage_sharing {
     for (const auto& [tensor, proposal] : proposals_) tensors.emplace_back(tensor->id, tensor);
     std::ranges::sort(tensors);
     for (const auto& [id, tensor] : tensors) sources_[proposals_.at(tensor).target].push_back(tensor);
-    if (has_computed_shapes_) order_.emplace(function_);
+    if (has_computed_shapes_) order_.emplace(block_);
 
     bool changed = false;
     block_set<const Tensor*> passed;
@@ -70,6 +70,13 @@ class storage_sharing {
 
   // --- Who could lie where ---
 
+  // Operations around a block know its results, and plan it along with what is there or in each round. A variable keeps
+  // its value until the round ends.
+  bool can_place(const Tensor* tensor, const Tensor* target) const {
+    return !block_.parent ||
+           (block_.keeps_to_itself(tensor) && !tensor->has_dynamic_shape() && !target->has_dynamic_shape());
+  }
+
   void propose(Operation* op, int kind) {
     Tensor* output = op->output("output");
     // What has to wait before it writes, into a state above all, cannot have its work done earlier.
@@ -97,6 +104,7 @@ class storage_sharing {
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == both_ways ? step::reverse : step::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
+    if (!can_place(input, output)) return otherwise;
     proposals_[input] = {output, op};
     return step::next_input;
   }
@@ -108,7 +116,7 @@ class storage_sharing {
     if (const auto other = proposals_.find(output);
         other != proposals_.end() && elements(input) <= elements(other->second.target))
       return step::next_input;
-    if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
+    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_place(output, input)) return step::stop;
     proposals_[output] = {input, op};
     return step::next_input;
   }
@@ -147,7 +155,7 @@ class storage_sharing {
     std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
     if (!view) return nullptr;
     if (!view->is_contiguous()) {
-      const std::vector<Operation*> others = function_.bound_by(tensor);
+      const std::vector<Operation*> others = block_.bound_by(tensor);
       if (!std::all_of(others.begin(), others.end(),
                        [&](Operation* other) { return other == op || other->can_use_view(*tensor, *view); }))
         return nullptr;
@@ -199,7 +207,7 @@ class storage_sharing {
     return false;
   }
 
-  Function& function_;
+  Subgraph& block_;
   block_map<Tensor*, proposal> proposals_;
   block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
   block_set<const Tensor*> found_;                           // whose sizes are found by operations
@@ -229,15 +237,12 @@ bool update_in_place(op::while_loop& loop, size_t number) {
   return true;
 }
 
-bool update_variables_in_place(Function& function) {
-  bool changed = false;
-  post_order(function, [&](Subgraph& block) {
-    block.visit_operations([&](Operation* op) {
-      if (auto* loop = dynamic_cast<op::while_loop*>(op))
-        for (size_t i = 0; i < loop->body_results.size(); ++i) changed |= update_in_place(*loop, i);
-      return 0;
-    });
-    return true;
+bool share_memory(Subgraph& block) {
+  bool changed = storage_sharing(block).run();
+  block.visit_operations([&](Operation* op) {
+    if (auto* loop = dynamic_cast<op::while_loop*>(op))
+      for (size_t i = 0; i < loop->body_results.size(); ++i) changed |= update_in_place(*loop, i);
+    return 0;
   });
   return changed;
 }
@@ -249,8 +254,8 @@ int aliasing_opt_pass(Program& program) {
   for (const auto& function : program.functions) {
     changed |= optimize_mutable_accesses(*function);
     if (std::exchange(function->aliasing_done, true)) continue;
-    changed |= storage_sharing(*function).run();
-    changed |= update_variables_in_place(*function);
+    // From the outside inwards: a view shows the tensor that was there when it was made.
+    pre_order<Subgraph>(*function, [&](Subgraph& block) { return changed |= share_memory(block), true; });
   }
   return changed;
 }
