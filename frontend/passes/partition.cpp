@@ -55,13 +55,16 @@ void make_dynamic_plan(Subgraph& part, Tensor* plan, const TensorSet& values) {
 
 struct partition_result { int status; bool partitioned; };
 // `moves` counts operations that went on to a further part: each part takes along all that is left.
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves);
+// `told`: inputs whose values are known whenever the block is planned.
+using told_values = block_set<const Tensor*>;
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told,
+                                    uint64_t& moves);
 constexpr uint64_t most_moves = 1 << 21;
 
 class partition {
  public:
-  partition(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves)
-      : block_(block), part_(&block), moves_(moves), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
+  partition(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told, uint64_t& moves)
+      : block_(block), part_(&block), told_(told), moves_(moves), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
   partition_result run() {
     for (;;) {
@@ -129,6 +132,9 @@ class partition {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_here(*op, shape_inputs)) return defer(op);
     accepted_.insert(op);
+    // Until the block is planned, nobody knows the sizes.
+    result_.partitioned |= std::ranges::any_of(
+        shape_inputs, [&](const Tensor* tensor) { return !state_.known.contains(tensor) && is_told(tensor); });
     const bool deducible = is_deducible(*op);
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
@@ -152,9 +158,17 @@ class partition {
     return state_.available.contains(tensor) || tensor->is_constant();
   }
 
+  // Also in another shape.
+  bool is_told(const Tensor* tensor) const {
+    const auto is_written = [](const Operation* op) { return !dynamic_cast<const op::alias_view_of*>(op); };
+    for (; !told_.contains(tensor); tensor = static_cast<const TensorView*>(tensor)->viewed)
+      if (!tensor->is_view() || std::ranges::any_of(part_->producers_of(tensor), is_written)) return false;
+    return true;
+  }
+
   bool can_run_here(const Operation& op, const TensorSet& shape_inputs) const {
     const bool shapes_known = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || state_.known.contains(tensor);
+      return tensor->is_constant() || state_.known.contains(tensor) || is_told(tensor);
     });
     return shapes_known && all_needed(op, [&](const Tensor* tensor) {
       return is_available(tensor) && !has_found_sizes(*op.owner, tensor);
@@ -181,12 +195,17 @@ class partition {
             all_needed(op, [&](Tensor* tensor) { return state_.known.contains(tensor); }));
   }
 
+  // Blocks are planned along with what is around them; those of a loop whose variables change their shapes in each
+  // round, when all that they are given has its value.
   bool partition_blocks(const Operation& op) {
     for (const Operation::Carried& carried : op.carried_tensors()) {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
       inputs.insert(inputs.end(), carried.tensors.begin(), carried.tensors.end());
-      const partition_result nested = partition_subgraph(*carried.subgraph, inputs, moves_);
+      told_values told;
+      for (const Tensor* tensor : inputs)
+        if (dynamic_loop(&op) || state_.known.contains(tensor) || is_told(tensor)) told.insert(tensor);
+      const partition_result nested = partition_subgraph(*carried.subgraph, inputs, told, moves_);
       if (nested.status < 0) return false;
       result_.status |= nested.status;
       result_.partitioned |= nested.partitioned;
@@ -248,6 +267,7 @@ class partition {
 
   Subgraph& block_;
   Subgraph* part_;
+  const told_values& told_;
   uint64_t& moves_;
   Tensor* plan_ = nullptr;                 // of the current part
   knowledge state_;
@@ -260,8 +280,9 @@ class partition {
   partition_result result_{0, false};
 };
 
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves) {
-  return partition(block, inputs, moves).run();
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told,
+                                    uint64_t& moves) {
+  return partition(block, inputs, told, moves).run();
 }
 
 // Functions in an order in which each stands behind those that it calls.
@@ -299,7 +320,7 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   for (Function* function : order) {
     if (!function->has_dynamic_shapes()) continue;
     mark_calls(program, *function);
-    const partition_result result = partition_subgraph(*function, function->inputs, moves);
+    const partition_result result = partition_subgraph(*function, function->inputs, {}, moves);
     function->has_dynamic_partition = result.partitioned;
     if (result.status < 0) return result.status;
     largest = std::max(largest, result.status);

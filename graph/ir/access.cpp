@@ -54,6 +54,8 @@ void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& 
 
 void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
                    const velt_graph_argument_t& argument) {
+  // Known sizes were compared when the argument was bound.
+  if (!get_subgraph_function(context, tensor.subgraph).has_dynamic_sizes()) return argument.data_ptr;
   const auto required = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
   if (argument.data_ptr_size >= required) return argument.data_ptr;
   return refuse_argument(context, tensor,
@@ -132,6 +134,15 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
   return context.shape_workspace.data() + tensor.data_offset;
 }
 
+// Whether elements follow each other without gaps, as far as they are known.
+bool is_packed(const TensorShape& shape) {
+  if (!shape.strides || shape.stripe_width) return !shape.stripe_width;
+  int64_t packed = 1;
+  for (uint32_t i = shape.factors ? 0 : shape.rank; i-- > 0;)
+    if (shape.strides[i] != packed || __builtin_mul_overflow(packed, shape.sizes[i], &packed)) return false;
+  return !shape.factors;
+}
+
 // Of data with gaps.
 [[gnu::noinline]] int64_t spread_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
@@ -163,12 +174,6 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 }  // namespace
 
 // --- Records ----------------------------------------------------------------------------------------
-
-uint32_t get_op_subgraph(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto next = std::ranges::upper_bound(context.subgraphs, get_op_index(context, op), {},
-                                             &IR::SerializedSubgraph::first_operation);
-  return static_cast<uint32_t>(next - context.subgraphs.begin()) - 1;
-}
 
 IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context,
                                                    const IR::SerializedFunction& function) {
@@ -217,7 +222,7 @@ bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& 
 }
 
 int64_t shape_byte_size(const TensorShape& shape) {
-  if (shape.strides || shape.stripe_width) return spread_byte_size(shape);
+  if (!is_packed(shape)) return spread_byte_size(shape);
   int64_t count = 1;
   bool is_empty = false, overflows = false;
   for (uint32_t i = 0; i < shape.rank; ++i) {
@@ -231,7 +236,7 @@ int64_t shape_byte_size(const TensorShape& shape) {
 }
 
 bool holds_its_elements(const TensorShape& shape) {
-  if (!shape.strides) return true;
+  if (!shape.strides || is_packed(shape)) return true;
   const int64_t bytes = shape_byte_size(shape);
   if (bytes <= 0) return true;
   TensorShape packed = shape;

@@ -44,8 +44,6 @@ inline std::byte* get_op_persistent_memory(const GraphInternal& context, const I
 inline uint64_t get_op_index(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   return static_cast<uint64_t>(&op - context.operations.data());
 }
-// Subgraphs stand in the order of their operations.
-uint32_t get_op_subgraph(const GraphInternal& context, const IR::SerializedOperationV3& op);
 
 // All operations of a function, those of its nested subgraphs included.
 IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context,

@@ -415,7 +415,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
     else if (shapes == shapes_missing) shapes = shapes_set;
     // What an earlier run has found out inside these bounds is no bound.
     if (binder.complete && (binder.changed || context.shape_bounding || needs_planning(context, function)))
-      if (const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
+      if (const int result = deduce_function_shapes(context, function);
           result < 0) {
         forget_shapes(context, function);
         return result;
@@ -449,13 +449,17 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
 }
 
 // An operation that changes a tensor where it lies may make it longer, as lists are. What is new holds zeros.
-static int lengthen(GraphInternal& context, const IR::SerializedTensor& longer) {
-  IR::SerializedTensor& tensor = context.tensors[longer.target().index()];
-  const int64_t before = get_tensor_byte_size(context, tensor);
-  propagate_dynamic_sizes(context, longer, tensor);
-  const int64_t after = get_tensor_byte_size(context, tensor);
-  if (before < 0 || after < before || tensor.id.storage() != Storage::workspace) return -1;
-  if (!tensor_fits(context, tensor) && move_tensor(context, tensor, static_cast<uint64_t>(before)) != 0) return -1;
+static int lengthen(GraphInternal& context, const IR::SerializedTensor& changed) {
+  IR::SerializedTensor& tensor = context.tensors[changed.target().index()];
+  const int64_t before = get_tensor_byte_size(context, tensor), after = get_tensor_byte_size(context, changed);
+  if (before < 0 || after < 0) return -1;
+  if (after <= before) return 0;
+  if (tensor.id.storage() != Storage::workspace) return -1;
+  propagate_dynamic_sizes(context, changed, tensor);
+  const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
+  if ((capacity == IR::none || capacity < static_cast<uint64_t>(after)) &&
+      move_tensor(context, tensor, static_cast<uint64_t>(before)) != 0)
+    return -1;
   auto* const data = static_cast<std::byte*>(get_tensor_data(context, tensor));
   if (!data) return -1;
   std::memset(data + before, 0, static_cast<size_t>(after - before));
@@ -467,7 +471,6 @@ int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
   for (const IR::TensorId id : get_op_outputs(context, op)) {
     const IR::SerializedTensor& output = get_tensor(context, id);
     const bool is_changed_input = id.storage() == Storage::view && std::ranges::count(inputs, output.target()) != 0;
-    if (tensor_fits(context, output)) continue;
     if ((is_changed_input ? lengthen(context, output) : make_room(context, output)) != 0) return -1;
   }
   return 0;

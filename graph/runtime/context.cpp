@@ -60,8 +60,8 @@ uint64_t lay_out(GraphInternal& context, std::byte* block) {
   cursor.take<GraphInternal>(1);
   context.function_workspace_sizes = cursor.take<uint64_t>(functions);
   context.shapes_supplied = cursor.take<uint8_t>(functions);
-  cursor.take<uint8_t>(subgraphs);     // a byte per subgraph that nothing uses any more
-  context.shape_deduction_needed = cursor.take<uint8_t>(functions);
+  context.shape_deduction_needed = cursor.take<uint8_t>(subgraphs);
+  cursor.take<uint8_t>(functions);     // a byte per function that nothing uses any more
   context.workspace_addresses_resolved = cursor.take<uint8_t>(functions);
   context.outputs_to_allocate = cursor.take<uint8_t>(most_outputs);
   context.function_contexts = cursor.take<GraphInternal*>(functions);

@@ -15,6 +15,12 @@ struct KeptPlan {
   uint64_t sizes = 0;
 };
 
+// What no run can change about the shapes of an operation.
+struct OpShapes {
+  bool has_dynamic_outputs = false;
+  bool are_deduced = false;                    // or those of the operations that it runs
+};
+
 // A block for some purpose, which a number tells.
 struct NumberedBlock {
   uint64_t number;
@@ -25,6 +31,7 @@ struct ContextMemory {
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
   bool values_told_sizes = false;              // set by deductions that have read what operations computed
   std::vector<KeptPlan> plans;                 // by operation
+  std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
   // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs that
   // have outgrown their places.

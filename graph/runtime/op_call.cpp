@@ -84,18 +84,14 @@ static bool plans_whole_function(const GraphInternal& context) {
 
 bool ShapeCall::has_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_version(context, input(i));
-  if (executing || tensor.sd_available) return true;
-  switch (tensor.id.storage()) {
-    case IR::Storage::constant: return true;
-    case IR::Storage::user_input:
-    case IR::Storage::user_in_out: return !plans_whole_function(context);
-    default: {
-      const uint32_t subgraph = get_tensor_subgraph(context, tensor);
-      const bool is_computed = subgraph < context.unplanned_from && subgraph < get_op_subgraph(context, op);
-      if (is_computed && context.memory) context.memory->values_told_sizes = true;
-      return is_computed;
-    }
-  }
+  const IR::Storage storage = tensor.id.storage();
+  if (executing || tensor.sd_available || storage == IR::Storage::constant) return true;
+  const uint32_t subgraph = get_tensor_subgraph(context, tensor);
+  const bool is_there = storage == IR::Storage::user_input || storage == IR::Storage::user_in_out
+                            ? !plans_whole_function(context)
+                            : subgraph < context.unplanned_from;
+  if (is_there && context.memory) context.memory->values_told_sizes = true;
+  return is_there;
 }
 
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {

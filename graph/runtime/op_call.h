@@ -76,16 +76,17 @@ template <class Plan> class SizedPlan {
       if (!make(*new (kept->plan.get()) Plan{})) return;
       kept->sizes = is_first && has_fixed_shapes(call, lists) ? KeptPlan::for_any_sizes : memory->sizes;
     }
-    plan_ = reinterpret_cast<const Plan*>(kept->plan.get());
+    plan_ = reinterpret_cast<Plan*>(kept->plan.get());
   }
   SizedPlan(const SizedPlan&) = delete;
   explicit operator bool() const { return plan_; }
-  const Plan& operator*() const { return *plan_; }
-  const Plan* operator->() const { return plan_; }
+  // Places in memory may be noted there for the call.
+  Plan& operator*() const { return *plan_; }
+  Plan* operator->() const { return plan_; }
 
  private:
   std::optional<Plan> own_;                      // where nothing is kept
-  const Plan* plan_ = nullptr;
+  Plan* plan_ = nullptr;
 };
 
 // Whether the function reads or writes a tensor, or a part of it, also outside of `count` operations from `first` on.
@@ -124,7 +125,6 @@ struct ShapeCall {
   GraphInternal& context;
   const IR::SerializedOperationV3& op;
   bool executing;      // the operation is about to run: its inputs are final
-  bool bounding;       // deduce upper bounds
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
@@ -135,7 +135,7 @@ struct ShapeCall {
   // `read_ints` of such an input.
   bool ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
   // Upper bounds need not fit each other. The sizes themselves are judged when the operation runs.
-  bool is_estimate() const { return bounding && !executing; }
+  bool is_estimate() const { return context.shape_bounding && !executing; }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
     if (!is_estimate()) log_graph_message(context, level, format.with(values...).c_str(), &op);
     return -1;

@@ -20,7 +20,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   std::span<std::byte> scratch;
   if (!find_scratch(context, function, scratch)) return -1;
   // What the deduction of shapes has run already is not run again, unless shapes are deduced on the way.
-  const bool deduce = !context.shape_deduction_needed.empty() && context.shape_deduction_needed[function.position];
+  const bool deduce = !context.shape_deduction_needed.empty() && context.shape_deduction_needed[subgraph];
   const bool skip_shape_pass = !deduce && function.has_dynamic_sizes();
 
   // Only run-time shapes move tensors.
@@ -28,7 +28,11 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
       function.has_dynamic_sizes() ? nullptr : get_workspace_binding(context, function).address;
 
   const uint64_t sent = messages_sent();
-  const auto [begin, end] = context.subgraphs[subgraph].operations();
+  auto [begin, end] = context.subgraphs[subgraph].operations();
+  // What closes a block of a loop does nothing.
+  if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
+      !hooks.wants_every_operation)
+    --end;
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch, workspace};
@@ -40,7 +44,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
       }
     hooks.begin(op);
     if (deduce) {
-      if (const int result = deduce_op_shapes(context, op, true, false))
+      if (const int result = deduce_op_shapes(context, op, true))
         return fail_operation(context, op, result, sent);
       if (!outputs_fit(context, op) && make_room(context, op) != 0)
         return log_graph_message(context, 8,

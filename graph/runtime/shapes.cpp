@@ -74,11 +74,13 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
     while (id.storage() == Storage::view) id = get_tensor(context, id).target();
     return get_tensor_byte_size(context, get_tensor(context, id));
   };
+  const bool can_change = shapes_of_op(context, op).has_dynamic_outputs;
   const auto has_place = [&](IR::TensorId id) {
     if (id.storage() != Storage::workspace) return true;
     const uint64_t capacity = context.tensor_capacities[id.index()];
+    if (!can_change || capacity == IR::none) return capacity != IR::none;
     const int64_t bytes = bytes_of(id);
-    return capacity != IR::none && bytes >= 0 && static_cast<uint64_t>(bytes) <= capacity;
+    return bytes >= 0 && static_cast<uint64_t>(bytes) <= capacity;
   };
   const auto operands = get_op_operands(context, op);
   const std::byte* uses = context.layout_info.data() + op.layout_offset;
@@ -106,14 +108,6 @@ uint32_t planning_mode(const GraphInternal& context) {
   return std::visit(mode, context.settings);
 }
 
-// Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
-// that run others, for what is inside.
-bool has_shapes_to_deduce(const GraphInternal& context, const IR::SerializedOperationV3& op, const kernel_row* row) {
-  return (row && (row->is_alias || row->id == KERNEL_CALL || row->id == KERNEL_SUBGRAPH_COND ||
-                  row->id == KERNEL_SUBGRAPH_WHILE)) ||
-         op_has_dynamic_outputs(context, op);
-}
-
 int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
   if (shapes.size() > arguments.size()) return refuse(context, "Provided too many shapes to set");
@@ -126,7 +120,7 @@ int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, 
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
 
-  const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
+  const int result = deduce_function_shapes(context, function);
   if (result >= 0) context.shapes_supplied[function.position] = shapes_set;
   if (result < 0) return result;
   for (size_t i = 0; i < std::min<size_t>(shapes.size(), function.output_count); ++i) {
@@ -153,16 +147,35 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
     if (const int result = refuse_overflow(context, argument, position)) return result;
     ++position;
   }
-  const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
+  const int result = deduce_function_shapes(context, function);
   if (result == 0) context.shapes_supplied[function.position] = shapes_set;
   return result;
 }
 
 }  // namespace
 
+OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  if (context.memory && !context.memory->op_shapes.empty())
+    return context.memory->op_shapes[get_op_index(context, op)];
+  const auto is_dynamic = [&](IR::TensorId id) {
+    const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
+    return std::any_of(declared.sizes, declared.sizes + declared.rank, is_unknown);
+  };
+  const bool has_dynamic_outputs = std::ranges::any_of(get_op_outputs(context, op), is_dynamic);
+  // Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
+  // that run others, for what is inside.
+  const kernel_row* row = find_kernel(op.kernel_id);
+  return {has_dynamic_outputs, has_dynamic_outputs || op.kernel_id == KERNEL_CALL ||
+                                   op.kernel_id == KERNEL_SUBGRAPH_COND || op.kernel_id == KERNEL_SUBGRAPH_WHILE ||
+                                   (row && row->is_alias)};
+}
+
 void copy_dynamic_shape_tables(GraphInternal& context) {
   std::ranges::copy(context.declared_tensors, context.tensors.begin());
   std::ranges::copy(context.declared_shape_area, context.shape_area.begin());
+  std::vector<OpShapes> shapes;
+  for (const IR::SerializedOperationV3& op : context.operations) shapes.push_back(shapes_of_op(context, op));
+  context.memory->op_shapes = std::move(shapes);
   apply_default_shape_hints(context, 0, context.tensors.size());
 }
 
@@ -198,61 +211,62 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
   return result;
 }
 
-int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding) {
-  const IR::SerializedFunction& function = get_subgraph_function(context, top_subgraph);
+int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
   forget_plans(context);
   const uint64_t sent = messages_sent();
-  ShapePass::Failure failure;
-  const int result = [&] {
-    const UnplannedMemory unplanned(context, top_subgraph);
-    return ShapePass{executing, bounding}.run(context, context.subgraphs[top_subgraph].operations(), &failure);
-  }();
-  if (result < 0) return fail_operation(context, context.operations[failure.operation], result, sent);
-  context.shape_deduction_needed[function.position] = result != 0;
+  const Deduction deduced = deduce_ahead(context, function.top_subgraph);
+  if (deduced.result < 0)
+    return fail_operation(context, context.operations[deduced.failed], deduced.result, sent);
   if (!function.has_dynamic_sizes()) return 0;
-  if (fits_last_plan(context, function)) return result;
+  if (fits_last_plan(context, function)) return deduced.result;
 
   context.workspace_addresses_resolved[function.position] = offsets;
   std::ranges::fill(
       context.tensor_capacities.subspan(function.first_tensor, function.tensor_end - function.first_tensor), IR::none);
-  const uint64_t size = plan_subgraph_workspace(context, top_subgraph, planning_mode(context));
+  const uint64_t size = plan_subgraph_workspace(context, function.top_subgraph, planning_mode(context));
   context.function_workspace_sizes[function.position] = size;
-  return size == IR::none ? -1 : result;
+  return size == IR::none ? -1 : deduced.result;
 }
 
-int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool executing, bool bounding) {
-  return ShapePass{executing, bounding}.run(context, context.subgraphs[subgraph].operations());
+Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
+  struct Unplanned {
+    uint32_t &from, before;
+    ~Unplanned() { from = before; }
+  } const unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
+  const Deduction deduced = deduce_subgraph_shapes(context, subgraph);
+  // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
+  const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;
+  std::ranges::fill(context.shape_deduction_needed.subspan(subgraph, count), deduced.is_open);
+  return deduced;
 }
 
 bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph) {
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   return std::ranges::any_of(context.operations.subspan(begin, end - begin), [&](const auto& op) {
-    return op.shape_pass || has_shapes_to_deduce(context, op, find_kernel(op.kernel_id));
+    return op.shape_pass || shapes_of_op(context, op).are_deduced;
   });
 }
 
-int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure) const {
-  int result = 0;
-  const auto fail = [&](uint64_t operation, bool running, int code) {
-    if (failure) *failure = {operation, running};
-    return code;
-  };
-  for (uint64_t i = operations.begin; i < operations.end; ++i) {
+Deduction deduce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
+  Deduction all;
+  const auto [begin, end] = context.subgraphs[subgraph].operations();
+  for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    const int deduced = deduce_op_shapes(context, op, executing, bounding);
-    if (deduced < 0) return fail(i, false, deduced);
-    if (count_shape_operations || !op.shape_pass) result = std::max(result, deduced);
+    const int deduced = deduce_op_shapes(context, op, false);
+    if (deduced < 0) return {deduced, false, i};
+    all.result = std::max(all.result, deduced);
+    all.is_open |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
     if (!op.shape_pass) continue;
-    if (!outputs_fit(context, op)) return fail(i, true, -1);
-    if (const int run = execute_op({context, op, {}}, find_kernel(op.kernel_id)); run < 0) return fail(i, true, run);
+    const int result = outputs_fit(context, op) ? execute_op({context, op, {}}, find_kernel(op.kernel_id)) : -1;
+    if (result < 0) return {result, false, i, true};
   }
-  return result;
+  return all;
 }
 
-int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding) {
+int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing) {
+  if (!shapes_of_op(context, op).are_deduced) return 0;
   const kernel_row* row = find_kernel(op.kernel_id);
-  if (!has_shapes_to_deduce(context, op, row)) return 0;
-  const ShapeCall call{context, op, executing, bounding};
+  const ShapeCall call{context, op, executing};
   if (row && row->shapes) {
     const int result = row->shapes(call);
     if (result < 0 && call.is_estimate()) {
@@ -265,13 +279,6 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
     return result == 0 && !executing && std::ranges::any_of(get_op_outputs(context, op), is_unknown) ? 2 : result;
   }
   return call.fail(2, "VELT Graph Shape Deduction: Unsupported kernel id %u", op.kernel_id);
-}
-
-bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return std::ranges::any_of(get_op_outputs(context, op), [&](IR::TensorId id) {
-    const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
-    return std::any_of(declared.sizes, declared.sizes + declared.rank, is_unknown);
-  });
 }
 
 bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& version) {
@@ -296,7 +303,7 @@ bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& versi
 bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   // What runs other operations leaves it to them.
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return true;
-  if (!op_has_dynamic_outputs(context, op)) return true;
+  if (!shapes_of_op(context, op).has_dynamic_outputs) return true;
   return std::ranges::all_of(get_op_outputs(context, op), [&](IR::TensorId id) {
     const IR::SerializedTensor& tensor = get_tensor(context, id);
     // A called function provides the memory for results whose sizes only it can tell.

@@ -6,8 +6,7 @@
 #pragma once
 
 #include "graph/ir/access.h"
-
-#include <utility>
+#include "graph/runtime/context_memory.h"
 
 namespace velt {
 
@@ -27,35 +26,25 @@ int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& ar
 // Sizes that were refused must not meet memory that was planned for others: the function is as in a new context.
 void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 
-// Deduces the shapes of the function that begins with a subgraph, and plans its workspace.
-int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding);
-int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool executing, bool bounding);
-int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding);
+// Deduces the shapes of a function, and plans its workspace.
+int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function);
+int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing);
+
+struct Deduction {
+  int result = 0;
+  bool is_open = false;                  // some operation can tell its shapes only when it runs
+  uint64_t failed = 0;                   // the operation, and whether it ran to compute a size
+  bool failed_running = false;
+};
+// Deduces the operations of a subgraph, and runs those that compute sizes.
+Deduction deduce_subgraph_shapes(GraphInternal& context, uint32_t subgraph);
+// The same before a subgraph is planned, along with the blocks in it: what they compute has no place yet.
+Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph);
 
 // Whether some operation of a subgraph takes part in the deduction of shapes.
 bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph);
 
-// While it lives, the workspace tensors of a subgraph and of all behind it have no data.
-class UnplannedMemory {
- public:
-  UnplannedMemory(GraphInternal& context, uint32_t subgraph)
-      : from_(context.unplanned_from), before_(std::exchange(from_, subgraph)) {}
-  ~UnplannedMemory() { from_ = before_; }
-  UnplannedMemory(const UnplannedMemory&) = delete;
-
- private:
-  uint32_t &from_, before_;
-};
-
-// Deduces a range of operations and runs those that compute sizes. Where it failed is told on request.
-struct ShapePass {
-  bool executing = false, bounding = false;
-  bool count_shape_operations = true;       // whether their shapes can make the result positive
-  struct Failure { uint64_t operation; bool running; };
-  int run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure = nullptr) const;
-};
-
-bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op);
+OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperationV3& op);
 
 // Whether a tensor, with the size that it has got since the last planning, stays inside its memory. An argument in
 // the caller's memory is checked when its data is asked for.

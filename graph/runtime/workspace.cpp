@@ -72,7 +72,7 @@ uint64_t bytes_ahead(const Callee& callee, bool outermost) {
 uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   if (context.function_workspace_sizes.empty()) return function.workspace_size;
   const uint64_t& size = context.function_workspace_sizes[function.position];
-  if (size == IR::none && deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding) < 0)
+  if (size == IR::none && deduce_function_shapes(context, function) < 0)
     return IR::none;
   return size;
 }

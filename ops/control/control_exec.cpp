@@ -67,19 +67,12 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     return call.fail(8, "subgraph planning: failed to %s for subgraph %u\n", what, subgraph), result;
   };
 
-  ShapePass::Failure failure;
-  const ShapePass pass{.executing = false, .bounding = context.shape_bounding != 0, .count_shape_operations = false};
-  const int result = [&] {
-    const UnplannedMemory unplanned(context, subgraph);
-    return pass.run(context, context.subgraphs[subgraph].operations(), &failure);
-  }();
-  if (result < 0) {
+  const Deduction deduced = deduce_ahead(context, subgraph);
+  if (deduced.result < 0)
     return call.fail(8, "subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
-                     failure.running ? "shape shape pass op" : "shape deduction", subgraph,
-                     static_cast<unsigned long long>(failure.operation)),
-           result;
-  }
-  if (result > 0) context.shape_deduction_needed[function.position] = 1;
+                     deduced.failed_running ? "shape shape pass op" : "shape deduction", subgraph,
+                     static_cast<unsigned long long>(deduced.failed)),
+           deduced.result;
 
   // In most iterations of a loop everything fits where it was before.
   if (!context.subgraph_workspaces[subgraph].address || !fits_last_plan(context, subgraph)) {

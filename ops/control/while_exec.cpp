@@ -59,38 +59,44 @@ class Loop {
  public:
   explicit Loop(const OpCall& call)
       : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
-        changes_shape_(op_has_dynamic_outputs(call.context, call.op)),
-        blocks_find_shapes_(changes_shape_ && (subgraph_finds_shapes(call.context, loop_.cond_block) ||
-                                               subgraph_finds_shapes(call.context, loop_.body_block))) {
+        changes_shape_(shapes_of_op(call.context, call.op).has_dynamic_outputs), condition_{loop_.cond_block, "_cond_itr"},
+        body_{loop_.body_block, "_body_itr"} {
     const ContextSettings& settings = own_settings(context_);
     if (settings.debug_intermediates || settings.nan_inf_checks)
       name_ = while_iteration_name(context_, operand(loop_.flag()));
   }
 
   int run() {
-    if (changes_shape_ && begin_shapes() != 0) return -1;
-    if (const int result = set_variables([&](uint32_t i) { return call_.op.output_count + i; })) return result;
+    const auto initial = [&](uint32_t i) { return call_.op.output_count + i; };
+    const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
+    if (changes_shape_ && begin_shapes(initial) != 0) return -1;
+    if (const int result = set_variables(initial)) return result;
     for (uint64_t iteration = 0;; ++iteration) {
-      if (const int result = run_block(loop_.cond_block, "_cond_itr", iteration)) return result;
+      if (const int result = run_block(condition_, iteration)) return result;
       const void* flag = get_tensor_data(context_, operand(loop_.flag()));
       if (!flag) return -1;
       if (*static_cast<const uint8_t*>(flag) != 1) return 0;
-      if (const int result = run_block(loop_.body_block, "_body_itr", iteration)) return result;
-      const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
+      if (const int result = run_block(body_, iteration)) return result;
       if (changes_shape_ && take_shapes(body_result) != 0) return -1;
       if (const int result = set_variables(body_result)) return result;
-      if (!blocks_find_shapes_ || deduced_for_ == context_.memory->sizes) continue;
-      if (deduce_blocks() != 0) return -1;
-      if (!fits_last_plan(context_, loop_.own_subgraph) && plan_blocks() != 0) return -1;
     }
   }
 
  private:
+  struct Block {
+    uint32_t subgraph;
+    const char* kind;                 // in the names of its runs
+    bool is_planned = false, finds_shapes = false;
+    uint64_t deduced_for = 0;         // the sizes that told its own; 0: an iteration may change them alone
+  };
+
   const IR::SerializedTensor& operand(uint32_t i) const { return get_op_tensor(context_, call_.op, i); }
 
-  int run_block(uint32_t block, const char* kind, uint64_t iteration) {
-    if (!name_) return GraphExecute(context_, block);
-    return GraphExecute(context_, block, "__wl_" + *name_ + kind + std::to_string(iteration) + "__");
+  int run_block(Block& block, uint64_t iteration) {
+    if (changes_shape_ && plan(block) != 0) return -1;
+    if (!name_) return GraphExecute(context_, block.subgraph);
+    return GraphExecute(context_, block.subgraph,
+                        "__wl_" + *name_ + block.kind + std::to_string(iteration) + "__");
   }
 
   template <class Source> int set_variables(Source&& source) {
@@ -111,29 +117,28 @@ class Loop {
     return 0;
   }
 
-  int begin_shapes() {
+  template <class Source> int begin_shapes(Source&& initial) {
     if (loop_.own_subgraph == while_params::none) return -1;
     resolve_workspace_addresses(context_, get_subgraph_function(context_, loop_.own_subgraph));
-    const auto initial = [&](uint32_t i) { return call_.op.output_count + i; };
     for (uint32_t i = 0; i < loop_.variables; ++i)
       propagate_dynamic_sizes(context_, operand(initial(i)), operand(loop_.body_result(i)));
-    if (take_shapes(initial) != 0 || deduce_blocks() != 0) return -1;
-    return plan_blocks();
+    return take_shapes(initial);
   }
 
-  int deduce_blocks() {
+  // Whatever its shapes depend on has its value when a block is about to run. In most iterations all fits where it was.
+  int plan(Block& block) {
+    if (!block.is_planned) block.finds_shapes = subgraph_finds_shapes(context_, block.subgraph);
+    if (block.is_planned && (!block.finds_shapes || block.deduced_for == context_.memory->sizes)) return 0;
+    block.is_planned = true;
     context_.memory->values_told_sizes = false;
-    for (const uint32_t block : {loop_.cond_block, loop_.body_block}) {
-      const int result = rededuce_subgraph_shapes(context_, block, false, context_.shape_bounding);
-      if (result < 0) return -1;
-      if (result > 0) context_.shape_deduction_needed[get_subgraph_function(context_, block).position] = 1;
-    }
-    deduced_for_ = context_.memory->values_told_sizes ? 0 : context_.memory->sizes;
-    return 0;
+    if (deduce_ahead(context_, block.subgraph).result < 0) return -1;
+    block.deduced_for = context_.memory->values_told_sizes ? 0 : context_.memory->sizes;
+    const bool has_memory = context_.subgraph_workspaces[loop_.own_subgraph].address;
+    return has_memory && fits_last_plan(context_, block.subgraph) ? 0 : place_blocks();
   }
 
   // The blocks lie in the loop's workspace tensor, which lies in a subgraph with memory of its own.
-  int plan_blocks() {
+  int place_blocks() {
     if (plan_while_workspace(context_, call_.op, own_settings(context_).workspace_planning_mode) != 0) return -1;
     const uint64_t size = plan_subgraph_workspace(context_, loop_.own_subgraph, 0);
     if (size == IR::none) return -1;
@@ -148,8 +153,8 @@ class Loop {
   const OpCall& call_;
   GraphInternal& context_;
   const while_params& loop_;
-  const bool changes_shape_, blocks_find_shapes_;
-  uint64_t deduced_for_ = 0;          // the sizes that told those of the blocks; 0: an iteration may change them alone
+  const bool changes_shape_;
+  Block condition_, body_;
   std::optional<std::string> name_;   // for what the debug loop prints
 };
 

@@ -350,8 +350,48 @@ int share_indexed(const indexed_access& access, const indexed_tensors& tensors, 
   return result;
 }
 
+// The bytes of a slice that lies in one piece on both sides; else 0.
+static size_t piece_bytes(const indexed_access& access, size_t element) {
+  size_t elements = 1;
+  for (size_t k = access.slice_rank; k-- > 0;) {
+    const auto& [size, to, from] = access.slice[k];
+    if (size != 1 && (to != static_cast<ptrdiff_t>(elements) || from != to)) return 0;
+    elements *= size;
+  }
+  return elements * element;
+}
+
+// A single index, as a loop has it in each of its rounds: nothing to walk over.
+static int copy_one(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
+                    size_t bytes) {
+  ptrdiff_t place = 0;
+  int result = -1;
+  with_type(tensors.indices.data_type, [&]<class Index>(std::type_identity<Index>) {
+    if constexpr (std::is_integral_v<Index>) {
+      result = 0;
+      for (size_t c = 0; c < access.component_count; ++c) {
+        const auto [size, stride] = access.components[c];
+        Index index;
+        std::memcpy(&index, element_at(tensors.indices, static_cast<ptrdiff_t>(c) * access.component_stride),
+                    sizeof index);
+        const size_t position = resolve(index, size, rule);
+        if (position >= size) result = -1005;
+        place += static_cast<ptrdiff_t>(position) * stride;
+      }
+    }
+  });
+  if (result != 0) return result;
+  void *packed = tensors.packed.data, *indexed = element_at(tensors.indexed, place);
+  to == packed_side ? std::memcpy(packed, indexed, bytes) : std::memcpy(indexed, packed, bytes);
+  return 0;
+}
+
 int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
                  size_t threads) {
+  if (access.positions.rows() == 1 && tensors.packed.data_type == tensors.indexed.data_type)
+    if (const size_t bytes = piece_bytes(access, element_bytes(tensors.packed.data_type));
+        bytes != 0 && bytes < least_shared_elements)
+      return copy_one(access, tensors, rule, to, bytes);
   const index_side from = to == packed_side ? indexed_side : packed_side;
   const auto side_of = [](const indexed_tensors& of, index_side side) -> const view& {
     return side == packed_side ? of.packed : of.indexed;

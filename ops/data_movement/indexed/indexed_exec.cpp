@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <array>
-#include <memory_resource>
 #include <vector>
 
 namespace velt {
@@ -57,11 +56,11 @@ std::optional<indexed_access> access(index_form form, const indexed_tensors& ten
                                         : access_tuples(tensors, shared);
 }
 
-// The operands with these numbers, and the indices. `find` tells how they belong together: once, until sizes change.
-// The length of a list doesn't count: its indices name rows.
-template <class Record, class Find>
-indexed_operands read_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, bool is_list,
-                               Find&& find) {
+// Calls use(of) for the operands with these numbers, and the indices. `find` tells how they belong together: once, until
+// sizes change. The length of a list doesn't count: its indices name rows.
+template <class Record, class Find, class Use>
+auto with_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, bool is_list, Find&& find,
+                   Use&& use) {
   const auto make = [&](indexed_operands& made) {
     const auto shape_of = [&](size_t i) {
       return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
@@ -71,14 +70,15 @@ indexed_operands read_operands(const OpCall& call, const Record& record, size_t 
     return true;
   };
   const std::array lists{indexed, call.output_count()};
-  indexed_operands of = *SizedPlan<indexed_operands>(call, make, std::span(lists).first(is_list ? 2 : 0));
+  const SizedPlan<indexed_operands> plan(call, make, std::span(lists).first(is_list ? 2 : 0));
+  indexed_operands& of = *plan;
   of.indexed.data = call.data(indexed), of.packed.data = call.data(packed);
   of.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
                                                 : call.data(call.output_count() + 1);
   if (of.access && is_list)
     of.indexed.size[0] = of.access->components[0].size =
         static_cast<size_t>(get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed))[0]);
-  return of;
+  return use(of);
 }
 
 int report(const OpCall& call, int result, const char* refused, const char* failed) {
@@ -96,25 +96,31 @@ bool have_data(const indexed_operands& of) {
 
 // --- Gathers -------------------------------------------------------------------------------------------------------
 
-indexed_operands read_gather(const OpCall& call) {
+template <class Use> static auto with_gather(const OpCall& call, Use&& use) {
   const auto& record = op_params<velt_graph_gather_params>(call);
   const auto find = [&](const indexed_tensors& tensors) {
     return access(record.form(), tensors, record.axis, record.shared_dimensions());
   };
   const bool is_list = record.list_form == 1 && record.form() == index_form::slices && record.axis == 0;
-  indexed_operands of = read_operands(call, record, call.output_count(), 0, is_list, find);
-  of.rule = rule_of(record.rule());
-  return of;
+  return with_operands(call, record, call.output_count(), 0, is_list, find, [&](indexed_operands& of) {
+    of.rule = rule_of(record.rule());
+    return use(of);
+  });
+}
+
+indexed_operands read_gather(const OpCall& call) {
+  return with_gather(call, [](const indexed_operands& of) { return of; });
 }
 
 int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const indexed_operands of = read_gather(call);
-  if (!have_data(of)) return -1;
-  const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
-  const int result = of.access ? copy_indexed(*of.access, of.tensors(), of.rule, packed_side, single_thread) : -1;
-  return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
+  return with_gather(call, [&](const indexed_operands& of) {
+    if (!have_data(of)) return -1;
+    const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
+    const int result = of.access ? copy_indexed(*of.access, of.tensors(), of.rule, packed_side, single_thread) : -1;
+    return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
+  });
 }
 
 int deduce_gather_shape(const ShapeCall& call) {
@@ -136,9 +142,12 @@ namespace {
 // What isn't written has to be as it was. A list may have grown: there it holds zeros.
 bool copy_input_of(const OpCall& call, const view& to, bool is_list, bool single_thread) {
   const bool lies_there = &call.output() == &call.input() || to.data == call.data(call.output_count());
-  if (lies_there && !is_list) return true;
+  const auto is_as_long = [&] {
+    return to.rank == call.input().rank &&
+           to.size[0] == static_cast<size_t>(get_tensor_sizes(call.context, call.input())[0]);
+  };
+  if (lies_there && (!is_list || is_as_long())) return true;
   const view from = make_tensor_view(call.context, call.input());
-  if (lies_there && to.rank == from.rank && to.size[0] == from.size[0]) return true;
   if (!has_data(from)) return false;
   if (!is_list) {
     const auto whole = plan_copy(to, from);
@@ -157,7 +166,8 @@ int execute_scatter_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
   const bool is_list = record.list_form == 1;
   // A list that a loop changes where it lies may have become longer.
-  if (is_list && op_has_dynamic_outputs(call.context, call.op) && make_room(writable_context(call), call.op) != 0)
+  if (is_list && shapes_of_op(call.context, call.op).has_dynamic_outputs &&
+      make_room(writable_context(call), call.op) != 0)
     return -1;
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
@@ -168,32 +178,41 @@ int execute_scatter_op(const OpCall& call) {
     return access_slices({tensors.indexed, tensors.indices, rows}, 0, 0);
   };
   const size_t updates = call.output_count() + (record.has_inline_indices() ? 1 : 2);
-  const indexed_operands of = read_operands(call, record, 0, updates, is_list, find);
-  if (!have_data(of)) return -1;
-  const bool single_thread = is_list || keeps_to_one_thread<velt_graph_scatter_params>(call);
-  int result = -1;
-  if (of.access && copy_input_of(call, of.indexed, is_list, single_thread))
-    result = is_list ? copy_indexed(*of.access, of.tensors(), index_rule::wrap_or_reject, indexed_side)
-                     : scatter(*of.access, of.tensors(), rule_of(record.rule()), record.mode(), single_thread);
-  return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  return with_operands(call, record, 0, updates, is_list, find, [&](const indexed_operands& of) {
+    if (!have_data(of)) return -1;
+    const bool single_thread = is_list || keeps_to_one_thread<velt_graph_scatter_params>(call);
+    int result = -1;
+    if (of.access && copy_input_of(call, of.indexed, is_list, single_thread))
+      result = is_list ? copy_indexed(*of.access, of.tensors(), index_rule::wrap_or_reject, indexed_side)
+                       : scatter(*of.access, of.tensors(), rule_of(record.rule()), record.mode(), single_thread);
+    return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  });
 }
 
 int deduce_scatter_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
   if (record.list_form != 1) return deduce_same_shape(call);
   // A list grows as far as its largest index wants it.
-  shape result = input_sizes(call);
+  const TensorShape list = get_tensor_shape(call.context, call.input());
   const shape count = index_sizes(call, record);
-  if (result.rank == 0 || count.rank > 1) return -1;
+  if (list.rank == 0 || list.rank != call.output().rank || count.rank > 1) return -1;
   if (!record.has_inline_indices() && (!call.has_values(1) || !count.known())) return leave_unknown(call);
-  std::array<std::byte, 64> room;
-  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
-  std::pmr::vector<int64_t> indices(count.rank == 0 ? 1 : static_cast<size_t>(count[0]), &memory);
-  if (record.has_inline_indices()) std::copy_n(record.inline_indices(), indices.size(), indices.begin());
-  else if (!indices.empty() && !call.ints(1, indices)) return -1;
-  if (result[0] >= 0)
-    for (const int64_t index : indices) result[0] = std::max(result[0], index + 1);
-  return write_sizes(call, {}, result);
+  const size_t n = count.rank == 0 ? 1 : static_cast<size_t>(count[0]);
+  int64_t one;
+  std::vector<int64_t> several(n > 1 ? n : 0);
+  const std::span<int64_t> indices(n > 1 ? several.data() : &one, n);
+  if (record.has_inline_indices()) std::copy_n(record.inline_indices(), n, indices.begin());
+  else if (n > 0 && !call.ints(1, indices)) return -1;
+  int64_t length = list.sizes[0];
+  if (length >= 0)
+    for (const int64_t index : indices) length = std::max(length, index + 1);
+  OutputSizes sizes = call.sizes();
+  for (size_t k = 0; k < list.rank; ++k) {
+    const int64_t size = k == 0 ? length : list.sizes[k];
+    sizes.set(k, size);
+    if (size >= 0 && sizes[k] != size) return call.fail(8, "the result has another shape than the model says");
+  }
+  return 0;
 }
 
 int execute_list_length_op(const OpCall& call) {
