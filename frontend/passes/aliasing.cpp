@@ -70,12 +70,8 @@ class storage_sharing {
 
   // --- Who could lie where ---
 
-  // Operations around a block know its results, and plan it along with what is there or in each round. A variable keeps
-  // its value until the round ends.
-  bool can_place(const Tensor* tensor, const Tensor* target) const {
-    return !block_.parent ||
-           (block_.keeps_to_itself(tensor) && !tensor->has_dynamic_shape() && !target->has_dynamic_shape());
-  }
+  // Operations around a block know its results.
+  bool can_place(const Tensor* tensor) const { return !block_.parent || block_.keeps_to_itself(tensor); }
 
   void propose(Operation* op, int kind) {
     Tensor* output = op->output("output");
@@ -104,7 +100,7 @@ class storage_sharing {
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == both_ways ? step::reverse : step::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
-    if (!can_place(input, output)) return otherwise;
+    if (!can_place(input)) return otherwise;
     proposals_[input] = {output, op};
     return step::next_input;
   }
@@ -116,7 +112,7 @@ class storage_sharing {
     if (const auto other = proposals_.find(output);
         other != proposals_.end() && elements(input) <= elements(other->second.target))
       return step::next_input;
-    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_place(output, input)) return step::stop;
+    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_place(output)) return step::stop;
     proposals_[output] = {input, op};
     return step::next_input;
   }

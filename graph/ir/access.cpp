@@ -134,15 +134,6 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
   return context.shape_workspace.data() + tensor.data_offset;
 }
 
-// Whether elements follow each other without gaps, as far as they are known.
-bool is_packed(const TensorShape& shape) {
-  if (!shape.strides || shape.stripe_width) return !shape.stripe_width;
-  int64_t packed = 1;
-  for (uint32_t i = shape.factors ? 0 : shape.rank; i-- > 0;)
-    if (shape.strides[i] != packed || __builtin_mul_overflow(packed, shape.sizes[i], &packed)) return false;
-  return !shape.factors;
-}
-
 // Of data with gaps.
 [[gnu::noinline]] int64_t spread_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
@@ -222,10 +213,11 @@ bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& 
 }
 
 int64_t shape_byte_size(const TensorShape& shape) {
-  if (!is_packed(shape)) return spread_byte_size(shape);
+  if (shape.factors || shape.stripe_width) return spread_byte_size(shape);
   int64_t count = 1;
   bool is_empty = false, overflows = false;
-  for (uint32_t i = 0; i < shape.rank; ++i) {
+  for (uint32_t i = shape.rank; i-- > 0;) {
+    if (shape.strides && shape.strides[i] != count) return spread_byte_size(shape);
     const int64_t size = shape.sizes[i];
     if (size < 0) return -1;
     is_empty |= size == 0;
@@ -236,11 +228,11 @@ int64_t shape_byte_size(const TensorShape& shape) {
 }
 
 bool holds_its_elements(const TensorShape& shape) {
-  if (!shape.strides || is_packed(shape)) return true;
+  if (!shape.strides) return true;
   const int64_t bytes = shape_byte_size(shape);
   if (bytes <= 0) return true;
   TensorShape packed = shape;
-  packed.strides = nullptr, packed.stripe_width = 0;
+  packed.strides = nullptr, packed.factors = nullptr, packed.stripe_width = 0;
   const int64_t needed = shape_byte_size(packed);
   return needed >= 0 && needed <= bytes;
 }
@@ -263,7 +255,10 @@ std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const
 void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.layout == IR::Layout::mutable_version) return;
   const TensorShape current = get_tensor_shape(context, tensor), declared = get_tensor_declared_shape(context, tensor);
-  if (!current.strides) return;
+  if (!current.strides || std::all_of(declared.strides, declared.strides + declared.rank, [](int64_t stride) {
+        return stride >= 0;
+      }))
+    return;
   const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
   // Rows start at multiples of the alignment in the link word, which inputs leave open.
   const uint64_t row_bytes = tensor.link ? tensor.link : 64,

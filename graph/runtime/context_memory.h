@@ -33,8 +33,8 @@ struct ContextMemory {
   std::vector<KeptPlan> plans;                 // by operation
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
-  // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs that
-  // have outgrown their places.
+  // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs
+  // that have outgrown their places.
   std::vector<NumberedBlock> more_outputs;
   std::vector<NumberedBlock> outgrown_tensors; // by tensor
   std::vector<Allocator> replaced_allocators;  // of outputs that the caller may still read

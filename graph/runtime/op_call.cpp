@@ -103,7 +103,8 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
     if constexpr (std::integral<T> || std::same_as<T, boolean>) {
       const auto* first = static_cast<const T*>(elements.data);
       for (size_t k = 0; k < values.size(); ++k) {
-        const T value = first[element_offset(elements, k)];
+        const T value =
+            first[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0] : element_offset(elements, k)];
         if constexpr (std::same_as<T, boolean>) values[k] = value.value != 0;
         else values[k] = static_cast<int64_t>(value);
       }

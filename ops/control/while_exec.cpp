@@ -59,8 +59,8 @@ class Loop {
  public:
   explicit Loop(const OpCall& call)
       : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
-        changes_shape_(shapes_of_op(call.context, call.op).has_dynamic_outputs), condition_{loop_.cond_block, "_cond_itr"},
-        body_{loop_.body_block, "_body_itr"} {
+        changes_shape_(shapes_of_op(call.context, call.op).has_dynamic_outputs),
+        condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
     const ContextSettings& settings = own_settings(context_);
     if (settings.debug_intermediates || settings.nan_inf_checks)
       name_ = while_iteration_name(context_, operand(loop_.flag()));
@@ -111,6 +111,7 @@ class Loop {
   template <class Source> int take_shapes(Source&& source) {
     for (uint32_t i = 0; i < loop_.variables; ++i) {
       const IR::SerializedTensor& variable = operand(loop_.variable(i));
+      if (variable.rank == 0) continue;
       propagate_dynamic_sizes(context_, operand(source(i)), variable);
       if (!is_in_place(variable, operand(source(i))) && make_room(context_, variable) != 0) return -1;
     }

@@ -8,12 +8,12 @@
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/indexed/updater.h"
-#include "ops/data_movement/pad/grow.h"
 #include "ops/one_thread.h"
 #include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <vector>
 
 namespace velt {
@@ -56,8 +56,8 @@ std::optional<indexed_access> access(index_form form, const indexed_tensors& ten
                                         : access_tuples(tensors, shared);
 }
 
-// Calls use(of) for the operands with these numbers, and the indices. `find` tells how they belong together: once, until
-// sizes change. The length of a list doesn't count: its indices name rows.
+// Calls use(of) for the operands with these numbers, and the indices. `find` tells how they belong together: once,
+// until sizes change. The length of a list doesn't count: its indices name rows.
 template <class Record, class Find, class Use>
 auto with_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, bool is_list, Find&& find,
                    Use&& use) {
@@ -137,56 +137,91 @@ int deduce_gather_shape(const ShapeCall& call) {
 
 // --- Scatters ------------------------------------------------------------------------------------------------------
 
+int execute_scatter_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_scatter_params>(call);
+  if (record.list_form == 1) return execute_list_write(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const auto find = [&](const indexed_tensors& tensors) { return access(record.form(), tensors, record.axis, 0); };
+  return with_operands(call, record, 0, call.output_count() + 2, false, find, [&](const indexed_operands& of) {
+    if (!have_data(of)) return -1;
+    const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
+    // What isn't written has to be as it was.
+    const auto copy_input = [&] {
+      if (&call.output() == &call.input() || of.indexed.data == call.data(call.output_count())) return true;
+      const view &to = of.indexed, from = make_tensor_view(call.context, call.input());
+      const auto whole = has_data(from) ? plan_copy(to, from) : std::nullopt;
+      return whole && run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;
+    };
+    const int result = of.access && copy_input() ? scatter(*of.access, of.tensors(), rule_of(record.rule()),
+                                                           record.mode(), single_thread)
+                                                 : -1;
+    return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  });
+}
+
+// --- Writes to lists -----------------------------------------------------------------------------------------------
+
 namespace {
 
-// What isn't written has to be as it was. A list may have grown: there it holds zeros.
-bool copy_input_of(const OpCall& call, const view& to, bool is_list, bool single_thread) {
-  const bool lies_there = &call.output() == &call.input() || to.data == call.data(call.output_count());
-  const auto is_as_long = [&] {
-    return to.rank == call.input().rank &&
-           to.size[0] == static_cast<size_t>(get_tensor_sizes(call.context, call.input())[0]);
-  };
-  if (lies_there && (!is_list || is_as_long())) return true;
-  const view from = make_tensor_view(call.context, call.input());
-  if (!has_data(from)) return false;
-  if (!is_list) {
-    const auto whole = plan_copy(to, from);
-    return whole && run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;
+// Calls use(indices): mostly there is one. Answers -1 where they can't be read.
+template <class Use>
+int with_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, Use&& use) {
+  const auto& record = op_params<velt_graph_scatter_params>(context, op);
+  size_t n = record.scalar_indices == 1 ? 1 : record.inline_count();
+  const IR::SerializedTensor* given = nullptr;
+  if (!record.has_inline_indices()) {
+    given = &get_op_tensor(context, op, op.output_count + 1);
+    if (given->rank > 1) return -1;
+    n = given->rank == 0 ? 1 : static_cast<size_t>(get_tensor_sizes(context, *given)[0]);
   }
-  if (from.rank == 0 || to.rank != from.rank || to.size[0] < from.size[0]) return false;
-  std::array<pad_amount, max_rank> grown;
-  grown[0].after = to.size[0] - from.size[0];
-  const uint64_t zero = 0;
-  return pad_tensor(to, from, std::span(grown).first(to.rank), pad_constant, &zero) == 0;
+  int64_t one;
+  std::vector<int64_t> several(n > 1 ? n : 0);
+  const std::span<int64_t> indices(n > 1 ? several.data() : &one, n);
+  if (!given) std::copy_n(record.inline_indices(), n, indices.begin());
+  else if (n > 0 && !read_ints(context, *given, indices)) return -1;
+  return use(indices);
 }
 
 }  // namespace
 
-int execute_scatter_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_scatter_params>(call);
-  const bool is_list = record.list_form == 1;
-  // A list that a loop changes where it lies may have become longer.
-  if (is_list && shapes_of_op(call.context, call.op).has_dynamic_outputs &&
-      make_room(writable_context(call), call.op) != 0)
+// A list lies in one piece, row after row. What is new and not written holds zeros.
+int execute_list_write(const OpCall& call) {
+  if (shapes_of_op(call.context, call.op).has_dynamic_outputs && make_room(writable_context(call), call.op) != 0)
     return -1;
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  // A loop changes its list where it lies, which has become as long as the result.
+  const IR::SerializedTensor &before = call.input(), &output = call.output();
+  const bool lies_there =
+      &output == &before ||
+      (output.id.storage() == IR::Storage::view && output.target() == before.id && output.data_offset == 0);
+  const size_t list_at = lies_there ? call.output_count() : 0, value_at = call.output_count() + call.input_count() - 1;
+  const TensorShape list = get_tensor_shape(call.context, get_op_tensor(call.context, call.op, list_at)),
+                    values = get_tensor_shape(call.context, get_op_tensor(call.context, call.op, value_at));
+  const int64_t bytes = shape_byte_size(list), given = shape_byte_size(values);
   if (bytes <= 0) return static_cast<int>(bytes);
-  const auto find = [&](const indexed_tensors& tensors) {
-    if (!is_list) return access(record.form(), tensors, record.axis, 0);
-    view rows = tensors.packed;                          // those without an index are left over
-    if (tensors.indices.rank == 1 && rows.rank != 0) rows.size[0] = std::min(rows.size[0], tensors.indices.size[0]);
-    return access_slices({tensors.indexed, tensors.indices, rows}, 0, 0);
-  };
-  const size_t updates = call.output_count() + (record.has_inline_indices() ? 1 : 2);
-  return with_operands(call, record, 0, updates, is_list, find, [&](const indexed_operands& of) {
-    if (!have_data(of)) return -1;
-    const bool single_thread = is_list || keeps_to_one_thread<velt_graph_scatter_params>(call);
-    int result = -1;
-    if (of.access && copy_input_of(call, of.indexed, is_list, single_thread))
-      result = is_list ? copy_indexed(*of.access, of.tensors(), index_rule::wrap_or_reject, indexed_side)
-                       : scatter(*of.access, of.tensors(), rule_of(record.rule()), record.mode(), single_thread);
-    return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  auto* const to = static_cast<std::byte*>(call.data(list_at));
+  const auto* value = static_cast<const std::byte*>(call.data(value_at));
+  if (!to || !value || list.rank == 0 || values.data_type != list.data_type || element_bytes(list.data_type) == 0)
+    return report(call, -1, "", "Scatter op failed");
+  if (!lies_there) {
+    const void* const from = call.data(call.output_count());
+    const int64_t kept = get_tensor_byte_size(call.context, before);
+    if (!from || kept < 0 || kept > bytes) return report(call, -1, "", "Scatter op failed");
+    std::memmove(to, from, static_cast<size_t>(kept));
+    std::memset(to + kept, 0, static_cast<size_t>(bytes - kept));
+  }
+  const int64_t length = list.sizes[0], row = bytes / length;
+  const int result = with_list_indices(call.context, call.op, [&](std::span<const int64_t> indices) {
+    if (given / row < std::ssize(indices)) return -1;
+    for (const int64_t index : indices) {
+      const int64_t place = index < 0 ? index + length : index;
+      if (place < 0 || place >= length) return -1005;
+      std::memcpy(to + place * row, value, static_cast<size_t>(row));
+      value += row;
+    }
+    return 0;
   });
+  return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 
 int deduce_scatter_shape(const ShapeCall& call) {
@@ -194,25 +229,21 @@ int deduce_scatter_shape(const ShapeCall& call) {
   if (record.list_form != 1) return deduce_same_shape(call);
   // A list grows as far as its largest index wants it.
   const TensorShape list = get_tensor_shape(call.context, call.input());
-  const shape count = index_sizes(call, record);
-  if (list.rank == 0 || list.rank != call.output().rank || count.rank > 1) return -1;
-  if (!record.has_inline_indices() && (!call.has_values(1) || !count.known())) return leave_unknown(call);
-  const size_t n = count.rank == 0 ? 1 : static_cast<size_t>(count[0]);
-  int64_t one;
-  std::vector<int64_t> several(n > 1 ? n : 0);
-  const std::span<int64_t> indices(n > 1 ? several.data() : &one, n);
-  if (record.has_inline_indices()) std::copy_n(record.inline_indices(), n, indices.begin());
-  else if (n > 0 && !call.ints(1, indices)) return -1;
-  int64_t length = list.sizes[0];
-  if (length >= 0)
-    for (const int64_t index : indices) length = std::max(length, index + 1);
-  OutputSizes sizes = call.sizes();
-  for (size_t k = 0; k < list.rank; ++k) {
-    const int64_t size = k == 0 ? length : list.sizes[k];
-    sizes.set(k, size);
-    if (size >= 0 && sizes[k] != size) return call.fail(8, "the result has another shape than the model says");
-  }
-  return 0;
+  if (list.rank == 0 || list.rank != call.output().rank) return -1;
+  if (!record.has_inline_indices() && (!call.has_values(1) || has_unknown_size(call.context, call.input(1))))
+    return leave_unknown(call);
+  return with_list_indices(call.context, call.op, [&](std::span<const int64_t> indices) {
+    int64_t length = list.sizes[0];
+    if (length >= 0)
+      for (const int64_t index : indices) length = std::max(length, index + 1);
+    OutputSizes sizes = call.sizes();
+    for (size_t k = 0; k < list.rank; ++k) {
+      const int64_t size = k == 0 ? length : list.sizes[k];
+      sizes.set(k, size);
+      if (size >= 0 && sizes[k] != size) return call.fail(8, "the result has another shape than the model says");
+    }
+    return 0;
+  });
 }
 
 int execute_list_length_op(const OpCall& call) {

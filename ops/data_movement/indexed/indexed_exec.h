@@ -19,6 +19,7 @@ indexed_operands read_gather(const OpCall& call);
 int execute_gather_op(const OpCall& call);
 int deduce_gather_shape(const ShapeCall& call);
 int execute_scatter_op(const OpCall& call);
+int execute_list_write(const OpCall& call);
 int deduce_scatter_shape(const ShapeCall& call);
 int execute_list_length_op(const OpCall& call);
 
