@@ -54,9 +54,9 @@ void make_dynamic_plan(Subgraph& part, Tensor* plan, const TensorSet& values) {
 }
 
 struct partition_result { int status; bool partitioned; };
-// `moves` counts operations that went on to a further part: each part takes along all that is left.
-// `told`: inputs whose values are known whenever the block is planned.
 using told_values = block_set<const Tensor*>;
+// `told`: inputs whose values are known whenever the block is planned. `moves` counts operations that went on to a
+// further part: each part takes along all that is left.
 partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told,
                                     uint64_t& moves);
 constexpr uint64_t most_moves = 1 << 21;
@@ -132,9 +132,6 @@ class partition {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_here(*op, shape_inputs)) return defer(op);
     accepted_.insert(op);
-    // Until the block is planned, nobody knows the sizes.
-    result_.partitioned |= std::ranges::any_of(
-        shape_inputs, [&](const Tensor* tensor) { return !state_.known.contains(tensor) && is_told(tensor); });
     const bool deducible = is_deducible(*op);
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
@@ -143,9 +140,12 @@ class partition {
       shape_values_.push_back(output);
       if (part_->producers_of(output).has(++state_.producers_seen[output])) state_.known.insert(output);
     }
-    for (Tensor* tensor : shape_inputs)
-      if (!tensor->is_constant() && (!state_.known.contains(tensor) || newly_known_.contains(tensor)))
-        plan_inputs_.insert(tensor);
+    for (Tensor* tensor : shape_inputs) {
+      if (tensor->is_constant()) continue;
+      const bool is_known = state_.known.contains(tensor);
+      if (!is_known || newly_known_.contains(tensor)) plan_inputs_.insert(tensor);
+      result_.partitioned |= !is_known;      // nobody knows the sizes before the block is planned
+    }
     if (!part_->is_control_flow_body && part_->parent)
       for (const auto& [name, tensor] : op->inputs())
         if (!tensor->is_constant() && has_found_sizes(*part_->parent, tensor)) plan_inputs_.insert(tensor);

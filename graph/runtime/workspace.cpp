@@ -211,9 +211,11 @@ int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t k
 }
 
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
-  const int result = reallocate(own_settings(context).workspace_allocator, context.subgraph_workspaces[subgraph], size);
-  if (result == 0) return 0;
-  return refuse(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
+  MemoryBlock& block = context.subgraph_workspaces[subgraph];
+  if (reallocate(own_settings(context).workspace_allocator, block, size) != 0)
+    return refuse(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
+  rebase_subgraph_tree_workspace(context, subgraph, reinterpret_cast<uintptr_t>(block.address));
+  return 0;
 }
 
 }  // namespace velt

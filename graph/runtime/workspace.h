@@ -43,7 +43,7 @@ int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t k
 // Puts such a tensor into a block.
 void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const MemoryBlock& block);
 
-// Memory for a subgraph that is planned on its own while the function runs: left in `subgraph_workspaces`.
+// Memory for a subgraph that has been planned on its own while the function runs: its tensors move there from offsets.
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size);
 
 }  // namespace velt

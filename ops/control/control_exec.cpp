@@ -63,8 +63,8 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   GraphInternal& context = writable_context(call);
   const uint32_t subgraph = op_params<subgraph_params>(call).subgraph;
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
-  const auto fail = [&](const char* what, int result = -1) {
-    return call.fail(8, "subgraph planning: failed to %s for subgraph %u\n", what, subgraph), result;
+  const auto fail = [&](const char* what) {
+    return call.fail(8, "subgraph planning: failed to %s for subgraph %u\n", what, subgraph);
   };
 
   const Deduction deduced = deduce_ahead(context, subgraph);
@@ -80,8 +80,6 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     if (size == IR::none) return fail("determine layout");
     resolve_workspace_addresses(context, function);
     if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
-    rebase_subgraph_tree_workspace(context, subgraph,
-                                   reinterpret_cast<uintptr_t>(context.subgraph_workspaces[subgraph].address));
   }
   return allocate_function_outputs(context, subgraph) == 0 ? 0 : fail("allocate outputs");
 }

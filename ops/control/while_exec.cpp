@@ -144,11 +144,7 @@ class Loop {
     const uint64_t size = plan_subgraph_workspace(context_, loop_.own_subgraph, 0);
     if (size == IR::none) return -1;
     rebase_subgraph_workspace_offsets(context_, call_.op, {loop_.cond_block, loop_.body_block}, loop_.workspace());
-    if (allocate_subgraph_workspace(context_, loop_.own_subgraph, size) != 0) return -1;
-    rebase_subgraph_tree_workspace(
-        context_, loop_.own_subgraph,
-        reinterpret_cast<uintptr_t>(context_.subgraph_workspaces[loop_.own_subgraph].address));
-    return 0;
+    return allocate_subgraph_workspace(context_, loop_.own_subgraph, size);
   }
 
   const OpCall& call_;
