@@ -156,51 +156,99 @@ template <size_t Count> auto load_columns(const float* from) {
 #endif
 }
 
-constexpr size_t most_pairs = 6;                       // whose addresses stay in registers
+// Those of one output, or of two.
+template <class Sums, size_t Count> Sums load_outputs(const float* first, const float* second) {
+  if constexpr (std::is_same_v<Sums, twice<lanes>>) return {load_columns<Count>(first), load_columns<Count>(second)};
+  else return load_columns<Count>(first);
+}
+template <class Sums, size_t Count> Sums load_elements(const float* from) {
+#ifdef __AVX512F__
+  if constexpr (std::is_same_v<Sums, twice<lanes>>) return _mm512_broadcast_f32x8(load_columns<Count>(from).v);
+#endif
+  return load_outputs<Sums, Count>(from, from);
+}
 
-// `Each`: columns that are added together. `IsShared`: all pairs have the deltas of the first one.
-template <size_t Each, bool IsShared, size_t N>
-[[gnu::noinline]] void add_pairs(const plane_pair* pairs, const plane_sums& g) {
+// Pairs times outputs whose sums stay in registers.
+#ifdef __AVX512F__
+constexpr size_t most_output_pairs = 4, most_plane_sums = 20;
+#elif defined(__AVX__)
+constexpr size_t most_output_pairs = 1, most_plane_sums = 6;
+#else
+constexpr size_t most_output_pairs = 1, most_plane_sums = 3;
+#endif
+constexpr size_t most_pairs = 6;                       // whose addresses do, too
+
+// `Sums`: of a column, of eight, or of eight for two outputs. `IsShared`: all pairs have the deltas of the first one.
+template <class Sums, bool IsShared, size_t Outputs, size_t N>
+[[gnu::noinline]] void add_pairs(const plane_pair* pairs, size_t output, const plane_sums& g) {
+  constexpr size_t each = std::is_same_v<Sums, float> ? 1 : 8, together = std::is_same_v<Sums, twice<lanes>> ? 2 : 1;
   const plane_sums all = g;                            // what is written can't be a part of it
-  const float *deltas[N], *images[N];
-  decltype(load_columns<Each>(nullptr)) sums[N];
+  constexpr size_t all_deltas = IsShared ? Outputs : N;
+  const float *deltas[all_deltas][2], *images[N];
+  float* to[N];
+  Sums sums[N][Outputs];
 #pragma GCC unroll 6
-  for (size_t i = 0; i < N; ++i)
-    deltas[i] = pairs[IsShared ? 0 : i].deltas, images[i] = pairs[i].image, sums[i] = load_columns<Each>(pairs[i].sums);
+  for (size_t i = 0; i < all_deltas; ++i)
+    for (size_t k = 0; k < 2; ++k)
+      deltas[i][k] = pairs[IsShared ? 0 : i].deltas +
+                     std::min(output + (IsShared ? i * together : 0) + k, all.outputs - 1) * all.next_output;
+#pragma GCC unroll 6
+  for (size_t i = 0; i < N; ++i) {
+    images[i] = pairs[i].image, to[i] = pairs[i].sums + output * 8;
+#pragma GCC unroll 4
+    for (size_t o = 0; o < Outputs; ++o) std::memcpy(&sums[i][o], to[i] + o * together * 8, sizeof(Sums));
+  }
   const auto add = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_places at, size_t times,
                                      const plane_places& next) {
-    for (; times > 0; --times, at.deltas += next.deltas, at.image += next.image)
+    for (; times > 0; --times, at.deltas += next.deltas, at.image += next.image) {
+      Sums factors[all_deltas];
 #pragma GCC unroll 6
-      for (size_t i = 0; i < N; ++i)
-        sums[i] = sums[i] + load_columns<Count>(deltas[i] + at.deltas) * load_columns<Count>(images[i] + at.image);
+      for (size_t i = 0; i < all_deltas; ++i)
+        factors[i] = load_outputs<Sums, Count>(deltas[i][0] + at.deltas, deltas[i][1] + at.deltas);
+#pragma GCC unroll 6
+      for (size_t i = 0; i < N; ++i) {
+        const auto elements = load_elements<Sums, Count>(images[i] + at.image);
+#pragma GCC unroll 4
+        for (size_t o = 0; o < Outputs; ++o) sums[i][o] = sums[i][o] + factors[IsShared ? o : i] * elements;
+      }
+    }
   };
-  constexpr std::integral_constant<size_t, Each> each;
-  const size_t whole = all.columns / Each;
+  constexpr std::integral_constant<size_t, each> whole_block;
+  const size_t whole = all.columns / each;
   for (size_t row = 0; row < all.rows; ++row) {
     plane_places at{row * all.next_row.deltas, row * all.next_row.image};
     if (all.images == 1) {
-      add(each, at, whole, {Each, Each});
-      at.deltas += whole * Each, at.image += whole * Each;
+      add(whole_block, at, whole, {each, each});
+      at.deltas += whole * each, at.image += whole * each;
     } else {
-      for (size_t i = 0; i < whole; ++i, at.deltas += Each, at.image += Each)
-        add(each, at, all.images, all.next_image);
+      for (size_t i = 0; i < whole; ++i, at.deltas += each, at.image += each)
+        add(whole_block, at, all.images, all.next_image);
     }
-    if constexpr (Each == 8)
+    if constexpr (each == 8)
       if (all.columns % 8) add(std::integral_constant<size_t, 4>{}, at, all.images, all.next_image);
   }
 #pragma GCC unroll 6
-  for (size_t i = 0; i < N; ++i) std::memcpy(pairs[i].sums, &sums[i], sizeof sums[i]);
+  for (size_t i = 0; i < N; ++i)
+#pragma GCC unroll 4
+    for (size_t o = 0; o < Outputs; ++o) std::memcpy(to[i] + o * together * 8, &sums[i][o], sizeof(Sums));
 }
 
 void add_planes(const plane_sums& g) {
-  by_tiles<most_pairs>(g.count, [&](auto count, size_t first) {
-    const plane_pair* const pairs = g.pairs + first;
-    const bool is_shared =
-        std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
-    if (!g.in_turn) add_pairs<1, false, count>(pairs, g);
-    else if (is_shared) add_pairs<8, true, count>(pairs, g);
-    else add_pairs<8, false, count>(pairs, g);
-  });
+  const bool is_shared = std::all_of(g.pairs, g.pairs + g.count,
+                                     [&](const plane_pair& pair) { return pair.deltas == g.pairs->deltas; });
+  if (g.in_turn && is_shared && g.outputs > 1)
+    return by_tiles<most_output_pairs>((g.outputs + 1) / 2, [&](auto outputs, size_t first) {
+      by_tiles<std::min(most_pairs, most_plane_sums / outputs)>(g.count, [&](auto count, size_t pair) {
+        add_pairs<twice<lanes>, true, outputs, count>(g.pairs + pair, 2 * first, g);
+      });
+    });
+  for (size_t output = 0; output < g.outputs; ++output)
+    by_tiles<most_pairs>(g.count, [&](auto count, size_t first) {
+      const plane_pair* const pairs = g.pairs + first;
+      if (!g.in_turn) add_pairs<float, false, 1, count>(pairs, output, g);
+      else if (is_shared) add_pairs<lanes, true, 1, count>(pairs, output, g);
+      else add_pairs<lanes, false, 1, count>(pairs, output, g);
+    });
 }
 
 }  // namespace

@@ -46,15 +46,17 @@ struct window_sums {
 };
 
 // Rows of planes, read where they lie, for some weights at once: sum += delta * element, row by row, and for each
-// column image by image. Columns go to eight neighbouring sums in turn, and come in fours; or all go to one sum.
+// column image by image. Columns go to eight neighbouring sums in turn, and come in fours; or all go to the first one.
+// Each pair stands for the weights of some outputs, whose sums follow each other: there is room for an even number.
 struct plane_pair { const float *deltas, *image; float* sums; };
 struct plane_places { size_t deltas, image; };
 struct plane_sums {
-  const plane_pair* pairs;
-  size_t count;                          // of pairs
-  bool in_turn;
-  size_t rows, columns, images;
-  plane_places next_row, next_image;     // floats from one to the next
+  const plane_pair* pairs = nullptr;
+  size_t count = 0;                      // of pairs
+  size_t outputs = 1, next_output = 0;   // floats between their deltas
+  bool in_turn = false;
+  size_t rows = 0, columns = 0, images = 1;
+  plane_places next_row{}, next_image{}; // floats from one to the next
 };
 
 struct pixel_kernels {

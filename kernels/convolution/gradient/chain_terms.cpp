@@ -43,12 +43,6 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
   const std::array steps = {length(outputs.images), outputs.image_step(), outputs.row_step(), inputs.image_step(),
                             inputs.row_step()};
   if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
-  // Where threads share the rows, most strips lie as the one before, and have the same chains.
-  const std::array place = {outputs.rows.begin % turns, length(outputs.rows), length(inputs.rows),
-                            outputs.rows.begin - inputs.rows.begin};
-  const bool goes_on = order == gradient_order::large && !strip.begins_chains && !strip.ends_chains;
-  if (goes_on && place == place_) return;
-  place_ = goes_on ? place : std::array<size_t, 4>{};
   chains_.clear(), ends_.clear();
   std::vector<pixel_chain> all =
       strip.ends_chains ? joined_chains(order, false, !strip.is_first) : kept_chains(order);

@@ -41,7 +41,6 @@ class chain_terms {
   const bool is_point_;
   const pixel_widths widths_;
   std::array<size_t, 5> steps_ = {};     // from pixel to pixel; as long as they are the same,
-  std::array<size_t, 4> place_ = {};     // of a strip that neither begins nor ends chains
   std::vector<term> terms_;              // chains whose pixels lie alike share their terms
   std::vector<pattern> patterns_;
   std::vector<pixel_chain> chains_;

@@ -15,13 +15,9 @@ namespace {
 constexpr size_t most_columns = 12;                    // narrow channels at once
 constexpr size_t near_pixels = 2048;                   // of 32 channels, in the second cache
 constexpr size_t most_floats = size_t{1} << 21;        // of pixels, where an order needs more of them at once,
-constexpr size_t most_open_sums = size_t{1} << 20;     // of sums that wait,
-constexpr size_t most_shared_sums = size_t{1} << 22;   // and of those that all threads share
+constexpr size_t most_open_sums = size_t{1} << 20;     // and of sums that wait
 
-struct piece_size {
-  size_t panels, narrow, taps, images;
-  bool are_rows_apart = false;
-};
+struct piece_size { size_t panels, narrow, taps, images; };
 
 class cutting {
  public:
@@ -50,8 +46,6 @@ class cutting {
           if (!(is_narrow && taps == 1) && sums > most_open_sums) continue;
           if (!is_narrow && pixels_ * (channels + columns) > most_floats) continue;
           f(piece_size{panels, columns, taps, shape_.images});
-          if (can_part_rows(pieces_of(wide, panel_width) * panel_width * narrow) && taps == shape_.taps())
-            f(piece_size{panels, columns, taps, 1, true});
           if (can_part_images()) f(piece_size{panels, columns, taps, 1});
         }
   }
@@ -62,15 +56,14 @@ class cutting {
     for (const gradient_part& part : parts_)
       count += pieces_of(length(wide_of(part)), size.panels * panel_width) *
                pieces_of(length(narrow_of(part)), size.narrow);
-    const size_t threads = thread_count_for(shape_.threads),
-                 parts = shape_.images / size.images * (size.are_rows_apart ? turns : 1),
+    const size_t threads = thread_count_for(shape_.threads), parts = shape_.images / size.images,
                  rounds = pieces_of(count * shape_.groups * pieces_of(shape_.taps(), size.taps) * parts, threads);
     return (static_cast<double>(rounds) + (threads > 1 ? 0.5 : 0)) * time_of_piece(size) / static_cast<double>(parts);
   }
 
   gradient_pieces cut(const piece_size& size) const {
     gradient_pieces pieces{are_outputs_wide_, pieces_of(size.narrow, pieces_of(size.narrow, most_columns)), 0,
-                           size.images < shape_.images, size.are_rows_apart, {}};
+                           size.images < shape_.images, {}};
     pieces.pixels = strip_of(size.panels * panel_width, size.narrow);
     for_each_part({0, shape_.images}, size.images, [&](range images) {
       for_each_part({0, shape_.taps()}, size.taps, [&](range taps) {
@@ -104,12 +97,6 @@ class cutting {
            shape_.images * shape_.groups * shape_.outputs * shape_.inputs * shape_.taps() <= most_floats;
   }
 
-  // Then the sums of all chains wait at once. `pairs`: of channels in a group, with those that fill the panels.
-  bool can_part_rows(size_t pairs) const {
-    return can_share_rows(shape_, parts_.front().order) &&
-           shape_.images * shape_.groups * pairs * shape_.taps() * chains_ <= most_shared_sums;
-  }
-
   range wide_of(const gradient_part& part) const { return are_outputs_wide_ ? part.outputs : part.inputs; }
   range narrow_of(const gradient_part& part) const { return are_outputs_wide_ ? part.inputs : part.outputs; }
 
@@ -124,10 +111,8 @@ class cutting {
     const auto sums = static_cast<double>(size.taps * size.panels *
                                           (size.narrow + pieces_of(size.narrow, most_columns))),
                wide = static_cast<double>(size.panels * panel_width), narrow = static_cast<double>(size.narrow);
-    // Rows that lie apart share no rows of the input.
     const auto input =
-        static_cast<double>(inputs_ * static_cast<size_t>(shape_.columns.window == 1 ? shape_.columns.step : 1) *
-                            static_cast<size_t>(size.are_rows_apart ? std::min<int64_t>(reach(shape_.rows), 8) : 1));
+        static_cast<double>(inputs_ * static_cast<size_t>(shape_.columns.window == 1 ? shape_.columns.step : 1));
     // Weights of single elements are written in runs only if inputs are wide.
     const double writing = are_outputs_wide_ && shape_.taps() == 1
                                ? 2 * wide * narrow / static_cast<double>(shape_.images * shape_.out_plane())

@@ -16,7 +16,6 @@ struct gradient_piece {
   size_t group;
   range wide, narrow;                    // channels in the lanes, and those of the other side of the layer
   range taps, images;                    // places of the kernel; all images, or a single one
-  size_t turn = any_turn;                // see strips_of
 };
 
 struct gradient_pieces {
@@ -24,7 +23,6 @@ struct gradient_pieces {
   size_t together = 0;                   // narrow channels of a call of the kernel
   size_t pixels = 0;                     // of a strip
   bool are_images_apart = false;         // a piece has a single image, and their sums are added in the end, in order
-  bool are_rows_apart = false;           // threads share the rows of a piece, which has a single image and all taps
   std::vector<gradient_piece> all;
 };
 gradient_pieces cut_gradient(const convolution_shape& shape);

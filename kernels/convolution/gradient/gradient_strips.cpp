@@ -51,7 +51,7 @@ range outputs_meeting(const window_axis& axis, size_t place) {
 }
 
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
-                                   size_t most, size_t turn) {
+                                   size_t most) {
   const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
   const bool is_whole = length(images) * shape.out_plane() <= most;
   std::vector<pixel_strip> strips;
@@ -61,22 +61,16 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
                                  inputs_under(shape.columns, outputs.columns), outputs.images_inside},
                       .pass = pass,
                       .is_first = outputs.images.begin == images.begin,
-                      .begins_chains = outputs.rows.begin == 0 && turn == any_turn,
+                      .begins_chains = outputs.rows.begin == 0,
                       .ends_chains = goes_by_image(order) ? outputs.rows.end == rows.end : is_whole});
   };
   if (goes_by_image(order)) {
-    // Strips of whole turns have the same chains.
-    const size_t near = std::max<size_t>(cut_pixels / length(columns), 1),
-                 each = turn != any_turn             ? 1
-                        : !cuts_images(shape, order) ? rows.end
-                        : near > turns / 2           ? round_up(near, turns)
-                                                     : near,
+    const size_t each = cuts_images(shape, order) ? std::max<size_t>(cut_pixels / length(columns), 1) : rows.end,
                  last = first_left_over(shape.rows);
     for (size_t image = images.begin; image < images.end; ++image)
       for (size_t first = 0, end = 0; end < rows.end; first = end) {
         end = first + each < last ? first + each : rows.end;
-        if (turn == any_turn || turn == (end == rows.end ? left_over : first % turns))
-          add({{image, image + 1}, {first, end}, columns, false}, 0);
+        add({{image, image + 1}, {first, end}, columns, false}, 0);
       }
     return strips;
   }
@@ -97,11 +91,6 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
     }
   }
   return strips;
-}
-
-bool can_share_rows(const convolution_shape& shape, gradient_order order) {
-  return order == gradient_order::large && shape.out_plane() >= 4 * cut_pixels &&
-         shape.images < thread_count_for(shape.threads);
 }
 
 namespace {

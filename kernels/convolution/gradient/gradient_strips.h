@@ -31,21 +31,13 @@ struct pixel_strip {
 
 // A strip has some images, or some rows of all images, as the chains of an order go: `most` pixels, or a single image
 // or row if that has more. Images that would outgrow the second cache are cut between rows, whatever the order.
-//
-// `turn`: of order `large`, whose sums of every eighth row don't meet those of the others before they are joined. Below
-// `turns`, strips have only the rows of this turn, and `left_over` is the last strip, which joins the sums of all.
-inline constexpr size_t turns = 8, left_over = turns, any_turn = turns + 1;
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
-                                   size_t most, size_t turn = any_turn);
+                                   size_t most);
 
 constexpr size_t cut_pixels = 1 << 12;                 // of a strip of an image that would outgrow the second cache
 inline bool cuts_images(const convolution_shape& shape, gradient_order order) {
   return order == gradient_order::large && shape.out_plane() > 2 * cut_pixels;
 }
-
-// Whether threads may take every eighth row each: there are fewer images than threads, and these are so large that it
-// hardly matters which rows are left over.
-bool can_share_rows(const convolution_shape& shape, gradient_order order);
 
 // Whether each strip's chains end with it: then only their joined sum is kept.
 inline bool are_joined(const std::vector<pixel_strip>& strips) { return !strips.empty() && strips[0].ends_chains; }

@@ -53,7 +53,22 @@ class group_sums {
   void add_up() {
     for (const pixel_strip& strip : strips_) {
       for (arranged_pixels& image : images_) image.take(strip.inputs);
-      for (output_sums& to : outputs_) add_strip(strip, to);
+      for (output_sums& to : outputs_) to.deltas.take(strip.outputs);
+      for (size_t pass = 0; pass < passes_of(part_.order); ++pass) {
+        if (strip.pass != all_passes && strip.pass != pass) continue;
+        list_taps(strip, pass);
+        for (const output_sums& to : outputs_)
+          for (size_t y = strip.outputs.rows.begin, end; y < strip.outputs.rows.end; y = end) {
+            end = end_of_rows(strip, y);
+            add_rows(strip, to, {y, end});
+          }
+      }
+      const bool is_last = &strip == &strips_.back();
+      if (goes_by_image(part_.order) ? !strip.ends_chains : !is_last) continue;
+      for (const output_sums& to : outputs_) {
+        join(strip, to);
+        if (!is_last) std::fill(to.sums, to.totals, 0.0f);
+      }
     }
   }
 
@@ -106,6 +121,7 @@ class group_sums {
   // image goes to a tile that nobody reads.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.outputs.columns;
+    if (!taps_.empty() && passes_of(part_.order) == 1) return;               // all strips have the same columns
     taps_.resize(length(outputs) * columns_);
     alike_ = {0, length(outputs)};
     for (size_t column = 0; column < columns_; ++column) {
@@ -143,20 +159,21 @@ class group_sums {
     return images_[0].set(0) + (row - strip.inputs.rows.begin) * strip.inputs.row_step() * panel_width;
   }
 
-  void add_strip(const pixel_strip& strip, output_sums& to) {
-    to.deltas.take(strip.outputs);
-    for (size_t pass = 0; pass < passes_of(part_.order); ++pass) {
-      if (strip.pass != all_passes && strip.pass != pass) continue;
-      list_taps(strip, pass);
-      for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, to, y);
-    }
-    const bool is_last = &strip == &strips_.back();
-    if (goes_by_image(part_.order) ? !strip.ends_chains : !is_last) return;
-    join(strip, to);
-    if (!is_last) std::fill(to.sums, to.totals, 0.0f);
+  // Rows of a single image are added together if each of their columns has a sum of its own, and the same windows.
+  size_t end_of_rows(const pixel_strip& strip, size_t y) const {
+    const auto is_like_first = [&](size_t other) {
+      for (size_t place = 0; place < window_; ++place)
+        if (part_at(other, place) != part_at(y, place)) return false;
+      return true;
+    };
+    const bool are_apart = part_.order == gradient_order::blocks && length(strip.outputs.columns) < 16;
+    size_t end = y + 1;
+    while (are_apart && length(strip.outputs.images) == 1 && end < strip.outputs.rows.end && is_like_first(end)) ++end;
+    return end;
   }
 
-  void add_row(const pixel_strip& strip, const output_sums& to, size_t y) const {
+  void add_rows(const pixel_strip& strip, const output_sums& to, range rows) const {
+    const size_t y = rows.begin;
     for (size_t place = 0, end; place < window_; place = end) {
       const size_t part = part_at(y, place);
       for (end = place + 1; end < window_ && part_at(y, end) == part;) ++end;
@@ -178,6 +195,11 @@ class group_sums {
       const range all{0, length(strip.outputs.columns)};
       if (length(strip.outputs.images) > 1) {
         add(all, length(strip.outputs.images), strip.outputs.image_step(), strip.inputs.image_step());
+        continue;
+      }
+      if (length(rows) > 1) {
+        add(all, length(rows), strip.outputs.row_step(),
+            static_cast<size_t>(of_.shape.rows.step) * strip.inputs.row_step());
         continue;
       }
       // Every eighth output adds to the same sums.
@@ -269,7 +291,8 @@ void gather_group_gradient(layer_planes of, float* result) {
     const range some = even_share(length(part.outputs), share, shares);
     if (length(some) == 0) return;
     group_sums sums(of, part, {part.outputs.begin + some.begin, part.outputs.begin + some.end},
-                    even_share(of.shape.groups, set, sets), even_share(columns, cut, cuts));
+                    {set * panel_width, std::min((set + 1) * panel_width, of.shape.groups)},
+                    even_share(columns, cut, cuts));
     sums.add_up();
     sums.write(result);
   });

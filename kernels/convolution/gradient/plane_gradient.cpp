@@ -13,220 +13,334 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_weights = 256;                   // whose sums stay near
 constexpr size_t near_places = 16384;                  // that all weights meet before the next ones
 
-// A weight, and the sums of its chains: see place_of.
-struct plane_weight {
+// Sums come in blocks of eight for each output. Where rows are dealt out, each turn of eight has a block, and so have
+// the last rows and the last columns. Otherwise there is one, and one for each of the last columns.
+constexpr size_t turns = 8, last_rows = 8, last_columns = 9;
+
+// Some outputs of a group, whose weights have one order.
+struct plane_piece {
   const gradient_part* part;
-  range rows, columns;                                 // of the output, which it meets
-  const float *deltas, *image;                         // the first of both in the first image
-  float* result;
-  float sums[9][11] = {};
-
-  // Rows that go to the first eight rows of sums in turn. The others go to the last one.
-  size_t rows_in_turn() const { return part->order == gradient_order::large ? length(rows) / 8 * 8 : 0; }
-  float* sums_of_row(size_t row) { return sums[row < rows_in_turn() ? row % 8 : 8]; }
+  size_t group;
 };
 
-// Columns that a weight adds to one of its sums: 0 stands for the first eight, which they go to in turn.
-struct column_run {
-  plane_weight* weight;
-  size_t sum;
-  range columns;
-};
-
-using plane_pairs = short_list<plane_pair, 12>;
-
-class plane_gradient {
+// A layer as it lies in memory.
+class plane_layer {
  public:
-  plane_gradient(const convolution_shape& given, const float* images, const float* deltas, float* result)
-      : shape_(given), parts_(plan_gradient(given)), is_points_(walks_rows(parts_[0].order) && is_pointwise(given)),
-        deltas_(deltas), images_(images), result_(result), step_(static_cast<size_t>(given.columns.step)),
-        apart_(pieces_of(given.in_plane(), step_)), next_plane_{given.out_plane(), step_ * apart_},
-        next_image_{given.groups * given.outputs * next_plane_.deltas,
-                    given.groups * given.inputs * next_plane_.image},
-        next_row_{out_width(), static_cast<size_t>(given.rows.step * given.columns.in) / step_} {
-    if (step_ > 1) part_columns();
-    if (is_points_) {                                  // an image is a row of them, and the next one is the next row
-      const auto points = static_cast<int64_t>(given.out_plane()), count = static_cast<int64_t>(given.images);
-      shape_.columns = {points, points}, shape_.rows = {count, count}, shape_.images = 1;
-      next_row_ = next_image_;
-    }
-    together_ = goes_by_image(parts_[0].order) ? 1 : shape_.images;
-    cut_rows();
+  convolution_shape shape;
+  const std::vector<gradient_part> parts;
+  const bool is_large, is_points;
+  const float *deltas, *images, *last_deltas = nullptr, *last_images = nullptr;
+  float* const result;
+  const size_t step, apart;                            // of columns; and floats between elements that were neighbours
+  const plane_places next_plane, next_image;           // floats from one to the next
+  plane_places next_row, first_last{}, next_last{};    // ... and the first of the last columns, and their planes
+
+  plane_layer(const convolution_shape& given, const float* images_of, const float* deltas_of, float* to)
+      : shape(given), parts(plan_gradient(given)), is_large(parts[0].order == gradient_order::large),
+        is_points(!is_large && is_pointwise(given)), deltas(deltas_of), images(images_of), result(to),
+        step(static_cast<size_t>(given.columns.step)), apart(pieces_of(given.in_plane(), step)),
+        next_plane{given.out_plane(), step * apart},
+        next_image{given.groups * given.outputs * next_plane.deltas, given.groups * given.inputs * next_plane.image},
+        next_row{static_cast<size_t>(given.columns.out),
+                 static_cast<size_t>(given.rows.step * given.columns.in) / step} {
+    if (step > 1) part_columns();
+    if (is_large) copy_last_columns();
+    if (!is_points) return;
+    const auto points = static_cast<int64_t>(given.out_plane()), count = static_cast<int64_t>(given.images);
+    shape.columns = {points, points}, shape.rows = {count, count}, shape.images = 1;
+    next_row = next_image;                             // an image is a row of them, and the next one is the next row
   }
 
-  // Weights are numbered so that neighbours meet the same columns.
-  void add_up(range some) const {
-    std::vector<plane_weight> weights;
-    weights.reserve(length(some));
-    for (size_t i = some.begin; i < some.end; ++i) weights.push_back(weight_at(i));
-    std::vector<column_run> in_turn, left_over, later;
-    for (plane_weight& w : weights) {
-      const size_t count = length(w.columns), eights = count / 8 * 8, fours = count / 4 * 4;
-      if (w.part->order == gradient_order::blocks && !is_points_) {
-        in_turn.push_back({&w, 0, {0, eights}}), later.push_back({&w, 0, {eights, fours}});
-        for (size_t x = fours; x < count; ++x) left_over.push_back({&w, 8 + x - fours, {x, x + 1}});
-      } else {
-        const size_t end = w.part->order == gradient_order::large || w.part->in_fours ? eights : fours;
-        in_turn.push_back({&w, 0, {0, end}}), left_over.push_back({&w, 8, {end, count}});
-      }
+  size_t blocks() const { return is_large ? last_columns + 1 : 4; }
+  size_t block_size() const { return round_up(shape.outputs, 2) * 8; }
+  size_t place_parted(size_t place) const { return place % step * apart + place / step; }
+
+ private:
+  // Turns some columns of each plane into rows.
+  void turn(const float* from, size_t planes, size_t plane, size_t row, size_t columns, size_t rows, float* to,
+            size_t next) const {
+    parallel_apply(planes, shape.threads, [&](size_t i, size_t) {
+      transpose_2d(sizeof(float), columns, rows, from + i * plane, row, to + i * next, next / columns);
+    });
+  }
+
+  // Every `step`th element of a plane becomes the neighbour of the one before, which windows meet side by side.
+  void part_columns() {
+    const size_t planes = shape.images * shape.groups * shape.inputs, size = shape.in_plane(), whole = size / step;
+    copy_ = platform::allocate_floats(planes * next_plane.image);
+    turn(images, planes, size, step, step, whole, copy_.get(), next_plane.image);
+    for (size_t i = 0; i < planes; ++i)
+      for (size_t place = whole * step; place < size; ++place)
+        copy_[i * next_plane.image + place_parted(place)] = images[i * size + place];
+    images = copy_.get();
+  }
+
+  // Columns behind those in eights have a sum for each turn of rows, which are neighbours in a copy.
+  void copy_last_columns() {
+    const auto out = static_cast<size_t>(shape.columns.out), in = static_cast<size_t>(shape.columns.in),
+               out_rows = static_cast<size_t>(shape.rows.out), in_rows = static_cast<size_t>(shape.rows.in);
+    first_last = {out, in};
+    for (size_t place = 0; place < static_cast<size_t>(shape.columns.window); ++place) {
+      const range met = outputs_meeting(shape.columns, place);
+      const size_t left = met.begin + length(met) / 8 * 8;
+      if (left < met.end)
+        first_last = {std::min(first_last.deltas, left),
+                      std::min(first_last.image, input_at(shape.columns, left, place))};
     }
-    for (size_t image = 0; image < shape_.images; image += together_) {
-      for (const range rows : bands_) add_rows(in_turn, rows), add_rows(left_over, rows);
-      for (const range rows : bands_) add_rows(later, rows);
-      for (plane_weight& w : weights) {
-        join(w, image > 0);
-        w.deltas += next_image_.deltas, w.image += next_image_.image;
-        std::fill_n(w.sums[0], sizeof w.sums / sizeof(float), 0.0f);
-      }
+    const plane_places count{out - first_last.deltas, in - first_last.image};
+    if (count.deltas == 0) return;
+    next_last = {count.deltas * out_rows, count.image * in_rows};
+    const size_t outputs = shape.images * shape.groups * shape.outputs,
+                 inputs = shape.images * shape.groups * shape.inputs;
+    copy_ = platform::allocate_floats(outputs * next_last.deltas + inputs * next_last.image);
+    float* const copied_images = copy_.get() + outputs * next_last.deltas;
+    turn(deltas + first_last.deltas, outputs, next_plane.deltas, out, count.deltas, out_rows, copy_.get(),
+         next_last.deltas);
+    turn(images + first_last.image, inputs, next_plane.image, in, count.image, in_rows, copied_images,
+         next_last.image);
+    last_deltas = copy_.get(), last_images = copied_images;
+  }
+
+  platform::call_floats copy_;
+};
+
+// The weights of some taps between the inputs and outputs of a piece, and what they sum in one image, or in all.
+class tap_sums {
+ public:
+  // Taps are numbered so that neighbours meet the same columns, then the same rows.
+  tap_sums(const plane_layer& of, const plane_piece& piece, size_t image, range some, float* sums)
+      : of_(of), part_(*piece.part), outputs_(length(part_.outputs)), size_(of.block_size()) {
+    const convolution_shape& shape = of.shape;
+    const auto height = static_cast<size_t>(shape.rows.window), width = static_cast<size_t>(shape.columns.window);
+    const size_t of_group = piece.group * shape.outputs + part_.outputs.begin,
+                 output = image * shape.groups * shape.outputs + of_group;
+    taps_.reserve(length(some));
+    for (size_t i = some.begin; i < some.end; ++i) {
+      const size_t input = i % shape.inputs, row = i / shape.inputs % height, column = i / shape.inputs / height,
+                   plane = (image * shape.groups + piece.group) * shape.inputs + input;
+      tap t{outputs_meeting(shape.rows, row), outputs_meeting(shape.columns, column), {}, {},
+            of.result + ((of_group * shape.inputs + input) * height + row) * width + column};
+      if (length(t.rows) == 0 || length(t.columns) == 0) t.rows = t.columns = {};
+      const size_t in_row = length(t.rows) ? input_at(shape.rows, t.rows.begin, row) : 0,
+                   in_column = length(t.rows) ? input_at(shape.columns, t.columns.begin, column) : 0;
+      float* const to = sums + i * of.blocks() * size_;
+      t.first = {of.deltas + output * of.next_plane.deltas + t.rows.begin * of.next_row.deltas + t.columns.begin,
+                 of.images + plane * of.next_plane.image +
+                     of.place_parted(in_row * static_cast<size_t>(shape.columns.in) + in_column),
+                 to};
+      if (of.is_large && t.eights() < length(t.columns))
+        t.last = {of.last_deltas + output * of.next_last.deltas + t.rows.begin +
+                      (t.columns.begin + t.eights() - of.first_last.deltas) * static_cast<size_t>(shape.rows.out),
+                  of.last_images + plane * of.next_last.image + in_row +
+                      (in_column + t.eights() - of.first_last.image) * static_cast<size_t>(shape.rows.in),
+                  to + last_columns * size_};
+      taps_.push_back(t);
     }
+  }
+
+  // Every eighth row of the output. Rows and columns that are left over have to wait for `add_last`.
+  void add_turn(size_t turn) const {
+    clear(turn, 1);
+    add_rows(turn, turns, turn, [](const tap& t) { return box{{0, t.rows_in_turn()}, {0, t.eights()}}; });
+  }
+  void add_last() const {
+    clear(last_rows, 2);
+    add_rows(0, 1, last_rows, [](const tap& t) { return box{{t.rows_in_turn(), length(t.rows)}, {0, t.eights()}}; });
+    add_each({.outputs = outputs_,
+              .next_output = of_.next_last.deltas,
+              .in_turn = true,
+              .next_image = {static_cast<size_t>(of_.shape.rows.out), static_cast<size_t>(of_.shape.rows.in)}},
+             [](const tap& t) { return run{t.last, 1, t.rows_in_turn(), length(t.columns) - t.eights()}; });
+  }
+
+  // All pixels of all images.
+  void add_all() const {
+    clear(0, of_.blocks());
+    const bool are_apart = part_.order == gradient_order::blocks && !of_.is_points;
+    const auto add = [&](size_t block, auto&& columns_of) {
+      add_rows(0, 1, block, [&](const tap& t) { return box{{0, length(t.rows)}, columns_of(t)}; });
+    };
+    const auto end_in_turn = [&](const tap& t) { return are_apart || part_.in_fours ? t.eights() : t.fours(); };
+    add(0, [&](const tap& t) { return range{0, end_in_turn(t)}; });
+    if (!are_apart) return add(1, [&](const tap& t) { return range{end_in_turn(t), length(t.columns)}; });
+    add(0, [](const tap& t) { return range{t.eights(), t.fours()}; });
+    for (size_t i = 0; i < 3; ++i)
+      add(1 + i, [&](const tap& t) { return range{t.fours() + i, std::min(t.fours() + i + 1, length(t.columns))}; });
+  }
+
+  // `is_more`: to the sum of the images before.
+  void join(bool is_more) const {
+    for (const tap& t : taps_)
+      for (size_t output = 0; output < outputs_; ++output) {
+        float *const sums = t.first.sums + output * 8,
+                     *const to = t.result + output * of_.shape.inputs * of_.shape.taps();
+        if (of_.is_large) {
+          const float sum = joined_turns(t, output, sums);
+          *to = is_more ? *to + sum : sum;
+        } else {
+          join_sums<1>(part_.order, is_more, to, [&](size_t chain) {
+            const size_t column = place_of(part_.order, chain).column;
+            return column < 8 ? sums + column : sums + (column - 7) * size_;
+          }, [](float*) {});
+        }
+      }
   }
 
  private:
-  void cut_rows() {
-    std::vector<size_t> cuts;
-    for (size_t place = 0; place < static_cast<size_t>(shape_.rows.window); ++place) {
-      const range met = outputs_meeting(shape_.rows, place);
-      for (const size_t row : {met.begin, met.begin + length(met) / 8 * 8, met.end}) cuts.push_back(row);
-    }
-    const size_t most = std::max<size_t>(near_places / (out_width() * together_), 1);
-    for (size_t row = 0; row < static_cast<size_t>(shape_.rows.out); row += most) cuts.push_back(row);
-    std::ranges::sort(cuts);
-    for (size_t i = 1; i < cuts.size(); ++i)
-      if (cuts[i - 1] < cuts[i]) bands_.push_back({cuts[i - 1], cuts[i]});
-  }
+  struct tap {
+    range rows, columns;                               // of the output, which it meets
+    plane_pair first, last;                            // at the first of both; at the last columns, in their copy
+    float* result;
 
-  // Every `step_`th element of a plane becomes the neighbour of the one before, which windows meet side by side.
-  void part_columns() {
-    const size_t planes = shape_.images * shape_.groups * shape_.inputs, size = shape_.in_plane(), whole = size / step_;
-    copy_ = platform::allocate_floats(planes * next_plane_.image);
-    parallel_apply(planes, shape_.threads, [&](size_t i, size_t) {
-      const float* const from = images_ + i * size;
-      float* const to = copy_.get() + i * next_plane_.image;
-      transpose_2d(sizeof(float), step_, whole, from, step_, to, apart_);
-      for (size_t place = whole * step_; place < size; ++place) to[parted(place)] = from[place];
-    });
-    images_ = copy_.get();
-  }
-  size_t parted(size_t place) const { return place % step_ * apart_ + place / step_; }
+    size_t rows_in_turn() const { return length(rows) / 8 * 8; }
+    size_t eights() const { return length(columns) / 8 * 8; }
+    size_t fours() const { return length(columns) / 4 * 4; }
+  };
+  struct box { range rows, columns; };                 // from the first that a tap meets
+  struct run {                                         // what a tap adds in a call
+    plane_pair at;
+    size_t rows, columns, images;
+  };
 
-  plane_weight weight_at(size_t i) const {
-    const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };
-    const size_t row = take(static_cast<size_t>(shape_.rows.window)), input = take(shape_.inputs),
-                 output = take(shape_.outputs), group = take(shape_.groups), column = i,
-                 delta_plane = group * shape_.outputs + output, plane = group * shape_.inputs + input;
-    const range rows = outputs_meeting(shape_.rows, row), columns = outputs_meeting(shape_.columns, column);
-    const auto first_met = [](const window_axis& axis, range outputs, size_t place) {
-      return length(outputs) ? input_at(axis, outputs.begin, place) : 0;
+  // As `joined_with` has it, but for eight columns at once.
+  float joined_turns(const tap& t, size_t output, const float* sums) const {
+    const auto in_pairs = [](const float* s, const size_t (&i)[8]) {
+      return ((s[i[0]] + s[i[1]]) + (s[i[2]] + s[i[3]])) + ((s[i[4]] + s[i[5]]) + (s[i[6]] + s[i[7]]));
     };
-    const size_t in_row = first_met(shape_.rows, rows, row), in_column = first_met(shape_.columns, columns, column);
-    return {&*std::ranges::find_if(parts_, [&](const gradient_part& p) { return output < p.outputs.end; }), rows,
-            columns,
-            deltas_ + delta_plane * next_plane_.deltas + rows.begin * next_row_.deltas + columns.begin,
-            images_ + plane * next_plane_.image + parted(in_row * static_cast<size_t>(shape_.columns.in) + in_column),
-            result_ + (delta_plane * shape_.inputs + input) * shape_.taps() +
-                row * static_cast<size_t>(shape_.columns.window) + column};
+    constexpr size_t in_order[] = {0, 1, 2, 3, 4, 5, 6, 7};
+    float columns[8];
+    for (size_t i = 0; i < 8; ++i) {
+      float rows[8];
+      for (size_t row = 0; row < 8; ++row) rows[row] = sums[(t.rows.begin + row) % turns * size_ + i];
+      columns[i] = in_pairs(rows, in_order);
+    }
+    float sum = in_pairs(columns, by_fours) + in_pairs(sums + last_columns * size_, in_order);
+    plane_pair corner = pair_at(t, t.rows_in_turn(), t.eights(), 0);
+    corner.deltas += output * of_.next_plane.deltas, corner.sums = &sum;
+    kernels_.add_planes({.pairs = &corner,
+                         .count = 1,
+                         .rows = length(t.rows) - t.rows_in_turn(),
+                         .columns = length(t.columns) - t.eights(),
+                         .next_row = of_.next_row});
+    return sum + in_pairs(sums + last_rows * size_, by_fours);
   }
 
-  size_t out_width() const { return static_cast<size_t>(shape_.columns.out); }
-
-  // Only a row that is alone may be too long to be added at once.
-  void add_rows(const std::vector<column_run>& runs, range rows) const {
-    const size_t turns = goes_by_image(parts_[0].order) ? 8 : 1,
-                 most = std::max<size_t>(near_places / together_ / 8, 1) * 8;
-    for (size_t first = 0; first < out_width(); first += most)
-      for (size_t y = rows.begin; y < std::min(rows.end, rows.begin + turns); ++y)
-        add_box(runs, {y, rows.end}, turns, {first, first + most});
+  void clear(size_t block, size_t count) const {
+    for (const tap& t : taps_) std::fill_n(t.first.sums + block * size_, count * size_, 0.0f);
   }
 
-  // Every `turns`th row.
-  void add_box(const std::vector<column_run>& runs, range rows, size_t turns, range columns) const {
-    plane_pairs pairs;
-    size_t count = 0;                                  // of columns that these pairs add
+  plane_pair pair_at(const tap& t, size_t row, size_t column, size_t block) const {
+    return {t.first.deltas + row * of_.next_row.deltas + column, t.first.image + row * of_.next_row.image + column,
+            t.first.sums + block * size_};
+  }
+
+  // Adds every `step`th row of each tap's box to a block of its sums, as many places at a time as stay near.
+  template <class F> void add_rows(size_t turn, size_t step, size_t block, F&& box_of) const {
+    const auto height = static_cast<size_t>(of_.shape.rows.out), width = static_cast<size_t>(of_.shape.columns.out);
+    const size_t images = of_.is_large ? 1 : of_.shape.images,
+                 rows = round_up(std::max<size_t>(near_places / (width * images), 1), step),
+                 columns = std::max<size_t>(near_places / images / 8, 1) * 8;
+    const plane_sums how{.outputs = outputs_,
+                         .next_output = of_.next_plane.deltas,
+                         .in_turn = of_.is_large || block == 0,
+                         .next_row = {step * of_.next_row.deltas, step * of_.next_row.image},
+                         .next_image = of_.next_image};
+    for_each_part({0, height}, rows, [&](range near_rows) {
+      for_each_part({0, width}, columns, [&](range near_columns) {
+        add_each(how, [&](const tap& t) {
+          const box all = box_of(t);
+          const size_t begin = std::max(near_rows.begin, t.rows.begin + all.rows.begin),
+                       first = begin + (turn + step - begin % step) % step,
+                       end = std::min(near_rows.end, t.rows.begin + all.rows.end),
+                       column = std::max(near_columns.begin, all.columns.begin),
+                       last = std::min(near_columns.end, all.columns.end);
+          if (first >= end || column >= last) return run{};
+          return run{pair_at(t, first - t.rows.begin, column, block), pieces_of(end - first, step), last - column,
+                     images};
+        });
+      });
+    });
+  }
+
+  // Adds what f(tap) says, for as many taps at once as have the same shape.
+  template <class F> void add_each(plane_sums how, F&& f) const {
+    short_list<plane_pair, 12> pairs;
     const auto add_pairs = [&] {
-      if (!pairs.empty()) add(pairs, runs[0].sum == 0, pieces_of(length(rows), turns), turns, count);
+      how.pairs = pairs.data(), how.count = pairs.size();
+      if (!pairs.empty()) kernels_.add_planes(how);
       pairs.clear();
     };
-    for (const auto& [w, sum, all] : runs) {
-      const size_t begin = std::max(all.begin, columns.begin), end = std::min(all.end, columns.end),
-                   row = rows.begin - w->rows.begin;
-      if (rows.begin < w->rows.begin || rows.begin >= w->rows.end || begin >= end) continue;
-      if (turns > 1 && sum != 0 && row >= w->rows_in_turn()) continue;                     // `join` adds this corner
-      const plane_pair next = pair_at(*w, row, begin, w->sums_of_row(row) + sum);
-      // Pairs with the same deltas are the fastest, if there are a few of them.
-      if (end - begin != count || (pairs.size() >= 3 && next.deltas != pairs.back().deltas))
-        add_pairs(), count = end - begin;
-      pairs.push_back(next);
+    for (const tap& t : taps_) {
+      const run next = f(t);
+      if (!next.rows || !next.columns || !next.images) continue;
+      // Pairs with the same deltas are the fastest, if there are a few sums of them.
+      if (next.rows != how.rows || next.columns != how.columns || next.images != how.images ||
+          (pairs.size() * outputs_ >= 3 && next.at.deltas != pairs.back().deltas)) {
+        add_pairs();
+        how.rows = next.rows, how.columns = next.columns, how.images = next.images;
+      }
+      pairs.push_back(next.at);
     }
     add_pairs();
   }
 
-  plane_pair pair_at(const plane_weight& w, size_t row, size_t column, float* sums) const {
-    return {w.deltas + row * next_row_.deltas + column, w.image + row * next_row_.image + column, sums};
-  }
-
-  void add(const plane_pairs& pairs, bool in_turn, size_t rows, size_t step, size_t columns) const {
-    kernels_.add_planes({.pairs = pairs.data(),
-                         .count = pairs.size(),
-                         .in_turn = in_turn,
-                         .rows = rows,
-                         .columns = columns,
-                         .images = together_,
-                         .next_row = {step * next_row_.deltas, step * next_row_.image},
-                         .next_image = next_image_});
-  }
-
-  void join(plane_weight& w, bool is_more) const {
-    const auto sum_of = [&](size_t chain) {
-      const block_place place = place_of(w.part->order, chain);
-      return &w.sums[place.row][place.column];
-    };
-    join_sums<1>(w.part->order, is_more, w.result, sum_of, [&](float* sum) {
-      const size_t row = w.rows_in_turn(), column = length(w.columns) / 8 * 8;
-      add({pair_at(w, row, column, sum)}, false, length(w.rows) - row, 1, length(w.columns) - column);
-    });
-  }
-
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
-  convolution_shape shape_;
-  const std::vector<gradient_part> parts_;
-  const bool is_points_;
-  const float *const deltas_, *images_;
-  float* const result_;
-  const size_t step_, apart_;                          // of columns; and floats between elements that were neighbours
-  const plane_places next_plane_, next_image_;         // floats from one to the next
-  plane_places next_row_;
-  size_t together_ = 1;                                // images whose pixels follow each other in a chain
-  std::vector<range> bands_;                           // rows that all meet the same weights, and stay near
-  platform::call_floats copy_;
+  const plane_layer& of_;
+  const gradient_part& part_;
+  const size_t outputs_, size_;                        // of a block
+  std::vector<tap> taps_;
 };
 
 }  // namespace
 
 bool reads_planes(const convolution_shape& shape) {
   const std::vector<gradient_part> parts = plan_gradient(shape);
-  const bool are_blocks = std::ranges::all_of(parts, [&](const gradient_part& part) {
-    return part.order == gradient_order::large || walks_rows(part.order);
-  });
-  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, unless
-  // they share the rows.
-  const bool share_rows = shape.groups == 1 && can_share_rows(shape, parts[0].order);
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
-               arranging = share_rows ? 1 : thread_count_for(shape.threads),
-               most = std::min(3 + pixels / 128, 12 + 8 * arranging);
-  return are_blocks && shape.rows.step % shape.columns.step == 0 && pairs <= most;
+               threads = thread_count_for(shape.threads);
+  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels.
+  if (parts[0].order == gradient_order::large && shape.groups == 1)
+    return pairs <= std::min(pixels / 40, 100 + 20 * threads);
+  return pairs <= std::min(3 + pixels / 128, 12 + 8 * threads) && shape.rows.step % shape.columns.step == 0 &&
+         std::ranges::all_of(parts, [&](const gradient_part& part) {
+           return part.order == gradient_order::large || walks_rows(part.order);
+         });
 }
 
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
   constexpr size_t least_products = size_t{1} << 17;     // that are worth handing over
-  const plane_gradient gradient(shape, images, deltas, result);
-  const size_t all = shape.groups * shape.outputs * shape.inputs * shape.taps(),
-               wanted = std::min({all, thread_count_for(shape.threads),
-                                  pieces_of(all * shape.images * shape.out_plane(), least_products)}),
-               parts = std::max(pieces_of(all, most_weights), wanted);
-  parallel_apply(parts, shape.threads, [&](size_t i, size_t) { gradient.add_up(even_share(all, i, parts)); });
+  constexpr size_t most_sums = size_t{1} << 20;          // that wait at once, if one image has no more
+  const plane_layer layer(shape, images, deltas, result);
+  std::vector<plane_piece> pieces;
+  for (size_t group = 0; group < shape.groups; ++group)
+    for (const gradient_part& part : layer.parts) pieces.push_back({&part, group});
+  const size_t taps = shape.inputs * shape.taps(), each = taps * layer.blocks() * layer.block_size(),
+               products = shape.groups * shape.outputs * taps * shape.images * shape.out_plane(),
+               threads = std::min(thread_count_for(shape.threads), pieces_of(products, least_products)),
+               together = std::clamp<size_t>(most_sums / each / pieces.size(), 1, shape.images),
+               shares = threads > 1 ? turns : 1, parts = std::min(taps, threads);
+  const platform::call_floats memory = platform::allocate_floats(pieces.size() * together * each);
+  const auto sums = [&](size_t piece, size_t image, range some) {
+    return tap_sums(layer, pieces[piece], image, some, memory.get() + (piece * together + image % together) * each);
+  };
+  for_each_part({0, layer.is_large ? shape.images : 1}, together, [&](range some) {
+    if (layer.is_large)
+      parallel_apply(pieces.size() * length(some) * shares, threads, [&](size_t i, size_t) {
+        const tap_sums all =
+            sums(i / shares / length(some), some.begin + i / shares % length(some), {0, taps});
+        const range these = even_share(turns, i % shares, shares);
+        for (size_t turn = these.begin; turn < these.end; ++turn) all.add_turn(turn);
+      });
+    parallel_apply(pieces.size() * parts, threads, [&](size_t i, size_t) {
+      for (size_t image = some.begin; image < some.end; ++image) {
+        const tap_sums last = sums(i / parts, image, even_share(taps, i % parts, parts));
+        if (layer.is_large) last.add_last();
+        else last.add_all();
+        last.join(image > 0);
+      }
+    });
+  });
 }
 
 }  // namespace velt

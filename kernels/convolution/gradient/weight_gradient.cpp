@@ -34,23 +34,20 @@ struct layer_gradient : layer_planes {
 // Some of the weights, in the memory of the thread that sums them.
 class weight_sums {
  public:
-  // `shared`: sums of a piece whose rows are apart, which begin with zeros.
-  weight_sums(const layer_gradient& of, const gradient_piece& piece, float* shared = nullptr)
+  weight_sums(const layer_gradient& of, const gradient_piece& piece)
       : of_(of), piece_(piece),
-        strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels, piece.turn)),
-        are_joined_(!shared && are_joined(strips_)),
+        strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
+        are_joined_(are_joined(strips_)),
         width_(std::clamp<size_t>(std::bit_ceil(length(piece.wide)), 8, panel_width)),
         wide_(arranged(of.pieces.are_outputs_wide, piece.wide, width_, true)),
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together, false)),
         kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
-    const size_t sums = shared ? 0 : wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
-                 waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0,
-                 all = sums + waiting + wide_.size() + narrow_.size();
-    sums_ = memory_.take(all);
+    const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
+                 waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0;
+    sums_ = memory_.take(sums + waiting + wide_.size() + narrow_.size());
     of_strip_ = sums_ + sums;
     wide_.use(of_strip_ + waiting), narrow_.use(of_strip_ + waiting + wide_.size());
     if (!are_joined_) std::fill_n(sums_, sums, 0.0f);
-    if (shared) sums_ = shared + piece.taps.begin * kept_, all_taps_ = of.shape.taps();
   }
 
   void add_up() {
@@ -95,8 +92,8 @@ class weight_sums {
   template <class F> void for_each_tile(F&& f) const {
     float* next = sums_;
     for (size_t w = 0; w < wide_.sets(); ++w)
-      for (size_t n = 0; n < narrow_.sets(); ++n, next += all_taps_ * kept_)
-        for (size_t tap = 0; tap < length(piece_.taps); ++tap) f(w, n, tap, next + tap * kept_);
+      for (size_t n = 0; n < narrow_.sets(); ++n)
+        for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(w, n, tap, next);
   }
 
   void add_strip(const chain_terms& chains, bool is_first) const {
@@ -125,39 +122,9 @@ class weight_sums {
   const size_t width_;                                 // of a wide pixel: half a panel is nearer
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
-  size_t all_taps_ = length(piece_.taps);              // whose sums lie together
   piece_memory memory_;
   float *sums_ = nullptr, *of_strip_ = nullptr;        // those of a strip's chains wait to be joined
 };
-
-// Threads take every eighth row of a piece each, so that none arranges pixels that another one has, too. Then they take
-// some weights each, to add the last rows and join the sums.
-template <class F> void sum_by_rows(const layer_gradient& of, F&& result_of) {
-  const std::vector<gradient_piece>& pieces = of.pieces.all;
-  const size_t taps = of.shape.taps(), threads = of.shape.threads;
-  const gradient_piece& largest = pieces.front();
-  const size_t each = round_up(length(largest.wide), panel_width) *
-                      round_up(length(largest.narrow), of.pieces.together) * taps * kept_sums(largest.order, false),
-               all = pieces.size() * each, parts = pieces_of(all, least_shared_elements);
-  const platform::call_floats sums = platform::allocate_floats(all);
-  parallel_apply(parts, threads, [&](size_t i, size_t) {
-    const range some = even_share(all, i, parts);
-    std::fill(sums.get() + some.begin, sums.get() + some.end, 0.0f);
-  });
-  parallel_apply(pieces.size() * turns, threads, [&](size_t i, size_t) {
-    gradient_piece piece = pieces[i / turns];
-    piece.turn = i % turns;
-    weight_sums(of, piece, sums.get() + i / turns * each).add_up();
-  });
-  const size_t shares = std::min(taps, thread_count_for(threads));
-  parallel_apply(pieces.size() * shares, threads, [&](size_t i, size_t) {
-    gradient_piece piece = pieces[i / shares];
-    piece.turn = left_over, piece.taps = even_share(taps, i % shares, shares);
-    weight_sums last(of, piece, sums.get() + i / shares * each);
-    last.add_up();
-    last.write(result_of(piece));
-  });
-}
 
 // To those of the first image.
 void add_images(const float* others, const convolution_shape& shape, size_t count, float* sums) {
@@ -185,13 +152,11 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
       const size_t image = are_apart ? piece.images.begin : 0;
       return (image ? others.get() + (image - 1) * all : result) + piece.group * group;
     };
-    if (gradient.pieces.are_rows_apart) sum_by_rows(gradient, result_of);
-    else
-      parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
-        weight_sums sums(gradient, pieces[i]);
-        sums.add_up();
-        sums.write(result_of(pieces[i]));
-      });
+    parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
+      weight_sums sums(gradient, pieces[i]);
+      sums.add_up();
+      sums.write(result_of(pieces[i]));
+    });
     if (are_apart) add_images(others.get(), shape, all, result);
     return 0;
   } catch (const std::bad_alloc&) {
