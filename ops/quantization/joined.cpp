@@ -116,6 +116,7 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
     }
   } rows;
   rows.to = of.packed, rows.distance = distance;
+  rows.all.reserve(element_count(of.indices));
   return for_each_index(*of.access, of.indices, of.rule, rows) == 0 && stored.restore(1, rows.all) == 0;
 }
 
