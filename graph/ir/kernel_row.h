@@ -87,6 +87,8 @@ struct kernel_row : kernel_name {
   // Every element of the output follows from the element at the same place of the first input, whose memory the output
   // may be.
   bool works_in_place = false;
+  // Tells the sizes of an output that lies in its first input when it runs. Nobody has to plan for that.
+  bool finds_own_sizes = false;
   // Only places an operand inside another one's memory, and writes nothing.
   bool is_alias = false;
   // Finds elements also where channels lie in groups; all others go by strides alone.

@@ -74,7 +74,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
     while (id.storage() == Storage::view) id = get_tensor(context, id).target();
     return get_tensor_byte_size(context, get_tensor(context, id));
   };
-  const bool can_change = shapes_of_op(context, op).has_dynamic_outputs;
+  const bool can_change = op_has_dynamic_outputs(context, op);
   const auto has_place = [&](IR::TensorId id) {
     if (id.storage() != Storage::workspace) return true;
     const uint64_t capacity = context.tensor_capacities[id.index()];
@@ -174,7 +174,21 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   std::ranges::copy(context.declared_tensors, context.tensors.begin());
   std::ranges::copy(context.declared_shape_area, context.shape_area.begin());
   std::vector<OpShapes> shapes;
-  for (const IR::SerializedOperationV3& op : context.operations) shapes.push_back(shapes_of_op(context, op));
+  std::vector<bool> are_followed(context.tensors.size());        // tensors whose sizes tell those of others
+  for (const IR::SerializedOperationV3& op : context.operations) {
+    shapes.push_back(shapes_of_op(context, op));
+    if (shapes.back().are_deduced || op.shape_pass)
+      for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
+        are_followed[id.index()] = true;
+  }
+  for (const IR::SerializedOperationV3& op : context.operations) {
+    const kernel_row* row = find_kernel(op.kernel_id);
+    if (!row || !row->finds_own_sizes) continue;
+    const IR::SerializedTensor& output = get_op_tensor(context, op, 0);
+    if (output.id.storage() == Storage::view && output.target() == get_op_tensor(context, op, op.output_count).id &&
+        !are_followed[output.id.index()])
+      shapes[get_op_index(context, op)].are_deduced = false;
+  }
   context.memory->op_shapes = std::move(shapes);
   apply_default_shape_hints(context, 0, context.tensors.size());
 }
@@ -233,7 +247,7 @@ Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
     uint32_t &from, before;
     ~Unplanned() { from = before; }
   } const unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
-  const Deduction deduced = deduce_subgraph_shapes(context, subgraph);
+  const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;
   std::ranges::fill(context.shape_deduction_needed.subspan(subgraph, count), deduced.is_open);
@@ -247,7 +261,7 @@ bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph) {
   });
 }
 
-Deduction deduce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
+Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   Deduction all;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
@@ -303,7 +317,7 @@ bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& versi
 bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   // What runs other operations leaves it to them.
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return true;
-  if (!shapes_of_op(context, op).has_dynamic_outputs) return true;
+  if (!op_has_dynamic_outputs(context, op)) return true;
   return std::ranges::all_of(get_op_outputs(context, op), [&](IR::TensorId id) {
     const IR::SerializedTensor& tensor = get_tensor(context, id);
     // A called function provides the memory for results whose sizes only it can tell.

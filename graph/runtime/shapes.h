@@ -37,7 +37,7 @@ struct Deduction {
   bool failed_running = false;
 };
 // Deduces the operations of a subgraph, and runs those that compute sizes.
-Deduction deduce_subgraph_shapes(GraphInternal& context, uint32_t subgraph);
+Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph);
 // The same before a subgraph is planned, along with the blocks in it: what they compute has no place yet.
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph);
 
@@ -45,6 +45,9 @@ Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph);
 bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph);
 
 OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperationV3& op);
+inline bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return shapes_of_op(context, op).has_dynamic_outputs;
+}
 
 // Whether a tensor, with the size that it has got since the last planning, stays inside its memory. An argument in
 // the caller's memory is checked when its data is asked for.

@@ -35,8 +35,8 @@ int deduce_while_shapes(const ShapeCall& call) {
   const while_params& loop = op_params<while_params>(call);
   for (uint32_t i = 0; i < 2 * loop.variables; ++i)
     propagate_dynamic_sizes(call.context, call.input(i % loop.variables), call.output(i));
-  return join(deduce_subgraph_shapes(call.context, loop.cond_block).result,
-              deduce_subgraph_shapes(call.context, loop.body_block).result);
+  return join(rededuce_subgraph_shapes(call.context, loop.cond_block).result,
+              rededuce_subgraph_shapes(call.context, loop.body_block).result);
 }
 
 // Where the branches give results of different sizes, the one that runs has to set them. Until then they are the larger
@@ -45,14 +45,14 @@ int deduce_cond_shapes(const ShapeCall& call) {
   if (call.executing) return 0;                  // the branch finds its sizes as it runs
   const cond_params& record = op_params<cond_params>(call);
   forget_sizes(call);
-  const int then_branch = deduce_subgraph_shapes(call.context, record.then_branch).result;
+  const int then_branch = rededuce_subgraph_shapes(call.context, record.then_branch).result;
   std::array<std::byte, 1024> room;
   std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
   std::pmr::vector<std::array<int64_t, max_rank>> then_sizes(call.op.output_count, &memory);
   for (size_t i = 0; i < then_sizes.size(); ++i)
     std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
   forget_sizes(call);
-  const int else_branch = deduce_subgraph_shapes(call.context, record.else_branch).result;
+  const int else_branch = rededuce_subgraph_shapes(call.context, record.else_branch).result;
   const int result = join(then_branch, else_branch);
   if (then_branch < 0 || else_branch < 0) return result;
 

@@ -59,7 +59,7 @@ class Loop {
  public:
   explicit Loop(const OpCall& call)
       : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
-        changes_shape_(shapes_of_op(call.context, call.op).has_dynamic_outputs),
+        changes_shape_(op_has_dynamic_outputs(call.context, call.op)),
         condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
     const ContextSettings& settings = own_settings(context_);
     if (settings.debug_intermediates || settings.nan_inf_checks)

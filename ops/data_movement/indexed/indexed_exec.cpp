@@ -140,6 +140,8 @@ int deduce_gather_shape(const ShapeCall& call) {
 int execute_scatter_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
   if (record.list_form == 1) return execute_list_write(call);
+  if (op_has_dynamic_outputs(call.context, call.op))
+    propagate_dynamic_sizes(writable_context(call), call.input(), call.output());
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   const auto find = [&](const indexed_tensors& tensors) { return access(record.form(), tensors, record.axis, 0); };
@@ -180,14 +182,28 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   const std::span<int64_t> indices(n > 1 ? several.data() : &one, n);
   if (!given) std::copy_n(record.inline_indices(), n, indices.begin());
   else if (n > 0 && !read_ints(context, *given, indices)) return -1;
-  return use(indices);
+  return use(std::span<const int64_t>(indices));
 }
 
-}  // namespace
+// A list grows as far as its largest index wants it. False when that is not possible.
+bool grow_list(GraphInternal& context, const IR::SerializedOperationV3& op, std::span<const int64_t> indices) {
+  const TensorShape list = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
+  int64_t length = list.sizes[0];
+  if (length >= 0)
+    for (const int64_t index : indices) length = std::max(length, index + 1);
+  OutputSizes sizes(context, get_op_tensor(context, op, 0));
+  for (size_t k = 0; k < list.rank; ++k) {
+    const int64_t size = k == 0 ? length : list.sizes[k];
+    sizes.set(k, size);
+    if (size >= 0 && sizes[k] != size) return false;
+  }
+  return true;
+}
 
 // A list lies in one piece, row after row. What is new and not written holds zeros.
-int execute_list_write(const OpCall& call) {
-  if (shapes_of_op(call.context, call.op).has_dynamic_outputs && make_room(writable_context(call), call.op) != 0)
+int write_list(const OpCall& call, std::span<const int64_t> indices) {
+  if (op_has_dynamic_outputs(call.context, call.op) &&
+      (!grow_list(writable_context(call), call.op, indices) || make_room(writable_context(call), call.op) != 0))
     return -1;
   // A loop changes its list where it lies, which has become as long as the result.
   const IR::SerializedTensor &before = call.input(), &output = call.output();
@@ -201,48 +217,43 @@ int execute_list_write(const OpCall& call) {
   if (bytes <= 0) return static_cast<int>(bytes);
   auto* const to = static_cast<std::byte*>(call.data(list_at));
   const auto* value = static_cast<const std::byte*>(call.data(value_at));
-  if (!to || !value || list.rank == 0 || values.data_type != list.data_type || element_bytes(list.data_type) == 0)
-    return report(call, -1, "", "Scatter op failed");
+  if (!to || !value || values.data_type != list.data_type || element_bytes(list.data_type) == 0) return -1;
   if (!lies_there) {
     const void* const from = call.data(call.output_count());
     const int64_t kept = get_tensor_byte_size(call.context, before);
-    if (!from || kept < 0 || kept > bytes) return report(call, -1, "", "Scatter op failed");
+    if (!from || kept < 0 || kept > bytes) return -1;
     std::memmove(to, from, static_cast<size_t>(kept));
     std::memset(to + kept, 0, static_cast<size_t>(bytes - kept));
   }
   const int64_t length = list.sizes[0], row = bytes / length;
-  const int result = with_list_indices(call.context, call.op, [&](std::span<const int64_t> indices) {
-    if (given / row < std::ssize(indices)) return -1;
-    for (const int64_t index : indices) {
-      const int64_t place = index < 0 ? index + length : index;
-      if (place < 0 || place >= length) return -1005;
-      std::memcpy(to + place * row, value, static_cast<size_t>(row));
-      value += row;
-    }
-    return 0;
-  });
+  if (given / row < std::ssize(indices)) return -1;
+  for (const int64_t index : indices) {
+    const int64_t place = index < 0 ? index + length : index;
+    if (place < 0 || place >= length) return -1005;
+    std::memcpy(to + place * row, value, static_cast<size_t>(row));
+    value += row;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int execute_list_write(const OpCall& call) {
+  if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
+  const int result = with_list_indices(call.context, call.op, [&](auto indices) { return write_list(call, indices); });
   return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 
 int deduce_scatter_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
   if (record.list_form != 1) return deduce_same_shape(call);
-  // A list grows as far as its largest index wants it.
-  const TensorShape list = get_tensor_shape(call.context, call.input());
-  if (list.rank == 0 || list.rank != call.output().rank) return -1;
+  if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
   if (!record.has_inline_indices() && (!call.has_values(1) || has_unknown_size(call.context, call.input(1))))
     return leave_unknown(call);
-  return with_list_indices(call.context, call.op, [&](std::span<const int64_t> indices) {
-    int64_t length = list.sizes[0];
-    if (length >= 0)
-      for (const int64_t index : indices) length = std::max(length, index + 1);
-    OutputSizes sizes = call.sizes();
-    for (size_t k = 0; k < list.rank; ++k) {
-      const int64_t size = k == 0 ? length : list.sizes[k];
-      sizes.set(k, size);
-      if (size >= 0 && sizes[k] != size) return call.fail(8, "the result has another shape than the model says");
-    }
-    return 0;
+  return with_list_indices(call.context, call.op, [&](auto indices) {
+    return grow_list(call.context, call.op, indices)
+               ? 0
+               : call.fail(8, "the result has another shape than the model says");
   });
 }
 

@@ -29,7 +29,12 @@ namespace {
 
 constexpr kernel_row rows[] = {
     kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape),
-    kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape),
+    [] {
+      kernel_row row =
+          kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
+      row.finds_own_sizes = true;
+      return row;
+    }(),
     plain_kernel(named<KERNEL_MISC_LIST_LENGTH>, 1, 1, execute_list_length_op),
 };
 
