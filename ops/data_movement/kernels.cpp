@@ -147,12 +147,13 @@ int reshape(const OpCall& call, const view& to, const view& from, bool single_th
   return 0;
 }
 
-// Casts too.
-template <class Record> int copy_current(const OpCall& call) {
+template <class Record> int copy_whole(const OpCall& call) {
   return copy_input(call, op_params<Record>(call).single_thread, plan_whole);
 }
+constexpr auto execute_copy_dynamic_op = copy_whole<copy_dynamic_params>;
+constexpr auto execute_cast_dynamic_op = copy_whole<cast_dynamic_params>;
 
-int transpose(const OpCall& call) {
+int execute_transpose2d_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_transpose_params>(call);
   loop_nest<2> nest = copy_nest(record);
   drop_units(nest);                    // a matrix with one row or column is a plain copy
@@ -162,7 +163,7 @@ int transpose(const OpCall& call) {
   return run_input(call, 0, {nest, record.data_type, record.data_type}, record.single_thread);
 }
 
-int permute_current(const OpCall& call) {
+int execute_permute_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_permute_params>(call);
   return copy_input(call, record.single_thread, [&](const view& to, view& from) {
     permute(from, record.output_axis);
@@ -170,12 +171,14 @@ int permute_current(const OpCall& call) {
   });
 }
 
-int reshape_current(const OpCall& call, const view& to, const view& from) {
+int execute_reshape_dynamic_op(const OpCall& call, const view& to, const view& from) {
   return reshape(call, to, from, op_params<copy_dynamic_params>(call).single_thread);
 }
-int flatten(const OpCall& call, const view& to, const view& from) { return reshape(call, to, from, true); }
+int execute_flatten2d_dynamic_op(const OpCall& call, const view& to, const view& from) {
+  return reshape(call, to, from, true);
+}
 
-int turn_round(const OpCall& call) {
+int execute_reverse_op(const OpCall& call) {
   const auto& record = op_params<reverse_params>(call);
   return copy_input(call, record.single_thread, [&](const view& to, view& from) {
     const ptrdiff_t first = reverse(from, record.axes);
@@ -183,7 +186,7 @@ int turn_round(const OpCall& call) {
   });
 }
 
-int concat_current(const OpCall& call) {
+int execute_concat_dynamic_op(const OpCall& call) {
   const auto& record = op_params<concat_dynamic_params>(call);
   const size_t axis = record.axis;
   size_t position = 0;
@@ -198,7 +201,7 @@ int concat_current(const OpCall& call) {
              : call.fail(8, "error while executing dynamic concat.");
 }
 
-int stack_current(const OpCall& call) {
+int execute_stack_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_stack_params>(call);
   return join_inputs(call, record.single_thread, [&](view& part, size_t i, const view&) {
     return part.size[record.axis] == call.input_count() ? std::optional(take_member(part, record.axis, i))
@@ -206,7 +209,7 @@ int stack_current(const OpCall& call) {
   });
 }
 
-int concat_and_slice(const OpCall& call) {
+int execute_concat_and_slice_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_concat_and_slice_params>(call);
   const view whole = make_tensor_view(call.context, call.output()),
              part = make_tensor_view(call.context, call.output(1)),
@@ -229,7 +232,7 @@ int concat_and_slice(const OpCall& call) {
   return copied ? 0 : -1;
 }
 
-int take_windows(const OpCall& call) {
+int execute_sliding_windows_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_sliding_windows_params>(call);
   const auto size = static_cast<size_t>(record.size);
   return copy_input(call, record.single_thread, [&](const view& to, view& from) -> std::optional<input_copy> {
@@ -287,7 +290,7 @@ auto find_turning_copy(const sequence_steps& steps) {
   }
 }
 
-int turn_sequences(const OpCall& call, const view& to, const view& from) {
+int execute_reverse_sequence_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_reverse_sequence_params>(call);
   const view lengths = make_tensor_view(call.context, call.input(1));
   const auto batch_axis = static_cast<size_t>(record.batch_axis), seq_axis = static_cast<size_t>(record.seq_axis);
@@ -358,20 +361,22 @@ constexpr kernel_row rows[] = {
     {named<KERNEL_CAST_VXA1>},
     {named<KERNEL_CAST_VXA2>},
     {named<KERNEL_CAST_VXA3>},
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, 1, 1, copy_current<copy_dynamic_params>, deduce_copy_shape),
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, 1, 1, execute_copy_dynamic_op, deduce_copy_shape),
     alias<copy_dynamic_params>(named<KERNEL_COPY_ALIAS_DYNAMIC>, 1, deduce_copy_alias_shape),
-    kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, 1, 1, copy_current<cast_dynamic_params>, deduce_cast_shape),
+    kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, 1, 1, execute_cast_dynamic_op, deduce_cast_shape),
 
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, 1, 2, with_views<reshape_current>,
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, 1, 2, with_views<execute_reshape_dynamic_op>,
                                 deduce_reshape_shape),
     alias<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC>, 2, deduce_reshape_alias_shape),
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_LIKE_DYNAMIC>, 1, 4, with_views<reshape_current>,
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_LIKE_DYNAMIC>, 1, 4, with_views<execute_reshape_dynamic_op>,
                                 deduce_reshape_like_shape),
-    kernel<flatten2d_params>(named<KERNEL_COPY_FLATTEN2D_DYNAMIC>, 1, 1, with_views<flatten>, deduce_flatten2d_shape),
+    kernel<flatten2d_params>(named<KERNEL_COPY_FLATTEN2D_DYNAMIC>, 1, 1, with_views<execute_flatten2d_dynamic_op>,
+                             deduce_flatten2d_shape),
 
-    kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, permute_current, deduce_permute_shape),
-    kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, transpose),
-    kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1, permute_current,
+    kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
+                                      deduce_permute_shape),
+    kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, execute_transpose2d_op),
+    kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
                                       deduce_permute_shape),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_SME2>),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA1>),
@@ -381,21 +386,22 @@ constexpr kernel_row rows[] = {
     dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA1_DYNAMIC>),
     dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA2_DYNAMIC>),
     dynamic_transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA3_DYNAMIC>),
-    kernel<reverse_params>(named<KERNEL_REVERSE>, 1, 1, turn_round, deduce_same_shape),
+    kernel<reverse_params>(named<KERNEL_REVERSE>, 1, 1, execute_reverse_op, deduce_same_shape),
 
-    kernel<velt_graph_reverse_sequence_params>(named<KERNEL_REVERSE_SEQUENCE>, 1, 2, with_views<turn_sequences>,
-                                               deduce_same_shape),
-    kernel<velt_graph_concat_and_slice_params>(named<KERNEL_CONCAT_AND_SLICE>, 2, 2, concat_and_slice,
+    kernel<velt_graph_reverse_sequence_params>(named<KERNEL_REVERSE_SEQUENCE>, 1, 2,
+                                               with_views<execute_reverse_sequence_op>, deduce_same_shape),
+    kernel<velt_graph_concat_and_slice_params>(named<KERNEL_CONCAT_AND_SLICE>, 2, 2, execute_concat_and_slice_op,
                                                deduce_leading_dimension),
-    kernel<velt_graph_stack_params>(named<KERNEL_COPY_STACK_DYNAMIC>, 1, 1, stack_current, deduce_stack_shape),
-    kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1, take_windows,
-                                              deduce_sliding_windows_shape),
+    kernel<velt_graph_stack_params>(named<KERNEL_COPY_STACK_DYNAMIC>, 1, 1, execute_stack_dynamic_op,
+                                    deduce_stack_shape),
+    kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1,
+                                              execute_sliding_windows_dynamic_op, deduce_sliding_windows_shape),
     reads_groups(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, 1, 1,
                                                       execute_copy_interleave_dynamic_op, deduce_same_shape)),
 
-    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, concat_current,
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, execute_concat_dynamic_op,
                                   deduce_concat_shape),
-    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, 1, 1, concat_current,
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, 1, 1, execute_concat_dynamic_op,
                                   deduce_concat_shape),
 
     plain_kernel(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, 1, 2, execute_shape_deduce_reshape_op),

@@ -75,7 +75,7 @@ static bool verify(const velt_graph_crop_resize_params& record, const Operands& 
 
 namespace {
 
-int resize(const OpCall& call, view out, view in) {
+int execute_resize_op(const OpCall& call, view out, view in) {
   const auto& record = op_params<velt_graph_resize_params>(call);
   const size_t row = in.rank - 2, column = in.rank - 1;
   if (!std::equal(in.size, in.size + row, out.size) || element_count(in) == 0) return -1;
@@ -174,7 +174,7 @@ bool have_memory(const OpCall& call) {
   return true;
 }
 
-int resample(const OpCall& call, const view& out, const view& in) {
+int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_resample_params>(call);
   const view grid = make_tensor_view(call.context, call.input(1));
   if (!grid.data || !have_memory(call)) return -1;
@@ -217,7 +217,7 @@ int resample(const OpCall& call, const view& out, const view& in) {
   return 0;
 }
 
-int sample_affine(const OpCall& call, const view& out, const view& in) {
+int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_affine_params>(call);
   const view transform = make_tensor_view(call.context, call.input(1));
   if (!transform.data || !have_memory(call)) return -1;
@@ -268,7 +268,7 @@ int deduce_affine_shape(const ShapeCall& call) {
 
 // --- Boxes -----------------------------------------------------------------------------------------------------------
 
-int crop_and_resize(const OpCall& call, const view& out, const view& in) {
+int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_crop_resize_params>(call);
   view regions = make_tensor_view(call.context, call.input(1));
   if (!regions.data) return -1;
@@ -309,10 +309,11 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, 1, 1, with_views<resize>, deduce_resize_shape),
-    kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, 3, 2, with_views<resample>, deduce_resample_shape),
-    kernel<velt_graph_affine_params>(named<KERNEL_AFFINE>, 2, 2, with_views<sample_affine>, deduce_affine_shape),
-    kernel<velt_graph_crop_resize_params>(named<KERNEL_CROP_RESIZE>, 1, 2, with_views<crop_and_resize>,
+    kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, 1, 1, with_views<execute_resize_op>, deduce_resize_shape),
+    kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, 3, 2, with_views<execute_resample_op>,
+                                       deduce_resample_shape),
+    kernel<velt_graph_affine_params>(named<KERNEL_AFFINE>, 2, 2, with_views<execute_affine_op>, deduce_affine_shape),
+    kernel<velt_graph_crop_resize_params>(named<KERNEL_CROP_RESIZE>, 1, 2, with_views<execute_crop_resize_op>,
                                           deduce_crop_resize_shape),
 };
 

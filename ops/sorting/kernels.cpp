@@ -54,7 +54,7 @@ static bool verify(const velt_graph_nms_params& record, const Operands& operands
 
 namespace {
 
-int find_best(const OpCall& call, const view& values, const view& input) {
+int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   const auto& record = op_params<velt_graph_topk_params>(call);
   const bool wants_indices = call.output_count() > 1;
   const view indices = wants_indices ? make_tensor_view(call.context, call.output(1)) : view{};
@@ -64,7 +64,7 @@ int find_best(const OpCall& call, const view& values, const view& input) {
   return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending) ? 0 : -1;
 }
 
-int sort(const OpCall& call, const view& to, const view& from) {
+int execute_argsort_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_argsort_params>(call);
   const auto axis = static_cast<size_t>(record.axis);
   if (!same_sizes(from, to)) return -1;
@@ -111,8 +111,8 @@ int deduce_suppression_shape(const ShapeCall& call) {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, with_views<find_best>, deduce_topk_shape),
-    kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, with_views<sort>, deduce_same_shape),
+    kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, with_views<execute_topk_op>, deduce_topk_shape),
+    kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, with_views<execute_argsort_op>, deduce_same_shape),
     kernel<velt_graph_nms_params>(named<KERNEL_NON_MAXIMUM_SUPPRESSION>, 5, 2, execute_non_maximum_suppression_op,
                                   deduce_suppression_shape),
 };

@@ -6,8 +6,8 @@
 namespace velt {
 
 // These two are for `with_views`. -1005: an index lies outside the vectors.
-int mark_one_hot(const OpCall& call, const view& to, const view& indices);
-int find_non_zero(const OpCall& call, const view& to, const view& from);
+int execute_one_hot_op(const OpCall& call, const view& to, const view& indices);
+int execute_non_zero_op(const OpCall& call, const view& to, const view& from);
 int deduce_one_hot_shape(const ShapeCall& call);
 int deduce_non_zero_shape(const ShapeCall& call);
 

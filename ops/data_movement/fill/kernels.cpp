@@ -138,10 +138,12 @@ template <class Record> int fill_from_record(const OpCall& call) {
   const auto& record = op_params<Record>(call);
   return fill(call, &record.value, record.value_type);
 }
-int fill_like(const OpCall& call) {
-  return call.input_count() > 1 ? fill_from_input(call) : fill_from_record<velt_graph_fill_params>(call);
+constexpr auto execute_fill_op = fill_from_record<velt_graph_fill_params>;
+
+int execute_fill_like_dynamic_op(const OpCall& call) {
+  return call.input_count() > 1 ? fill_from_input(call) : execute_fill_op(call);
 }
-int fill_like_joined_sizes(const OpCall& call) {
+int execute_fill_like_concatenated_shapes_op(const OpCall& call) {
   return op_params<velt_graph_fill_concat_params>(call).value_from_input
              ? fill_from_input(call)
              : fill_from_record<velt_graph_fill_concat_params>(call);
@@ -165,7 +167,7 @@ int deduce_fill_shape(const ShapeCall& call) {
   return write_sizes(call, {}, target);
 }
 
-int deduce_joined_sizes(const ShapeCall& call) {
+int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_fill_concat_params>(call);
   const auto rank = static_cast<size_t>(record.rank);
   shape target;
@@ -187,7 +189,8 @@ int deduce_joined_sizes(const ShapeCall& call) {
 }
 
 constexpr kernel_row non_zero_row() {
-  kernel_row row = plain_kernel(named<KERNEL_MISC_NON_ZERO>, 1, 1, with_views<find_non_zero>, deduce_non_zero_shape);
+  kernel_row row =
+      plain_kernel(named<KERNEL_MISC_NON_ZERO>, 1, 1, with_views<execute_non_zero_op>, deduce_non_zero_shape);
   row.verify = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
   };
@@ -195,14 +198,16 @@ constexpr kernel_row non_zero_row() {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, with_views<mark_one_hot>, deduce_one_hot_shape),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, fill_from_record<velt_graph_fill_params>,
-                                   deduce_fill_shape),
+    kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, with_views<execute_one_hot_op>,
+                                      deduce_one_hot_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
     non_zero_row(),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, fill_like, deduce_same_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, execute_fill_like_dynamic_op,
+                                   deduce_same_shape),
     kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, fill_from_input, deduce_fill_shape),
-    kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0, fill_like_joined_sizes,
-                                          deduce_joined_sizes),
+    kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0,
+                                          execute_fill_like_concatenated_shapes_op,
+                                          deduce_fill_like_concatenated_shapes_shape),
     kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GENERIC>, 1, 0, execute_range_1d_op,
                                        deduce_range_1d_length),
     kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GATHER_SHAPE>, 1, 2, execute_range_1d_like_op,

@@ -71,7 +71,7 @@ template <class Word> size_t count_non_zero(const view& tensor, const elements<W
 }  // namespace
 
 // A row of coordinates for each element.
-int find_non_zero(const OpCall&, const view& to, const view& from) {
+int execute_non_zero_op(const OpCall&, const view& to, const view& from) {
   if (to.size[1] != from.rank) return -1;
   auto* const places = static_cast<int32_t*>(to.data);
   size_t found = 0;

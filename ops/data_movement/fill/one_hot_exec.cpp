@@ -49,7 +49,7 @@ QEF::shape sizes_of(const view& tensor) { return QEF::shape::of(std::span(tensor
 
 }  // namespace
 
-int mark_one_hot(const OpCall& call, const view& to, const view& indices) {
+int execute_one_hot_op(const OpCall& call, const view& to, const view& indices) {
   const auto& record = op_params<velt_graph_one_hot_params>(call);
   const auto axis = static_cast<size_t>(record.axis);
   int64_t length = record.one_hot_vector_size;

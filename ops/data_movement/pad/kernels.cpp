@@ -71,7 +71,7 @@ bool read_value(const GraphInternal& context, const IR::SerializedTensor& tensor
          run_copy(plan_copy(one), true, value, type, from.data, from.data_type) == 0;
 }
 
-int pad(const OpCall& call, const view& to, const view& from) {
+int execute_pad_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_pad_params>(call);
   if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().parameter_dumps) log_padding(record);
   std::array<pad_amount, max_rank> amounts;
@@ -112,7 +112,7 @@ template <class Call> bool read_reps(const Call& call, repetitions& reps) {
   return true;
 }
 
-int tile(const OpCall& call, const view& to, const view& from) {
+int execute_tile_op(const OpCall& call, const view& to, const view& from) {
   repetitions reps{};
   return read_reps(call, reps) ? tile_tensor(to, from, std::span(reps).first(from.rank),
                                              keeps_to_one_thread<velt_graph_tile_params>(call))
@@ -132,7 +132,7 @@ int deduce_tile_shape(const ShapeCall& call) {
 
 // --- Images and matrices ---------------------------------------------------------------------------------------------
 
-int shuffle(const OpCall& call, const view& to, const view& from) {
+int execute_shuffle_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_shuffle_params>(call);
   const auto refuse = [&] { return call.fail(8, "VELT Shuffle: input and output sizes are not valid"); };
   if (record.mode <= space_to_depth)
@@ -171,7 +171,7 @@ int deduce_shuffle_shape(const ShapeCall& call) {
   return verdict.empty() ? 0 : -1;
 }
 
-int take_band(const OpCall& call, const view& to, const view& from) {
+int execute_band_part_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_band_part_params>(call);
   if (to.data_type != from.data_type || to.rank != from.rank || to.rank < 2)
     return call.fail(8, "VELT Band Part: input and output data type or dimension do not match or the dimension is less "
@@ -185,16 +185,18 @@ int take_band(const OpCall& call, const view& to, const view& from) {
 // --- Rows ------------------------------------------------------------------------------------------------------------
 
 constexpr kernel_row pad_record(kernel_name name) {
-  return kernel<velt_graph_pad_params>(name, 1, 1, with_views<pad>, deduce_pad_shape);
+  return kernel<velt_graph_pad_params>(name, 1, 1, with_views<execute_pad_op>, deduce_pad_shape);
 }
 
 constexpr kernel_row rows[] = {
     pad_record(named<KERNEL_PAD_GENERIC>),
     pad_record(named<KERNEL_PAD_DYNAMIC_GENERIC>),
     pad_record({KERNEL_PAD_REPLICATE}),
-    kernel<velt_graph_tile_params>(named<KERNEL_TILE_GENERIC>, 1, 1, with_views<tile>, deduce_tile_shape),
-    kernel<velt_graph_shuffle_params>(named<KERNEL_SHUFFLE_GENERIC>, 1, 1, with_views<shuffle>, deduce_shuffle_shape),
-    kernel<velt_graph_band_part_params>(named<KERNEL_MISC_BAND_PART>, 1, 1, with_views<take_band>, deduce_same_shape),
+    kernel<velt_graph_tile_params>(named<KERNEL_TILE_GENERIC>, 1, 1, with_views<execute_tile_op>, deduce_tile_shape),
+    kernel<velt_graph_shuffle_params>(named<KERNEL_SHUFFLE_GENERIC>, 1, 1, with_views<execute_shuffle_op>,
+                                      deduce_shuffle_shape),
+    kernel<velt_graph_band_part_params>(named<KERNEL_MISC_BAND_PART>, 1, 1, with_views<execute_band_part_op>,
+                                        deduce_same_shape),
 };
 
 }  // namespace

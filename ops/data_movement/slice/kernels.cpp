@@ -94,7 +94,7 @@ int run_record(const OpCall& call, size_t input, const velt_graph_copy_params& r
 
 // --- Updates -------------------------------------------------------------------------------------------------------
 
-int update(const OpCall& call) {
+int execute_slice_update_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_slice_update_params>(call);
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
@@ -110,7 +110,7 @@ int update(const OpCall& call) {
   return run_record(call, 1, record.update_copy, offset);
 }
 
-int update_between_bounds(const OpCall& call, const view& to, const view& from) {
+int execute_slice_update_dynamic_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
   const view update = make_tensor_view(call.context, call.input(1));
   if (update.data_type != to.data_type)
@@ -160,7 +160,7 @@ int append_slice(const OpCall& call, const view& to, const view& from, const bou
 }
 
 // Between the bounds in two inputs.
-int append_between(const OpCall& call, const view& to, const view& from) {
+int execute_append_slice_between_op(const OpCall& call, const view& to, const view& from) {
   bounds_list begin{}, end{};
   return read_ints(call.context, call.input(2), std::span(begin).first(to.rank)) &&
                  read_ints(call.context, call.input(3), std::span(end).first(to.rank))
@@ -169,7 +169,7 @@ int append_between(const OpCall& call, const view& to, const view& from) {
 }
 
 // Between those of an expression.
-int append_by_expression(const OpCall& call, const view& to, const view& from) {
+int execute_append_slice_korv_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
   bounds_list begin{}, end{};
@@ -207,7 +207,7 @@ template <class Record> int place_gradient(const OpCall& call, const view& to, c
   return run_copy(*nest, record.single_thread, part.data, part.data_type, dy.data, dy.data_type);
 }
 
-int place_known_gradient(const OpCall& call, const view& to, const view&) {
+int execute_slice_grad_op(const OpCall& call, const view& to, const view&) {
   const auto& record = op_params<velt_graph_slice_grad_params>(call);
   clear(to);
   return run_record(call, 0, record.copy, static_cast<int64_t>(record.dest_offset));
@@ -231,23 +231,32 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
 // --- Rows ----------------------------------------------------------------------------------------------------------
 
 constexpr kernel_row slice_update_record(kernel_name name) {
-  return kernel<velt_graph_slice_update_params>(name, 1, 2, update);
+  return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
 }
 
 using by_index = velt_graph_slice_by_index_params;
 using by_size = velt_graph_slice_by_size_params;
 using by_expression = velt_graph_slice_expr_params;
+constexpr auto execute_slice_by_index_dynamic_op = take_slice<by_index>;
+constexpr auto execute_slice_by_size_dynamic_op = take_slice<by_size>;
+constexpr auto execute_slice_expr_op = take_slice<by_expression>;
+constexpr auto execute_slice_by_index_grad_dynamic_op = with_views<place_gradient<by_index>>;
+constexpr auto execute_slice_by_size_grad_dynamic_op = with_views<place_gradient<by_size>>;
+constexpr auto deduce_slice_by_index_shape = deduce_slice_shape<by_index>;
+constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<by_size>;
+constexpr auto deduce_slice_expr_shape = deduce_slice_shape<by_expression>;
 
 constexpr kernel_row rows[] = {
-    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, take_slice<by_index>,
-                     deduce_slice_shape<by_index>),
+    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
+                     deduce_slice_by_index_shape),
     alias<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_index, true>),
-    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1, take_slice<by_size>, deduce_slice_shape<by_size>),
+    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1, execute_slice_by_size_dynamic_op,
+                    deduce_slice_by_size_shape),
     alias<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_size, true>),
-    kernel<by_expression>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, take_slice<by_expression>,
-                          deduce_slice_shape<by_expression>),
-    plain_kernel(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, with_views<append_between>, deduce_same_shape),
-    kernel<by_expression>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2, with_views<append_by_expression>,
+    kernel<by_expression>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, execute_slice_expr_op, deduce_slice_expr_shape),
+    plain_kernel(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, with_views<execute_append_slice_between_op>,
+                 deduce_same_shape),
+    kernel<by_expression>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2, with_views<execute_append_slice_korv_op>,
                           deduce_same_shape),
 
     slice_update_record(named<KERNEL_COPY_SLICE_UPDATE>),
@@ -256,14 +265,14 @@ constexpr kernel_row rows[] = {
     slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
     slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
     kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, 1, 2,
-                                                   with_views<update_between_bounds>, deduce_same_shape),
+                                                   with_views<execute_slice_update_dynamic_op>, deduce_same_shape),
     alias<velt_graph_slice_update_dynamic_params, true>(named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, 2,
                                                         deduce_slice_update_alias_shape),
 
-    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1, with_views<place_known_gradient>),
-    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2, with_views<place_gradient<by_index>>,
+    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1, with_views<execute_slice_grad_op>),
+    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2, execute_slice_by_index_grad_dynamic_op,
                      deduce_slice_grad_shape),
-    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2, with_views<place_gradient<by_size>>,
+    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2, execute_slice_by_size_grad_dynamic_op,
                     deduce_slice_grad_shape),
 };
 
