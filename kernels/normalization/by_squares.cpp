@@ -32,7 +32,6 @@ void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VEL
   const element_kernels& kernels = *find_element_kernels(type);
   const auto& [groups, members] = plan.axes;
   const float count = static_cast<float>(plan.members), root = how.divides_by_count ? std::sqrt(count) : 1;
-  const auto store = how.is_packed ? kernels.scale_packed : kernels.scale_strided;
   const auto factor_of = [&, share = 1 / count](float squares) {
     return how.rounds_each_step ? 1 / std::sqrt((squares * share + how.epsilon) + how.root_epsilon)
                                 : inverse_root(squares) * root;
@@ -45,7 +44,8 @@ void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VEL
     const float factor = factor_of(sum);
     for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
       const normalization_operand by{scale ? element_at(scale, type, group[2] + member[2]) : nullptr, plan.fixed[2]};
-      store(element_at(out, type, group[1] + member[1]), element_at(x, type, group[0] + member[0]), by, factor, n);
+      kernels.scale(element_at(out, type, group[1] + member[1]), element_at(x, type, group[0] + member[0]), by, factor,
+                    n, how.is_packed);
     });
   };
   for_each_groups(plan.axes, plan.members, how.threads, [&](range some) { for_each_run(groups, some, normalize); });

@@ -24,6 +24,7 @@ template <size_t N> class norm_groups {
   static constexpr size_t most = most_sums;
   struct neighbours { offsets first; size_t n; };
 
+  norm_groups() = default;
   norm_groups(const std::array<view, N>& operands, uint32_t covered, bool sums_in_four_parts = false)
       : plan_(plan_axes<N>(operands, covered, fastest::last)), members_(plan_.members.rows()),
         is_fixed_(plan_.take_rows()), four_parts_(sums_in_four_parts) {
@@ -32,6 +33,8 @@ template <size_t N> class norm_groups {
   }
 
   size_t members() const { return members_; }            // of one group; 0 when there is nothing to do
+  size_t elements() const { return members_ * plan_.groups.rows() * plan_.groups.run; }
+  const axis_plan<N>& plan() const { return plan_; }     // members or groups that are neighbours are runs
 
   // f(neighbours) for all groups: so many that they stay in the cache, or whole rows of them.
   template <class F> void for_each(size_t threads, F&& f, bool whole_rows = false) const {
@@ -160,10 +163,9 @@ template <size_t N> class norm_groups {
   }
 
   axis_plan<N> plan_;
-  size_t members_;
-  std::array<bool, N> is_fixed_;
-  bool lie_densely_ = false;
-  const bool four_parts_;
+  size_t members_ = 0;
+  std::array<bool, N> is_fixed_{};
+  bool lie_densely_ = false, four_parts_ = false;
 };
 
 }  // namespace velt

@@ -69,10 +69,9 @@ struct element_kernels {
   void (*add_lines)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride);
   void (*add_squares)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* mean);
 
-  // Results of normalizations by sums of squares: out = x * factor * scale. Packed tensors take the factor first,
-  // others the scale; bf16 rounds after each step.
-  using scale = void (*)(void* out, const void* x, const normalization_operand& scale, float factor, size_t n);
-  scale scale_packed, scale_strided;
+  // out = x * factor * scale. The factor comes first, or the scale, with which a single one is joined; bf16 rounds
+  // after each step.
+  void (*scale)(void* out, const void* x, normalization_operand scale, float factor, size_t n, bool factor_first);
   // out = x * (sums * alpha * share + k) ^ -beta; 16-bit types round the power too.
   void (*respond)(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta);
 };

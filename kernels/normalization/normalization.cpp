@@ -6,7 +6,6 @@
 #include "kernels/activation/activation.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
-#include "kernels/normalization/groups.h"
 #include "kernels/normalization/input_elements.h"
 #include "kernels/normalization/layer.h"
 
@@ -30,25 +29,20 @@ float bound_of(const VELTActivation& activation) {
 }
 
 constinit const normalization_layer no_layer;
-
-// The operands of plans: the tensors in their order, then what only layers have.
-enum operand : size_t { at_x, at_out, at_gamma, at_beta, at_addend, at_channel, at_x_hat, at_inverse, operands };
-using groups_of_tensors = norm_groups<operands>;
-using neighbours = groups_of_tensors::neighbours;
+using neighbours = normalized_groups::neighbours;
 
 // Writes runs of results.
 class result_writer {
  public:
   // The usual activations are done on the way where statistics have the type of all else (`has_one_type`): images may
   // have thousands of small planes. Otherwise they are fp32.
-  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store, bool has_one_type,
-                const normalization_layer& layer = no_layer)
+  result_writer(const normalization& how, const normalization_data& data, size_t elements, store_normalized store,
+                bool has_one_type, const normalization_layer& layer = no_layer)
       : activation_(how.activation), type_(how.type), size_(element_bytes(how.type)),
         statistic_size_(has_one_type ? size_ : sizeof(float)),
-        most_(has_one_type && !t.addend.data ? bound_of(how.activation) : 0), store_(store),
-        data_{t.x.data, t.out.data, t.gamma.data, t.beta.data, t.addend.data},
-        streams_(how.threads != 1 && t.out.data != t.x.data && t.out.data != t.addend.data &&
-                 leaves_caches(element_count(t.out) * size_, 0)),
+        most_(has_one_type && !data[at_addend] ? bound_of(how.activation) : 0), store_(store), data_(data),
+        streams_(how.threads != 1 && data[at_out] != data[at_x] && data[at_out] != data[at_addend] &&
+                 leaves_caches(elements * size_, 0)),
         stream_(for_this_processor(stream_bytes)), layer_(layer), converts_(layer.converts()) {
     if (most_ > 0) activation_ = {};
   }
@@ -62,9 +56,8 @@ class result_writer {
     };
     for (size_t some = stores_only(n) ? runs : 1; runs != 0; runs -= some) {
       normalized_runs all{moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
-                          operand(at_beta), operand(at_addend), most_, some, step[at_out], step[at_x]};
-      if (layer_.learns())
-        all.normal = static_cast<float*>(layer_.x_hat.data) + at[at_x_hat], all.normal_step = step[at_x_hat];
+                          operand(at_beta), operand(at_addend), most_, some, step[at_out], step[at_x],
+                          moved(data_[at_normal], at[at_normal], size_), step[at_normal]};
       converts_ ? convert(at, is_fixed, all, n) : write(all, n);
       for (size_t i = 0; i < at.size(); ++i) at[i] += step[i];
       for (normalization_operand* each : {&mean, &inverse}) each->data = moved(each->data, each->step, statistic_size_);
@@ -87,7 +80,7 @@ class result_writer {
   }
   // Whether nothing happens to runs of n results once they are stored.
   bool stores_only(size_t n) const {
-    const bool is_near = !layer_.learns() || n * size_ <= block;       // while the second result is written
+    const bool is_near = !data_[at_normal] || n * size_ <= block;       // while the second result is written
     return !converts_ && activation_.function == 0 && !streams(n) && is_near;
   }
   float most() const { return most_; }
@@ -153,7 +146,7 @@ class result_writer {
   const size_t size_, statistic_size_;
   const float most_;                           // of results that are bounded by 0 below; 0 for others
   const store_normalized store_;
-  const std::array<void*, 5> data_;            // of the tensors
+  const normalization_data& data_;
   const bool streams_;
   const stream_kernel stream_;
   const normalization_layer& layer_;
@@ -161,80 +154,77 @@ class result_writer {
 };
 
 // Groups that are rows, with nothing to do behind them but to bound the results.
-void normalize_whole_rows(const normalization& how, const normalization_tensors& t, const groups_of_tensors& groups,
+void normalize_whole_rows(const normalization& how, const normalized_groups& groups, const normalization_data& data,
                           const group_statistics& statistics) {
   const row_kernels& kernels = for_this_processor(normalized_rows_of);
   const auto normalize_rows = how.type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16;
   const size_t size = element_bytes(how.type);
-  const bool streams = how.threads != 1 && t.out.data != t.x.data && leaves_caches(element_count(t.out) * size, 0);
+  const bool streams = how.threads != 1 && data[at_out] != data[at_x] && leaves_caches(groups.elements() * size, 0);
   const auto normalize_some = [&](const neighbours& some) {
-    const auto at = [&](const view& tensor, size_t i) { return moved(tensor.data, some.first[i], size); };
-    normalize_rows({at(t.out, at_out), at(t.x, at_x), groups.stride(at_out), groups.stride(at_x), some.n,
-                    groups.members(), {at(t.gamma, at_gamma), groups.is_fixed(at_gamma)},
-                    {at(t.beta, at_beta), groups.is_fixed(at_beta)}, statistics, streams, bound_of(how.activation)});
+    const auto at = [&](size_t i) { return moved(data[i], some.first[i], size); };
+    normalize_rows({at(at_out), at(at_x), groups.stride(at_out), groups.stride(at_x), some.n, groups.members(),
+                    {at(at_gamma), groups.is_fixed(at_gamma)}, {at(at_beta), groups.is_fixed(at_beta)}, statistics,
+                    streams, bound_of(how.activation)});
   };
   groups.for_each(how.threads, normalize_some, true);
 }
 
-// Means and inverse deviations of some groups: of x, or those that training has left.
-void find_statistics(const groups_of_tensors& groups, const neighbours& some, const input_elements& x,
-                     const group_statistics& statistics, const normalization_layer& layer, float* means,
+// Means and inverse deviations of some groups: of x, or those that training has left. A layer that learns keeps the
+// inverse ones.
+void find_statistics(const normalized_groups& groups, const neighbours& some, const input_elements& x,
+                     const group_statistics& statistics, const normalization_layer& layer, float* kept, float* means,
                      float* inverses) {
   const auto each = [&](auto&& f) {
     for (size_t i = 0; i < some.n; ++i) f(i);
   };
-  const auto place = [&](size_t i, operand of) { return groups.first_of(some, i)[of]; };
+  const auto place = [&](size_t i, norm_operand of) { return groups.first_of(some, i)[of]; };
   float *const mean = layer.moving_mean, *const variance = layer.moving_variance;
-  if (layer.learns() || !mean) {
+  if (kept || !mean) {
     groups.sum(x, some, means);
     each([&](size_t i) { means[i] = statistics.mean(means[i]); });
   } else {
-    each([&](size_t i) { means[i] = mean[place(i, at_channel)]; });
+    each([&](size_t i) { means[i] = mean[place(i, at_mean)]; });
   }
-  if (layer.learns() || !variance) {
+  if (kept || !variance) {
     groups.sum_squares(x, some, means, inverses);
     each([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
   } else {
-    each([&](size_t i) { inverses[i] = variance[place(i, at_channel)]; });
+    each([&](size_t i) { inverses[i] = variance[place(i, at_mean)]; });
   }
-  if (layer.learns()) {
+  if (kept) {
     const auto count = static_cast<float>(groups.members());
     const float fresh = 1 - layer.momentum, unbiased = groups.members() == 1 ? 0 : count / (count - 1);
     const auto move = [&](float& moving, float by) { moving = moving * layer.momentum + by; };
-    if (mean) each([&](size_t i) { move(mean[place(i, at_channel)], means[i] * fresh); });
-    if (variance) each([&](size_t i) { move(variance[place(i, at_channel)], inverses[i] * (fresh * unbiased)); });
+    if (mean) each([&](size_t i) { move(mean[place(i, at_mean)], means[i] * fresh); });
+    if (variance) each([&](size_t i) { move(variance[place(i, at_mean)], inverses[i] * (fresh * unbiased)); });
   }
   each([&](size_t i) { inverses[i] = statistics.inverse_deviation(inverses[i]); });
-  if (layer.learns())
-    each([&](size_t i) {
-      static_cast<float*>(layer.inverse.data)[place(i, at_inverse)] = inverses[i] * statistics.mean_share;
-    });
+  if (kept) each([&](size_t i) { kept[place(i, at_inverse)] = inverses[i] * statistics.mean_share; });
 }
 
 }  // namespace
 
-void normalize(const normalization& how, const normalization_tensors& t, uint32_t covered,
+void normalize(const normalization& how, const normalized_groups& groups, const normalization_data& data,
                const normalization_layer& layer) {
-  const groups_of_tensors groups({t.x, t.out, t.gamma, t.beta, t.addend, layer.channels, layer.x_hat, layer.inverse},
-                                 covered, how.sums_in_four_parts);
   const float share = 1 / static_cast<float>(groups.members());
   const group_statistics statistics{share, how.unbiased ? 1 / static_cast<float>(groups.members() - 1) : share,
                                     how.epsilon, how.adds_epsilon_to_deviation};
-  if (groups.are_single_rows() && groups.stride(at_gamma) == 0 && groups.stride(at_beta) == 0 && !t.addend.data &&
-      (how.activation.function == 0 || bound_of(how.activation) > 0) && !layer.converts() && !layer.learns() &&
+  float* const kept_inverses = data[at_normal] ? static_cast<float*>(data[at_inverse]) : nullptr;
+  if (groups.are_single_rows() && groups.stride(at_gamma) == 0 && groups.stride(at_beta) == 0 && !data[at_addend] &&
+      (how.activation.function == 0 || bound_of(how.activation) > 0) && !layer.converts() && !kept_inverses &&
       !layer.moving_mean && !layer.moving_variance)
-    return normalize_whole_rows(how, t, groups, statistics);
+    return normalize_whole_rows(how, groups, data, statistics);
 
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = how.type == VELTDataTypeFloat32;
   const store_normalized store_fp16 = how.rounds_before_addend ? kernels.store_fp16_in_steps : kernels.store_fp16;
-  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : store_fp16, is_fp32, layer);
+  const result_writer results(how, data, groups.elements(), is_fp32 ? kernels.store_fp32 : store_fp16, is_fp32, layer);
   const float_tensor& own = layer.values[at_x];
-  const float_tensor in = own ? own : float_tensor(elements_of_type(how.type), t.x.data);
+  const float_tensor in = own ? own : float_tensor(elements_of_type(how.type), data[at_x]);
   const input_elements x(in);
   groups.for_each(how.threads, [&](const neighbours& some) {
-    alignas(64) float means[groups_of_tensors::most], inverses[groups_of_tensors::most];
-    find_statistics(groups, some, x, statistics, layer, means, inverses);
+    alignas(64) float means[normalized_groups::most], inverses[normalized_groups::most];
+    find_statistics(groups, some, x, statistics, layer, kept_inverses, means, inverses);
     const bool is_fixed = groups.has_fixed_statistics();
     groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
       results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means, is_fixed, 1},
@@ -244,62 +234,67 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   });
 }
 
-void normalize(const normalization& how, const normalization_tensors& t, uint32_t covered) {
-  normalize(how, t, covered, no_layer);
+void normalize(const normalization& how, const normalized_groups& groups, const normalization_data& data) {
+  normalize(how, groups, data, no_layer);
+}
+void normalize(const normalization& how, const normalization_tensors& tensors, uint32_t covered) {
+  normalization_data data;
+  std::ranges::transform(tensors, data.begin(), &view::data);
+  normalize(how, {tensors, covered, how.sums_in_four_parts}, data);
 }
 
-// Behind the tensors of `normalize_by`.
-static constexpr size_t at_mean = 5, at_deviation = 6;
-
 // Tables with a few columns, whose rows are computed as one long run.
-static void normalize_joined_runs(const result_writer& results, const run_plan<7>& plan,
-                                  const std::array<const view*, 7>& tensors) {
+static void normalize_joined_runs(const result_writer& results, const normalized_lines& lines,
+                                  const normalization_data& data, size_t size) {
   constexpr size_t most = joined_input::most;
-  const size_t run = plan.nest.run, size = element_bytes(tensors[at_x]->data_type);
+  const size_t run = lines.nest.run;
   // Whole runs and whole registers, where only time depends on it: all operands stay aligned.
   const size_t together = results.stores_only(most) ? most / (16 * run) * (16 * run) : most;
-  work_split split = refined(plan.split, run);
+  work_split split = refined(lines.split, run);
   split.run_per_piece = run;
   for_each_piece(split, run, 0, [&](range rows, size_t, size_t) {
-    joined_input inputs[7];
-    for (size_t i = 0; i < 7; ++i)
-      if (tensors[i]->data) inputs[i].load(plan.nest, i, plan.fixed[i], tensors[i]->data, size);
+    joined_input inputs[norm_operands];
+    for (size_t i = 0; i < norm_operands; ++i)
+      if (data[i]) inputs[i].load(lines.nest, i, lines.fixed[i], data[i], size);
     for (size_t at = rows.begin * run, n; at < rows.end * run; at += n) {
       n = std::min(rows.end * run - at, together);
       const auto operand = [&](size_t i) {
-        return tensors[i]->data ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
+        return data[i] ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
       };
-      void* const out = moved(tensors[at_out]->data, static_cast<ptrdiff_t>(at), size);
-      results.write({out, operand(at_x).data, operand(at_mean), operand(at_deviation), operand(at_gamma),
-                     operand(at_beta), operand(at_addend), results.most()}, n);
+      results.write({moved(data[at_out], static_cast<ptrdiff_t>(at), size), operand(at_x).data, operand(at_mean),
+                     operand(at_inverse), operand(at_gamma), operand(at_beta), operand(at_addend), results.most()}, n);
     }
     results.publish();
   });
 }
 
-void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean, const view& inverse) {
-  const normalization_kernels& kernels = for_this_processor(normalizations);
-  const bool is_fp32 = how.type == VELTDataTypeFloat32;
-  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16, true);
-  loop_nest<7> nest = plan_axes<7>({t.x, t.out, t.gamma, t.beta, t.addend, mean, inverse}, 0, fastest::last).groups;
-  const std::array<bool, 7> fixed = take_run(nest);
-  if (nest.rows() == 0) return;
-  work_split split = undivided(nest.rows(), nest.run);
-  split.single_thread = how.threads == 1;
+normalized_lines plan_normalization_by(const normalization_tensors& tensors, size_t threads) {
+  normalized_lines lines{plan_axes<norm_operands>(tensors, 0, fastest::last).groups, {}, {}};
+  lines.fixed = take_run(lines.nest);
+  lines.split = undivided(lines.nest.rows(), lines.nest.run);
+  lines.split.single_thread = threads == 1;
   // Layers follow each other in small networks: half as many elements are worth sharing.
-  split.parallel = how.threads != 1 && nest.rows() * nest.run >= least_shared_elements / 2;
-  const run_plan<7> plan{nest, fixed, split};
+  lines.split.parallel = threads != 1 && lines.elements() >= least_shared_elements / 2;
+  return lines;
+}
+
+void normalize_by(const normalization& how, const normalized_lines& lines, const normalization_data& data) {
+  if (lines.elements() == 0) return;
+  const normalization_kernels& kernels = for_this_processor(normalizations);
+  const store_normalized store = how.type == VELTDataTypeFloat32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
+  const result_writer results(how, data, lines.elements(), store, true);
+  const loop_nest<norm_operands>& nest = lines.nest;
+  const std::array<bool, norm_operands>& fixed = lines.fixed;
   const size_t size = element_bytes(how.type);
-  const bool stores_lines = results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] && fixed[at_mean] &&
-                            fixed[at_deviation];
+  const bool stores_lines =
+      results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] && fixed[at_mean] && fixed[at_inverse];
   if (!stores_lines && has_short_runs(nest, 128 / size) && nest.stride[at_out] == nest.stride[at_x])
-    return normalize_joined_runs(results, plan, {&t.x, &t.out, &t.gamma, &t.beta, &t.addend, &mean, &inverse});
-  run_lines(plan, [&](const auto& at, const auto& step, size_t n, size_t runs) {
-    const auto statistic = [&](const view& of, size_t i) {
-      return normalization_operand{moved(of.data, at[i], size), fixed[i], step[i]};
+    return normalize_joined_runs(results, lines, data, size);
+  run_lines(lines, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+    const auto statistic = [&](size_t i) {
+      return normalization_operand{moved(data[i], at[i], size), fixed[i], step[i]};
     };
-    results.write(at, step, [&](size_t i) { return fixed[i]; }, statistic(mean, at_mean),
-                  statistic(inverse, at_deviation), n, runs);
+    results.write(at, step, [&](size_t i) { return fixed[i]; }, statistic(at_mean), statistic(at_inverse), n, runs);
     results.publish();
   });
 }

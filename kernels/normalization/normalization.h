@@ -4,18 +4,21 @@
 // Sums keep one order whatever the number of threads. Nothing is allocated.
 #pragma once
 
-#include "foundation/view.h"
+#include "foundation/work_split.h"
+#include "kernels/normalization/groups.h"
 
 #include <velt/functions.h>
 
-#include <array>
-#include <cstdint>
-
 namespace velt {
 
-// All operands have the sizes of x; strides are 0 where one does not vary. Without data gamma is 1, beta and the addend
-// are 0. The output may be x, or the addend, element for element.
-struct normalization_tensors { view x, out, gamma, beta, addend; };
+// All have the sizes of x; strides are 0 where one does not vary. Without data gamma is 1, beta and the addend are 0.
+// The output may be x, or the addend, element for element. The last ones are given to `normalize_by`, and written by
+// layers that learn.
+enum norm_operand : size_t {
+  at_x, at_out, at_gamma, at_beta, at_addend, at_mean, at_inverse, at_normal, norm_operands
+};
+using normalization_tensors = std::array<view, norm_operands>;
+using normalization_data = std::array<void*, norm_operands>;
 
 struct normalization {
   VELTDataType type = VELTDataTypeFloat32;     // of all tensors: fp32 or fp16
@@ -28,12 +31,16 @@ struct normalization {
   size_t threads = 0;                          // 0: all
 };
 
-// Bit k of `covered`: a group covers dimension k. Mean and variance are computed.
+// What follows from the shapes: who normalizes tensors of the same shapes again and again finds it once. Bit k of
+// `covered`: a group covers dimension k. Mean and variance are computed.
+using normalized_groups = norm_groups<norm_operands>;
+void normalize(const normalization& how, const normalized_groups& groups, const normalization_data& data);
 void normalize(const normalization& how, const normalization_tensors& tensors, uint32_t covered);
 
 // (x - mean) * inverse with given values of the same type, which vary where their strides say.
-void normalize_by(const normalization& how, const normalization_tensors& tensors, const view& mean,
-                  const view& inverse);
+using normalized_lines = run_plan<norm_operands>;
+normalized_lines plan_normalization_by(const normalization_tensors& tensors, size_t threads);
+void normalize_by(const normalization& how, const normalized_lines& lines, const normalization_data& data);
 
 // The same for whoever computes an image piece by piece, and normalizes each while it is in the caches.
 struct channel_normalization {

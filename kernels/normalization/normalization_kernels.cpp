@@ -125,30 +125,24 @@ template <class E, class Statistic, bool in_steps = false> void store(const norm
 
 // --- By sums of squares ---------------------------------------------------------------------------------
 
-template <class E> lanes round_bf16(lanes x) {
-  if constexpr (std::is_same_v<E, b16>) return E::round(x);
+template <class E, class V> V round_bf16(V x) {
+  if constexpr (std::is_same_v<E, b16>) return rounded<E>(x);
   else return x;
 }
 
 template <class E>
-void scale_packed(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
-  const lanes f = round_bf16<E>(factor);
-  const auto finish = [=](lanes v, lanes s) { return round_bf16<E>(v * f) * s; };
-  each_block<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
-}
-
-template <class E>
-void scale_strided(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
-  const lanes f = round_bf16<E>(factor);
-  const run<E> in{elements<E>(x)};
-  const operand<E> s(scale, 1.0f);
-  auto* const to = static_cast<typename E::type*>(out);
-  if (scale.is_fixed) {
-    const lanes both = round_bf16<E>(f * s.load(0));
-    each_block<E>(to, n, [=](lanes v) { return v * both; }, in);
-  } else {
-    each_block<E>(to, n, [=](lanes v, lanes by) { return round_bf16<E>(v * by) * f; }, in, s);
+void scale(void* out, const void* x, normalization_operand scale, float factor, size_t n, bool factor_first) {
+  const auto round = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
+  float f = round(factor);
+  if (!factor_first && scale.is_fixed && scale.data) {
+    f = round(f * to_float(*elements<E>(scale.data)));
+    scale = {};
   }
+  const auto store = [&](auto finish) {
+    each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
+  };
+  if (factor_first || scale.is_fixed) store([=]<class V>(V v, V s) { return round_bf16<E>(v * V(f)) * s; });
+  else store([=]<class V>(V v, V s) { return round_bf16<E>(v * s) * V(f); });
 }
 
 template <class E>
@@ -169,19 +163,20 @@ void respond(void* out, const void* x, const float* sums, size_t n, float alpha,
 // --- Gradients ------------------------------------------------------------------------------------------
 
 gradient_sums sum_gradients(const float* g, const float* x, const normalization_operand& gamma, size_t n) {
+  const run<f32> deltas{g}, normal{x};
   const operand<f32> scale(gamma, 1.0f);
-  const auto scaled = [](lanes a, lanes s) { return a * s; };
-  const auto product = [](lanes a, lanes b, lanes s) { return (b * a) * s; };
-  lanes sums[2] = {0.0f, 0.0f}, products[2] = {0.0f, 0.0f};
+  const auto scaled = [](auto a, auto s) { return a * s; };
+  const auto product = [](auto a, auto b, auto s) { return (b * a) * s; };
+  twice<lanes> sums(0.0f), products(0.0f);
   size_t i = 0;
-  for (; n - i >= 16; i += 16)
-    for (size_t k = 0; k < 2; ++k) {
-      const lanes a = lanes::load(g + i + 8 * k), b = lanes::load(x + i + 8 * k), s = scale.load(i + 8 * k);
-      sums[k] = sums[k] + scaled(a, s);
-      products[k] = products[k] + product(a, b, s);
-    }
-  return {finish_row_sum(sums[0], sums[1], i, n, scaled, run<f32>{g}, scale),
-          finish_row_sum(products[0], products[1], i, n, product, run<f32>{g}, run<f32>{x}, scale)};
+  for (; n - i >= 16; i += 16) {
+    const auto a = load_blocks<twice<lanes>>(deltas, i), b = load_blocks<twice<lanes>>(normal, i),
+               s = scale.load_pair(i);
+    sums = sums + scaled(a, s);
+    products = products + product(a, b, s);
+  }
+  return {finish_row_sum(sums, i, n, scaled, deltas, scale),
+          finish_row_sum(products, i, n, product, deltas, normal, scale)};
 }
 
 void add_gradients(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n) {
@@ -201,8 +196,7 @@ void input_delta(const input_delta_run& r, float members, size_t n) {
 }
 
 template <class E>
-constexpr element_kernels kernels_of{sum<E>,          squares<E>,       add_lines<E>, add_squares<E>,
-                                     scale_packed<E>, scale_strided<E>, respond<E>};
+constexpr element_kernels kernels_of{sum<E>, squares<E>, add_lines<E>, add_squares<E>, scale<E>, respond<E>};
 
 }  // namespace
 

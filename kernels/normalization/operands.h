@@ -13,12 +13,11 @@ template <class E> const typename E::type* elements(const void* data) {
 
 // The sum of a row, and that of the squares of its distances from a mean.
 template <class E> float sum(const void* x, size_t n) {
-  return row_sum(n, [](lanes v) { return v; }, run<E>{elements<E>(x)});
+  return row_sum(n, [](auto v) { return v; }, run<E>{elements<E>(x)});
 }
 
 template <class E> float squares(const void* x, size_t n, float mean) {
-  const lanes middle(mean);
-  return row_sum(n, [=](lanes v) { return (v - middle) * (v - middle); }, run<E>{elements<E>(x)});
+  return row_sum(n, [=]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); }, run<E>{elements<E>(x)});
 }
 
 // Elements in a row, or one for all of them.

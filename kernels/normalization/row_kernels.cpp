@@ -21,7 +21,7 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k) means_[k] = r_.statistics.mean(sum<E>(x(k), r_.n));
     if (r_.rows) inverse_ = inverse_deviation(squares<E>(x(0), r_.n, means_[0]));
     size_t k = 0;
-    for (; k + 2 < r_.rows; ++k) streams_ ? step<true>(k) : step<false>(k);
+    for (; k + 2 < r_.rows; ++k) step(k);
     for (; k < r_.rows; ++k) {
       write(k, 0);
       if (k + 1 < r_.rows) {
@@ -63,37 +63,28 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     }
   }
 
-  template <bool streams> void step(size_t k) {
+  void step(size_t k) {
+    if (r_.n <= longest_plain_row) streams_ ? step<true, plain_sum>(k) : step<false, plain_sum>(k);
+    else streams_ ? step<true, long_sum>(k) : step<false, long_sum>(k);
+  }
+  template <bool streams, class Sum> void step(size_t k) {
     const run<E> first{x(k)}, second{x(k + 1)}, third{x(k + 2)};
     element* const to = out(k);
     const auto square = [mean = means_[1]]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
-    const auto same = [](lanes v) { return v; };
-    float sum, found;
+    const auto same = [](auto v) { return v; };
+    Sum squares, total;
     size_t i = 0;
-    if (r_.n <= longest_plain_row) {
-      sixteen squares(0.0f), total(0.0f);
-      for (; r_.n - i >= 16; i += 16) {
-        total = total + load_blocks<sixteen>(third, i);
-        squares = squares + square(load_blocks<sixteen>(second, i));
-        write_sixteen<streams>(to, first, i);
+    for (; r_.n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
+      sixteen x[Sum::blocks], distance[Sum::blocks];
+      for (size_t j = 0; j < Sum::blocks; ++j) {
+        x[j] = load_blocks<sixteen>(third, i + 16 * j);
+        distance[j] = square(load_blocks<sixteen>(second, i + 16 * j));
+        write_sixteen<streams>(to, first, i + 16 * j);
       }
-      found = finish_row_sum(squares.lower(), squares.upper(), i, r_.n, square, second);
-      sum = finish_row_sum(total.lower(), total.upper(), i, r_.n, same, third);
-    } else {
-      long_sum squares, total;
-      for (; r_.n - i >= 64; i += 64) {
-        sixteen x[4], distance[4];
-        for (size_t j = 0; j < 4; ++j) {
-          x[j] = load_blocks<sixteen>(third, i + 16 * j);
-          distance[j] = square(load_blocks<sixteen>(second, i + 16 * j));
-          write_sixteen<streams>(to, first, i + 16 * j);
-        }
-        total.add(x);
-        squares.add(distance);
-      }
-      found = squares.with(plain_row_sum(i, r_.n, square, second));
-      sum = total.with(plain_row_sum(i, r_.n, same, third));
+      total.add(x);
+      squares.add(distance);
     }
+    const float found = squares.finish(i, r_.n, square, second), sum = total.finish(i, r_.n, same, third);
     if (i < r_.n) write(k, i);
     means_[0] = means_[1];
     means_[1] = r_.statistics.mean(sum);

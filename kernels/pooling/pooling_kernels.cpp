@@ -606,7 +606,7 @@ void repeat(const pool_repeats& p) {
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {
-  return row_sum(n, [](lanes x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
+  return row_sum(n, [](auto x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
 }
 
 template <class Pool, class In, class Out>

@@ -40,7 +40,7 @@ void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size
   for (size_t n = 0; n < neurons; ++n)
     for (size_t r = 0; r < rows; ++r) {
       const auto product = [](lanes weight, lanes value) { return weight * value; };
-      float sum = finish_row_sum(sums[n][r].lower(), sums[n][r].upper(), i, p.inner, product, w[n], x[r]);
+      float sum = finish_row_sum(sums[n][r], i, p.inner, product, w[n], x[r]);
       if (p.bias) sum += to_float(p.bias[neuron + n]);
       p.y[(row + r) * p.neurons + neuron + n] = to_half(sum);
     }

@@ -249,7 +249,7 @@ template <class E> void turn(void* lines, const void* const* rows, size_t length
 template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
   const auto* from = static_cast<const typename E::type*>(in);
   for (; rows != 0; --rows, ++sums, from += row_step)
-    *sums += row_sum(length, [](lanes x) { return x; }, run<E>{from});
+    *sums += row_sum(length, [](auto x) { return x; }, run<E>{from});
 }
 
 // --- The table -----------------------------------------------------------------------------------------------------

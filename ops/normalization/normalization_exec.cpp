@@ -49,215 +49,199 @@ bool spread(view& parameter, const view& x, uint32_t along) {
   return count == 1 || count == positions;
 }
 
-// A tensor with its data and its final sizes; false without them.
-bool load(const OpCall& call, const IR::SerializedTensor& tensor, view& to) {
-  if (has_unknown_size(call.context, tensor)) return false;
-  to = make_tensor_view(call.context, tensor);
-  return to.data || element_count(to) == 0;
-}
-// Runs of results are written at once: an output that repeats an element has no place for them.
-bool has_own_elements(const view& out) {
+// Whether an output has the sizes of its input. Runs of results are written at once: where an element repeats, there is
+// no place for them.
+bool are_alike(const view& out, const view& x) {
   for (size_t k = 0; k < out.rank; ++k)
-    if (out.size[k] > 1 && out.stride[k] == 0) return element_count(out) == 0;
-  return true;
-}
-bool load_alike(const OpCall& call, view& out, view& x) {
-  return load(call, call.output(), out) && load(call, call.input(), x) && has_sizes_of(out, x) && has_own_elements(out);
+    if (out.size[k] > 1 && out.stride[k] == 0 && element_count(out) != 0) return false;
+  return has_sizes_of(out, x);
 }
 
-// The operands of a normalization at run time.
+// The operands of a normalization. Behind `fixed` inputs stand the optional ones, and epsilon if the record's is
+// negative.
 class norm_call {
  public:
-  normalization how;
-  normalization_tensors tensors;
-
-  // `epsilon` is the record's; behind `fixed` inputs stand the optional ones.
-  norm_call(const OpCall& call, norm_traits traits, const fused_activation& activation, float epsilon, size_t fixed)
-      : call_(call), inputs_(find_norm_inputs(call.input_count(), fixed, epsilon < 0)) {
-    how.type = get_tensor_data_type(call.context, call.output());
-    how.epsilon = epsilon;
-    how.activation = activation.get();
-    how.threads = traits.single_thread ? 1 : 0;
-    how.unbiased = traits.unbiased;
-    how.adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation;
+  norm_call(const OpCall& call, float epsilon, size_t fixed)
+      : call_(call), inputs_(find_norm_inputs(call.input_count(), fixed, epsilon < 0)), epsilon_(epsilon) {
+    const auto place = [](size_t input) { return input ? 1 + input : 0; };
+    places_ = {1, 0, place(inputs_.gamma), place(inputs_.beta), place(inputs_.addend)};
+    if (fixed == 3) places_[at_mean] = place(1), places_[at_inverse] = place(2);
   }
 
-  // Gamma and beta vary along the dimensions of `along`. False when something does not fit or has no data.
-  bool load(uint32_t along) {
-    if (!load_alike(call_, tensors.out, tensors.x)) return false;
-    if (inputs_.gamma && !(load_parameter(inputs_.gamma, tensors.gamma, along) &&
-                           load_parameter(inputs_.beta, tensors.beta, along)))
-      return false;
-    if (inputs_.epsilon) {
-      const std::optional<float> given = get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon));
-      if (!given) return false;
-      how.epsilon = *given;
-    }
-    return !inputs_.addend || (velt::load(call_, call_.input(inputs_.addend), tensors.addend) &&
-                               has_sizes_of(tensors.addend, tensors.x));
+  // Gamma, beta and given statistics vary along the dimensions of `along`. False when something does not fit.
+  bool load(normalization_tensors& tensors, uint32_t along) const {
+    std::array<view, 8> operands;
+    if (!load_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
+    for (size_t i = 0; i < norm_operands; ++i)
+      if (has(i)) tensors[i] = operands[places_[i]];
+    const view& x = tensors[at_x];
+    for (const size_t i : {at_gamma, at_beta, at_mean, at_inverse})
+      if (has(i) && !spread(tensors[i], x, along)) return false;
+    return are_alike(tensors[at_out], x) && (!has(at_addend) || has_sizes_of(tensors[at_addend], x));
   }
-  bool load_parameter(size_t input, view& parameter, uint32_t along) {
-    return velt::load(call_, call_.input(input), parameter) && spread(parameter, tensors.x, along);
+  // Where they lie now, and the epsilon. False when there is no such place.
+  bool find(normalization_data& data, float& epsilon) const {
+    for (size_t i = 0; i < norm_operands; ++i)
+      if (has(i) && !(data[i] = call_.data(places_[i]))) return false;
+    if (!inputs_.epsilon) return epsilon = epsilon_, true;
+    const std::optional<float> given = get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon));
+    return given && (epsilon = *given, true);
   }
 
  private:
+  bool has(size_t tensor) const { return tensor == at_out || places_[tensor] != 0; }
+
   const OpCall& call_;
   const norm_inputs inputs_;
+  const float epsilon_;
+  std::array<size_t, norm_operands> places_;     // of the tensors among the operands; 0 for the output and missing ones
 };
+
+normalization describe(const OpCall& call, norm_traits traits, const fused_activation& activation) {
+  return {.type = get_tensor_data_type(call.context, call.output()),
+          .unbiased = traits.unbiased,
+          .adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation,
+          .activation = activation.get(),
+          .threads = traits.single_thread ? size_t{1} : 0};
+}
 
 // Kernels want many groups side by side. Some tensors have only a few, again and again: x, y and z of the neighbours of
 // each of many points. Then some items, here points, are copied at a time, so that the groups of all of them lie side
 // by side; they are normalized there and copied back.
-class items_of_few_groups {
- public:
-  items_of_few_groups(const normalization& how, const normalization_tensors& tensors, uint32_t covered)
-      : how_(how), t_(tensors), covered_(covered), first_(static_cast<size_t>(std::countr_zero(covered))) {
-    for (size_t k = 0; k < t_.x.rank; ++k) (k < first_ ? items_ : item_) *= t_.x.size[k];
-    for (size_t k = t_.x.rank; k > first_ && !(covered >> (k - 1) & 1); --k) groups_ *= t_.x.size[k - 1];
-    together_ = item_ == 0 ? 0 : room / item_ / 16 * 16;
-    // Whether a sum has four parts hangs on the groups that lie side by side. Of five, one differs from the others.
-    four_parts_ = how.sums_in_four_parts && groups_ >= 4;
-  }
+constexpr size_t most_turned = 8192;             // elements
 
-  bool are_worth_turning() const {
-    const auto is_shared = [&](const view& v) {
-      return std::all_of(v.stride, v.stride + first_, [](ptrdiff_t stride) { return stride == 0; });
-    };
-    return groups_ > 1 && groups_ <= 16 && items_ >= 16 && together_ != 0 && !(four_parts_ && groups_ == 5) &&
-           is_packed(t_.x) && is_packed(t_.out) && !t_.addend.data && is_shared(t_.gamma) && is_shared(t_.beta);
-  }
-
-  void normalize() const {
-    const work_split split = split_groups((items_ - 1) / together_ + 1, 1, together_ * item_, how_.threads == 1);
-    for_each_piece(split, 1, how_.threads, [&](range blocks, size_t, size_t) {
-      for (size_t i = blocks.begin * together_; i < std::min(items_, blocks.end * together_); i += together_)
-        normalize(i, std::min(together_, items_ - i));
-    });
-  }
-
- private:
-  static constexpr size_t room = 8192;
-
-  void normalize(size_t first, size_t count) const {
-    alignas(64) float memory[room];
-    const auto turn = [&](const view& tensor, bool back) {
-      const auto step = static_cast<ptrdiff_t>(item_), width = static_cast<ptrdiff_t>(count);
-      void* const items = static_cast<std::byte*>(tensor.data) + first * item_ * element_bytes(tensor.data_type);
-      const axis there[] = {{count, 1, step}, {item_, width, 1}}, home[] = {{count, step, 1}, {item_, 1, width}};
-      run_copy(plan_copy(back ? home : there), true, back ? items : memory, tensor.data_type, back ? memory : items,
-               tensor.data_type);
-    };
-    turn(t_.x, false);
-    normalization how = how_;
-    how.threads = 1, how.sums_in_four_parts = four_parts_;
-    const view x = turned_view(t_.x, count, memory);
-    velt::normalize(how, {x, x, of_item(t_.gamma, count), of_item(t_.beta, count), {}}, covered_ >> first_ << 1);
-    turn(t_.out, true);
-  }
-
-  // The dimensions of an item behind one for all items; nothing for a parameter that is missing.
-  view of_item(view v, size_t count) const {
-    if (!v.data) return {};
-    std::copy(v.size + first_, v.size + v.rank, v.size + 1);
-    std::copy(v.stride + first_, v.stride + v.rank, v.stride + 1);
-    v.rank = v.rank - first_ + 1;
-    v.size[0] = count, v.stride[0] = 0;
-    return v;
-  }
-  view turned_view(const view& of, size_t count, void* memory) const {
-    view v = of_item(of, count);
-    v.data = memory;
-    v.stride[0] = 1;
-    for (size_t k = v.rank, packed = count; k > 1; packed *= v.size[k]) v.stride[--k] = static_cast<ptrdiff_t>(packed);
-    return v;
-  }
-
-  const normalization& how_;
-  const normalization_tensors& t_;
-  const uint32_t covered_;
-  const size_t first_;                           // dimension that groups cover
-  size_t items_ = 1, item_ = 1, groups_ = 1;     // how many; elements of one; groups of one that lie side by side
-  size_t together_;
-  bool four_parts_;
-};
-
-void normalize_groups(const normalization& how, const normalization_tensors& tensors, uint32_t covered) {
-  const items_of_few_groups items(how, tensors, covered);
-  items.are_worth_turning() ? items.normalize() : normalize(how, tensors, covered);
+bool are_worth_turning(const normalization& how, const axis_plan<norm_operands>& plan, const normalization_data& data) {
+  const auto& [groups, members] = plan;
+  const auto row = static_cast<ptrdiff_t>(groups.run), item = row * static_cast<ptrdiff_t>(members.size[0]);
+  const auto is_packed = [&, &groups = groups, &members = members](size_t i) {
+    return members.stride[i][0] == row && groups.stride[i][0] == item;
+  };
+  // Whether a sum has four parts hangs on the groups that lie side by side. Of five, one differs from the others.
+  return row > 1 && row <= 16 && !(how.sums_in_four_parts && row == 5) && groups.rank == 1 && members.rank == 1 &&
+         groups.size[0] >= 16 && item <= ptrdiff_t{most_turned / 16} && is_packed(at_x) && is_packed(at_out) &&
+         !data[at_addend] && groups.stride[at_gamma][0] == 0 && groups.stride[at_beta][0] == 0;
 }
 
-struct batch_norm_call : norm_call {
-  view mean, inverse;
+void normalize_turned(normalization how, const normalized_groups& all, const normalization_data& data) {
+  const auto& [groups, members] = all.plan();
+  const size_t row = groups.run, lines = members.size[0], items = groups.size[0], item = row * lines,
+               together = most_turned / item / 16 * 16;
+  const work_split split = split_groups((items - 1) / together + 1, 1, together * item, how.threads == 1);
+  const size_t threads = std::exchange(how.threads, 1);
+  how.sums_in_four_parts = how.sums_in_four_parts && row >= 4;
+  const auto normalize_some = [&, &members = members](size_t first, size_t count) {
+    alignas(64) float memory[most_turned];
+    const auto step = static_cast<ptrdiff_t>(item), width = static_cast<ptrdiff_t>(count);
+    const auto place = [&](size_t i) { return element_at(data[i], how.type, static_cast<ptrdiff_t>(first) * step); };
+    const auto tensor = [&](void* of, ptrdiff_t to_line, ptrdiff_t to_group, ptrdiff_t to_item) {
+      return view{.rank = 3, .size = {lines, row, count}, .stride = {to_line, to_group, to_item}, .data = of};
+    };
+    const auto parameter = [&](size_t i) {
+      return tensor(data[i], members.stride[i][0], all.is_fixed(i) ? 0 : 1, 0);
+    };
+    const axis there[] = {{count, 1, step}, {item, width, 1}}, back[] = {{count, step, 1}, {item, 1, width}};
+    run_copy(plan_copy(there), true, memory, how.type, place(at_x), how.type);
+    const view x = tensor(memory, static_cast<ptrdiff_t>(row) * width, width, 1);
+    normalize(how, {x, x, parameter(at_gamma), parameter(at_beta)}, 1);
+    run_copy(plan_copy(back), true, place(at_out), how.type, memory, how.type);
+  };
+  for_each_piece(split, 1, threads, [&](range blocks, size_t, size_t) {
+    for (size_t i = blocks.begin * together; i < std::min(items, blocks.end * together); i += together)
+      normalize_some(i, std::min(together, items - i));
+  });
+}
 
-  batch_norm_call(const OpCall& call, norm_traits traits)
-      : norm_call(call, traits, op_params<velt_graph_batchnorm_params>(call).activation, 0, 3) {}
-  bool load() {
-    return norm_call::load(channels) && load_parameter(1, mean, channels) && load_parameter(2, inverse, channels);
-  }
-};
+// Groups cover some dimensions; gamma and beta vary `along` others or the same. `set_order` tells how this kind of
+// normalization adds up x, and rounds.
+template <class Record, class F>
+int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, uint32_t along, F&& set_order) {
+  struct sized_norm {
+    normalization how;
+    normalized_groups groups;
+  };
+  const Record& record = op_params<Record>(call);
+  const norm_call norm(call, record.epsilon, 1);
+  const SizedPlan<sized_norm> sized(call, [&](sized_norm& made) {
+    normalization_tensors tensors;
+    if (!norm.load(tensors, along)) return false;
+    made.how = describe(call, traits, record.activation);
+    set_order(made.how, tensors[at_x], tensors[at_out]);
+    made.groups = {tensors, covered, made.how.sums_in_four_parts};
+    return true;
+  });
+  if (!sized) return -1;
+  if (sized->groups.elements() == 0) return 0;
+  normalization how = sized->how;
+  normalization_data data{};
+  if (!norm.find(data, how.epsilon)) return -1;
+  if (are_worth_turning(how, sized->groups.plan(), data)) normalize_turned(how, sized->groups, data);
+  else normalize(how, sized->groups, data);
+  return 0;
+}
 
 }  // namespace
 
 int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
-  batch_norm_call norm(call, traits);
-  if (!norm.load()) return -1;
-  normalize_by(norm.how, norm.tensors, norm.mean, norm.inverse);
+  const norm_call norm(call, 0, 3);
+  const SizedPlan<normalized_lines> lines(call, [&](normalized_lines& made) {
+    normalization_tensors tensors;
+    if (!norm.load(tensors, channels)) return false;
+    made = plan_normalization_by(tensors, traits.single_thread ? 1 : 0);
+    return true;
+  });
+  if (!lines) return -1;
+  if (lines->elements() == 0) return 0;
+  normalization how = describe(call, traits, op_params<velt_graph_batchnorm_params>(call).activation);
+  normalization_data data{};
+  if (!norm.find(data, how.epsilon)) return -1;
+  normalize_by(how, *lines, data);
   return 0;
 }
 
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
-  batch_norm_call norm(call, {});
-  if (!norm.load()) return std::nullopt;
-  const auto& [x, out, gamma, beta, addend] = norm.tensors;
-  const bool has_addend = addend.data && norm.how.activation.function == 0;
-  if (x.data != out.data || !is_packed(x) || !is_packed(out) || (addend.data && !(has_addend && is_packed(addend))))
+  const norm_call norm(call, 0, 3);
+  normalization how = describe(call, {}, op_params<velt_graph_batchnorm_params>(call).activation);
+  normalization_tensors tensors;
+  normalization_data data{};
+  if (!norm.load(tensors, channels) || !norm.find(data, how.epsilon) || data[at_x] != data[at_out]) return std::nullopt;
+  const bool has_addend = data[at_addend];
+  if (!is_packed(tensors[at_x]) || !is_packed(tensors[at_out]) ||
+      (has_addend && (how.activation.function != 0 || !is_packed(tensors[at_addend]))))
     return std::nullopt;
-  for (const view* parameter : std::initializer_list<const view*>{&norm.mean, &norm.inverse, &gamma, &beta})
-    if (parameter->data && x.size[1] > 1 && parameter->stride[1] != 1) return std::nullopt;
-  return channel_normalization{norm.how.type, norm.mean.data, norm.inverse.data,      gamma.data,
-                               beta.data,     addend.data,    norm.how.activation};
+  for (const size_t i : {at_mean, at_inverse, at_gamma, at_beta})
+    if (data[i] && tensors[i].size[1] > 1 && tensors[i].stride[1] != 1) return std::nullopt;
+  return channel_normalization{how.type,        data[at_mean],   data[at_inverse], data[at_gamma],
+                               data[at_beta],   data[at_addend], how.activation};
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
-  const auto& record = op_params<velt_graph_norm_params>(call);
-  norm_call norm(call, traits, record.activation, record.epsilon, 1);
-  if (!norm.load(channels)) return -1;
-  normalize(norm.how, norm.tensors, dimensions_from(2));
-  return 0;
+  return normalize_groups<velt_graph_norm_params>(call, traits, dimensions_from(2), channels, [](auto&&...) {});
 }
 
 int execute_channelnorm_op(const OpCall& call, norm_traits traits) {
-  const auto& record = op_params<velt_graph_norm_params>(call);
-  norm_call norm(call, traits, record.activation, record.epsilon, 1);
-  if (!norm.load(channels)) return -1;
-  const view &x = norm.tensors.x, &out = norm.tensors.out;
-  const bool in_rows = x.stride[1] == 1 && out.stride[1] == 1 && x.stride[0] == out.stride[0];
-  norm.how.rounds_before_addend = !in_rows;
-  norm.how.sums_in_four_parts = true;
-  normalize(norm.how, norm.tensors, channels);
-  return 0;
+  const auto set_order = [](normalization& how, const view& x, const view& out) {
+    how.rounds_before_addend = x.stride[1] != 1 || out.stride[1] != 1 || x.stride[0] != out.stride[0];
+    how.sums_in_four_parts = true;
+  };
+  return normalize_groups<velt_graph_norm_params>(call, traits, channels, channels, set_order);
 }
 
 int execute_layernorm_op(const OpCall& call, norm_traits traits) {
-  const auto& record = op_params<velt_graph_layernorm_params>(call);
-  norm_call norm(call, traits, record.activation, record.epsilon, 1);
-  const uint32_t axes = dimensions_from(record.axis);
-  if (!norm.load(axes)) return -1;
-  norm.how.rounds_before_addend = !seems_packed(norm.tensors.x) || !seems_packed(norm.tensors.out);
-  normalize_groups(norm.how, norm.tensors, axes);
-  return 0;
+  const uint32_t axes = dimensions_from(op_params<velt_graph_layernorm_params>(call).axis);
+  const auto set_order = [](normalization& how, const view& x, const view& out) {
+    how.rounds_before_addend = !seems_packed(x) || !seems_packed(out);
+  };
+  return normalize_groups<velt_graph_layernorm_params>(call, traits, axes, axes, set_order);
 }
 
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
-  const auto& record = op_params<velt_graph_layernorm_v2_params>(call);
-  norm_call norm(call, traits, record.activation, record.epsilon, 1);
-  const uint32_t axes = record.axes_mask;
-  if (!norm.load(axes)) return -1;
-  const bool are_neighbours = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
-  norm.how.rounds_before_addend = true;
-  norm.how.sums_in_four_parts = are_neighbours && seems_packed(norm.tensors.x) && seems_packed(norm.tensors.out);
-  normalize_groups(norm.how, norm.tensors, axes);
-  return 0;
+  const uint32_t axes = op_params<velt_graph_layernorm_v2_params>(call).axes_mask;
+  const auto set_order = [=](normalization& how, const view& x, const view& out) {
+    const bool are_neighbours = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
+    how.rounds_before_addend = true;
+    how.sums_in_four_parts = are_neighbours && seems_packed(x) && seems_packed(out);
+  };
+  return normalize_groups<velt_graph_layernorm_v2_params>(call, traits, axes, axes, set_order);
 }
 
 // --- By sums of squares ---------------------------------------------------------------------------------
@@ -271,10 +255,10 @@ int execute_spatial_norm_op(const OpCall& call) {
     squares_plan plan;
   };
   const SizedPlan<sized_norm> sized(call, [&](sized_norm& made) {
-    view out, x, scale;
-    if (!load_alike(call, out, x)) return false;
+    std::array<view, 3> operands;
+    auto& [out, x, scale] = operands;
+    if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !are_alike(out, x)) return false;
     if (is_rms) {
-      if (!load(call, call.input(1), scale)) return false;
       const size_t count = element_count(scale);
       if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
         return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
@@ -303,8 +287,9 @@ int execute_local_response_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_local_response_norm_params>(call);
   local_response how{record.size, record.alpha, record.beta, record.k,
                      keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
-  view out, x;
-  if (!load_alike(call, out, x)) return -1;
+  std::array<view, 2> operands;
+  const auto& [out, x] = operands;
+  if (!load_views(call, operands) || !are_alike(out, x)) return -1;
   if (call.input_count() > 1)
     for (size_t i = 1; float* number : {&how.alpha, &how.beta, &how.k}) {
       const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(i++));

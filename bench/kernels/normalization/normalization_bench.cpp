@@ -72,8 +72,11 @@ void channel_norm(benchmark::State& state) {
 }
 void batch_norm(benchmark::State& state) {
   measure(state, [](layer& d, const normalization& how) {
-    normalize_by(how, {d.whole(d.x), d.whole(d.y), d.parameter(d.gamma), d.parameter(d.beta), {}}, d.parameter(d.mean),
-                 d.parameter(d.inverse));
+    const normalization_tensors tensors{d.whole(d.x), d.whole(d.y), d.parameter(d.gamma), d.parameter(d.beta), {},
+                                        d.parameter(d.mean), d.parameter(d.inverse)};
+    normalization_data data;
+    std::ranges::transform(tensors, data.begin(), &view::data);
+    normalize_by(how, plan_normalization_by(tensors, how.threads), data);
   });
 }
 

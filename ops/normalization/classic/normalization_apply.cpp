@@ -11,30 +11,28 @@ void run_forward(const normalization_filter& filter, const filter_call& call, bo
   const normalization_layer_parameters& given = filter.layer;
   const uint32_t covered = covered_dimensions(filter);
   const view images = view_of_images(filter, given.i_desc, call.batch_size, call.in_stride);
-  normalization_layer layer{
+  const normalization_layer layer{
       .values = {float_tensor(given.i_desc, call.in), float_tensor(given.o_desc, call.out),
                  float_tensor(given.gamma_desc),
                  filter.has_beta() ? float_tensor(given.beta_desc)
                                    : float_tensor(elements_of_type(VELTDataTypeFloat32), &zero)},
-      .channels = count_along(images, norm_channel | norm_group),
       .moving_mean = static_cast<float*>(given.moving_mean_desc.data),
       .moving_variance = static_cast<float*>(given.moving_variance_desc.data),
       .momentum = given.momentum};
+  const auto count = [&](bool is_there, uint32_t dimensions) { return count_along(images, is_there ? dimensions : 0); };
+  const uint32_t of_parameters = parameter_dimensions(filter);
+  const normalized_groups groups({images, view_of_images(filter, given.o_desc, call.batch_size, call.out_stride),
+                                  count(filter.has_gamma(), of_parameters), count(filter.has_beta(), of_parameters), {},
+                                  count(true, norm_channel | norm_group), count(training, ~covered),
+                                  count(training, ~0u)}, covered);
+  normalization_data data{};
+  std::ranges::transform(layer.values, data.begin(), [](const float_tensor& tensor) { return tensor.at(0); });
   if (training) {
-    layer.x_hat = count_along(images, ~0u);
-    layer.x_hat.data = filter.x_hat + sample * filter.sample_count();
-    layer.inverse = count_along(images, ~covered);
-    layer.inverse.data = filter.inverse_variance + sample * filter.channels();
+    data[at_inverse] = filter.inverse_variance + sample * filter.channels();
+    data[at_normal] = filter.x_hat + sample * filter.sample_count();
   }
-  const auto parameter = [&](bool is_there) {
-    return count_along(images, is_there ? parameter_dimensions(filter) : 0);
-  };
-  normalization_tensors tensors{images, view_of_images(filter, given.o_desc, call.batch_size, call.out_stride),
-                                parameter(filter.has_gamma()), parameter(filter.has_beta()), {}};
-  for (size_t i = 0; view* tensor : {&tensors.x, &tensors.out, &tensors.gamma, &tensors.beta})
-    tensor->data = layer.values[i++].at(0);
   normalize({.epsilon = given.epsilon, .activation = given.activation, .threads = thread_count_of(filter.parameters)},
-            tensors, covered, layer);
+            groups, data, layer);
 }
 
 void drop_cache(normalization_filter& filter) {
