@@ -55,6 +55,15 @@ reduction_plan plan_reduction(const reduction& work) {
   reduction_plan plan{plan_axes<3>({work.input, output, weights}, work.covered, work.innermost)};
   plan.has_rows = !weighted && plan.members.rank != 0 && plan.members.stride[0][0] == 1;
   if (work.order == reduction_order::graph) reverse(plan.members, plan.has_rows ? 1 : 0);
+
+  const auto& [in, out, of_weights] = plan.groups.stride;
+  const size_t neighbours = plan.groups.size[0];
+  if (find_reduction_function(work.function)->step < reduction_step::argmax && !weighted && !plan.has_rows &&
+      plan.members.rank == 1 && plan.members.rows() <= 4096 && plan.groups.rank > 1 && neighbours <= 8 && in[0] == 1 &&
+      in[1] >= 8 && out[0] == 1 && out[1] == static_cast<ptrdiff_t>(neighbours)) {
+    plan.neighbours = neighbours;
+    plan.groups.remove(0);
+  }
   return plan;
 }
 
@@ -96,15 +105,6 @@ bool group_fold::folds_rows(reduction_step step) const {
   return work_.order == reduction_order::block && plan_.members.rank == 1 && length >= 9 &&
          work_.output.data_type == type_ && work_.function != VELTReductionMeanNonZero &&
          !(type_ == VELTDataTypeBFloat16 && (step == reduction_step::logarithms || step == reduction_step::product));
-}
-
-bool group_fold::has_items(reduction_step step) const {
-  const loop_nest<3>& groups = plan_.groups;
-  const auto neighbours = static_cast<ptrdiff_t>(groups.size[0]);
-  const auto& [in, out, weights] = groups.stride;
-  return step < reduction_step::argmax && !weighted_ && !plan_.has_rows && plan_.members.rank == 1 &&
-         members_ <= 4096 && groups.rank > 1 && neighbours <= 8 && in[0] == 1 && in[1] >= 8 && out[0] == 1 &&
-         out[1] == neighbours;
 }
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {

@@ -28,15 +28,12 @@ class group_fold {
  public:
   group_fold(const reduction& work, const reduction_plan& plan);
 
-  const axis_plan<3>& plan() const { return plan_; }
+  const reduction_plan& plan() const { return plan_; }
   size_t members() const { return members_; }          // of each group
   bool weighted() const { return weighted_; }          // truth values have no weights
   // How many groups cost as much as one.
   size_t together(reduction_step step) const { return folds_rows(step) ? 1 : 8; }
   reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }
-
-  // Whether the groups are neighbours by the few, which are best folded many items at a time.
-  bool has_items(reduction_step step) const;
 
   // Begins with the step's start value. `shifts` are those of `fold_details`, with room for eight more behind them.
   void fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts = nullptr) const;

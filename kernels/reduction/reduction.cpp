@@ -25,36 +25,25 @@ class reducer {
   }
 
   void run() const {
-    const loop_nest<3>& groups = fold_.plan().groups;
-    for_each_groups(fold_.plan(), fold_.members(), work_.threads, [&](range piece) {
+    const auto& [groups, members] = static_cast<const axis_plan<3>&>(fold_.plan());
+    const size_t neighbours = fold_.plan().neighbours;
+    std::array<ptrdiff_t, 3> step{};
+    for (size_t i = 0; i < 3 && groups.rank; ++i) step[i] = groups.stride[i][0];
+    for_each_groups(fold_.plan(), fold_.members() * neighbours, work_.threads, [&, &groups = groups](range piece) {
       group_states states;
-      if (!fold_.has_items(step_)) return reduce_lines(states, groups, piece);
-      const size_t neighbours = groups.size[0], first = (piece.begin + neighbours - 1) / neighbours,
-                   end = std::max(first, piece.end / neighbours);
-      reduce_lines(states, groups, {piece.begin, std::min(piece.end, first * neighbours)});
-      loop_nest<3> items = groups;
-      items.remove(0);
-      reduce_lines(states, items, {first, end}, neighbours);
-      reduce_lines(states, groups, {std::max(piece.begin, end * neighbours), piece.end});
+      for_each_line(groups, piece, [&](std::array<ptrdiff_t, 3> first, size_t n) {
+        for (size_t some; n != 0; n -= some) {
+          some = std::min(n, most_groups / neighbours);
+          reduce_line(states, neighbours == 1 ? group_line{first, step, some}
+                                              : group_line{first, {1, 1, 1}, some * neighbours, some, step[0]});
+          for (size_t i = 0; i < 3; ++i) first[i] += static_cast<ptrdiff_t>(some) * step[i];
+        }
+      });
     }, fold_.together(step_));
   }
 
  private:
   bool is_one_block() const { return work_.order == reduction_order::graph || work_.order == reduction_order::block; }
-
-  // Groups, or items of so many neighbouring groups.
-  void reduce_lines(group_states& states, const loop_nest<3>& nest, range rows, size_t neighbours = 1) const {
-    for_each_line(nest, rows, [&](std::array<ptrdiff_t, 3> offset, size_t n) {
-      std::array<ptrdiff_t, 3> step{};
-      for (size_t i = 0; i < 3 && nest.rank; ++i) step[i] = nest.stride[i][0];
-      for (size_t some; n != 0; n -= some) {
-        some = std::min(n, most_groups / neighbours);
-        reduce_line(states, neighbours == 1 ? group_line{offset, step, some}
-                                            : group_line{offset, {1, 1, 1}, some * neighbours, some, step[0]});
-        for (size_t i = 0; i < 3; ++i) offset[i] += static_cast<ptrdiff_t>(some) * step[i];
-      }
-    });
-  }
 
   void reduce_line(group_states& states, const group_line& groups) const {
     if (reduce_short_rows(states, groups)) return;

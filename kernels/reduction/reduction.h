@@ -91,6 +91,9 @@ void reduce(const reduction& work);
 // What follows from everything but the data: who reduces tensors of the same shape again and again finds it once.
 struct reduction_plan : axis_plan<3> {   // of input, output and weights
   bool has_rows = false;                 // members are neighbours
+  // Groups that are neighbours by the few, such as x, y and z of each of many points, are folded together: `groups` has
+  // the first one of each item, here of each point.
+  size_t neighbours = 1;
 };
 reduction_plan plan_reduction(const reduction& work);
 void reduce(const reduction& work, const reduction_plan& plan);
