@@ -57,9 +57,8 @@ inline double dnnl_seconds(const GraphInternal& graph, std::span<const IR::Seria
   const bool is_transposed = ops[0].kernel_id == KERNEL_CONV_TRANS_EXPAND_INPUT;
   const IR::SerializedOperationV3& op = ops[is_transposed];
   if (op.kernel_id != KERNEL_CONV_VERSION_2 && op.kernel_id != KERNEL_CONV_WINOGRAD) return 0;
-  const conv_layer_parameters layer = unpack_conv_layer_parameters(
-      op.kernel_id == KERNEL_CONV_WINOGRAD ? op_params<compact_convolution_params>(graph, op).layer
-                                           : op_params<conv_version_2_params>(graph, op).layer);
+  const conv_layer_parameters layer =
+      unpack_conv_layer_parameters(op_params<compact_convolution_params>(graph, op).layer);
   const auto sizes_of = [&](const IR::SerializedOperationV3& of, size_t operand) {
     const view v = make_tensor_shape_view(graph, get_op_tensor(graph, of, operand));
     return dnnl_sizes(v.size, v.size + v.rank);
