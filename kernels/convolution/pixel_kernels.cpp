@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -24,61 +25,36 @@ template <class Rows> struct pixel_factors {
   Rows one(const term* at, size_t n) const { return Rows(ones[at->one + static_cast<ptrdiff_t>(n)]); }
 };
 
-// Chains that share their terms. Columns are numbered at compile time throughout: so no sum leaves its register,
-// however short the chains are.
-template <class Rows, size_t Chains, size_t... N>
-void add_chains(const pixel_sums& g, const pixel_chain* chains, size_t lane, size_t first, std::index_sequence<N...>) {
+// Columns are numbered at compile time throughout: so no sum leaves its register, however short the chains are.
+template <class Rows, size_t... N>
+void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequence<N...>) {
   const auto tile = static_cast<ptrdiff_t>(g.columns * panel_width);
   float* const all = g.sums + first * panel_width + lane;
   const auto load = [](const float* from, size_t n) { return Rows::load(from + n * panel_width); };
-  pixel_factors<Rows> factors[Chains];
-  Rows sums[Chains][sizeof...(N)];
-#pragma GCC unroll 4
-  for (size_t c = 0; c < Chains; ++c) {
-    const auto& [wide, one, terms, count, start, place, joined] = chains[c];
-    factors[c] = {g.wide + wide + lane, g.one + one + first};
-    ((sums[c][N] = start == no_tile ? Rows(0.0f) : load(all + start * tile, N)), ...);
-  }
-  const term* at = g.terms + chains->first;
+  for (const auto& [wide, one, terms, count, start, place, joined] : std::span(g.chains, g.count)) {
+    const float* const before = all + start * tile;
+    Rows sums[] = {start == no_tile ? Rows(0.0f) : load(before, N)...};
+    const pixel_factors<Rows> factors{g.wide + wide + lane, g.one + one + first};
+    const term* at = g.terms + terms;
 #pragma GCC unroll 2
-  for (size_t p = 0; p < chains->count; ++p, ++at)
-#pragma GCC unroll 4
-    for (size_t c = 0; c < Chains; ++c) {
-      const Rows rows = factors[c].rows(at);
-      ((sums[c][N] = sums[c][N] + together(rows * factors[c].one(at, N))), ...);
+    for (size_t p = 0; p < count; ++p, ++at) {
+      const Rows rows = factors.rows(at);
+      ((sums[N] = sums[N] + together(rows * factors.one(at, N))), ...);
     }
-#pragma GCC unroll 4
-  for (size_t c = 0; c < Chains; ++c) {
-    float* to = all + chains[c].place * tile;
-    for (size_t i = 0; i < chains[c].joined; ++i) {
+    float* to = all + place * tile;
+    for (size_t i = 0; i < joined; ++i) {
       to -= tile;
-      ((sums[c][N] = load(to, N) + sums[c][N]), ...);
+      ((sums[N] = load(to, N) + sums[N]), ...);
     }
-    (sums[c][N].store(to + N * panel_width), ...);
+    (sums[N].store(to + N * panel_width), ...);
   }
-}
-
-// A few narrow columns leave the processor waiting: then several chains are summed at once. Only chains without terms,
-// or with others, begin with what the one before them leaves.
-template <class Rows, size_t Columns> void add_tile(const pixel_sums& g, size_t lane, size_t first) {
-  constexpr size_t most = std::is_same_v<Rows, tile_rows> ? 1 : std::min<size_t>(4, tile_columns / Columns);
-  constexpr std::make_index_sequence<Columns> columns;
-  const pixel_chain *const end = g.chains + g.count, *next = g.chains;
-  const auto is_alike = [&](const pixel_chain& other) {
-    return other.first == next->first && other.count == next->count;
-  };
-  while (next != end)
-    if (most > 1 && next->count > 0 && end - next >= ptrdiff_t{most} && std::all_of(next + 1, next + most, is_alike)) {
-      add_chains<Rows, most>(g, next, lane, first, columns);
-      next += most;
-    } else {
-      add_chains<Rows, 1>(g, next++, lane, first, columns);
-    }
 }
 
 template <class Rows> void add_lanes(const pixel_sums& g) {
   for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<Rows, count>(g, lane, first); });
+    by_tiles(g.columns, [&](auto count, size_t first) {
+      add_tile<Rows>(g, lane, first, std::make_index_sequence<count>{});
+    });
 }
 
 void add(const pixel_sums& g) {

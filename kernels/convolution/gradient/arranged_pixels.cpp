@@ -45,29 +45,13 @@ void arranged_pixels::arrange(size_t set, const pixel_area& area, size_t first_r
                           area.row_step() == length(area.columns);
   const size_t rows = is_one_row ? area.rows.end - first_row : 1,
                end = area.columns.begin + rows * length(area.columns);
-  const auto run_at = [&](size_t image, size_t row, size_t column) {
-    return run{image, row, column, std::min(pixels_together, end - column)};
-  };
   const range all = channels(set);
   float* const to = memory_ + set * set_size_;
-  for (run next = run_at(area.images.begin, first_row, area.columns.begin); next.image < area.images.end;) {
-    const run now = next;
-    if (now.column + now.count < end) next = run_at(now.image, now.row, now.column + now.count);
-    else if (now.row + rows < area.rows.end) next = run_at(now.image, now.row + rows, area.columns.begin);
-    else next = run_at(now.image + 1, first_row, area.columns.begin);
-    if (next.image < area.images.end) read_ahead(all, next);
-    turn(all, now, to + area.pixel(now.image, now.row, now.column) * width_);
-  }
-}
-
-// Planes lie too far apart for the processor to foresee them.
-void arranged_pixels::read_ahead(range channels, const run& pixels) const {
-  const size_t last = (pixels.count - 1) * from_.places.column_step;
-  for (size_t channel = channels.begin; channel < channels.end; ++channel) {
-    const float* const from = plane_at(channel, pixels);
-    for (size_t x = 0; x < last; x += 16) __builtin_prefetch(from + x);
-    __builtin_prefetch(from + last);
-  }
+  for (size_t image = area.images.begin; image < area.images.end; ++image)
+    for (size_t row = first_row; row < area.rows.end; row += rows)
+      for (size_t column = area.columns.begin; column < end; column += pixels_together)
+        turn(all, {image, row, column, std::min(pixels_together, end - column)},
+             to + area.pixel(image, row, column) * width_);
 }
 
 void arranged_pixels::turn(range channels, const run& pixels, float* to) const {

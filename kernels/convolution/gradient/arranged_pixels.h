@@ -54,7 +54,6 @@ class arranged_pixels {
  private:
   struct run { size_t image, row, column, count; };      // of neighbours in the planes and in the area
   void arrange(size_t set, const pixel_area& area, size_t first_row);
-  void read_ahead(range channels, const run& pixels) const;
   void turn(range channels, const run& pixels, float* to) const;
   const float* plane_at(size_t channel, const run& pixels) const {
     return from_.data + pixels.image * from_.image + channel * from_.plane +

@@ -143,11 +143,4 @@ gradient_pieces cut_gradient(const convolution_shape& shape) {
   return side->cut(size);
 }
 
-float* piece_memory::take(size_t floats) {
-  constexpr size_t most_kept = size_t{1} << 22;          // that a thread keeps for the next call
-  if (floats <= most_kept) return static_cast<float*>(thread_memory(floats * sizeof(float)));
-  own_ = platform::allocate_floats(floats);
-  return own_.get();
-}
-
 }  // namespace velt

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "kernels/convolution/gradient/gradient_strips.h"
-#include "platform/large_pages.h"
 
 #include <vector>
 
@@ -26,15 +25,6 @@ struct gradient_pieces {
   std::vector<gradient_piece> all;
 };
 gradient_pieces cut_gradient(const convolution_shape& shape);
-
-// What a piece works in: the thread's own memory, or some of its own where that would grow too large.
-class piece_memory {
- public:
-  float* take(size_t floats);                          // once; throws std::bad_alloc
-
- private:
-  platform::call_floats own_;
-};
 
 // Sums of a weight that wait for the next pixels: of the images before; or of each chain, with room to join them image
 // by image.

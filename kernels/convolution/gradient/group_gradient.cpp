@@ -6,6 +6,7 @@
 #include "foundation/thread_memory.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/convolution/pixel_kernels.h"
+#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -40,8 +41,9 @@ class group_sums {
     for (size_t i = outputs.begin; i < outputs.end; ++i)
       outputs_.push_back({i, {across_groups(of.deltas, i, of.shape.outputs), groups, panel_width, true, most_deltas}});
     const size_t sums = (columns_ * across_parts + 1) * down_ * tile_, totals = columns_ * tile_;
-    float* next = memory_.take(outputs_.size() * (sums + totals) + images_.size() * images_[0].size() +
-                               outputs_.size() * outputs_[0].deltas.size());
+    memory_ = platform::allocate_floats(outputs_.size() * (sums + totals + outputs_[0].deltas.size()) +
+                                        images_.size() * images_[0].size());
+    float* next = memory_.get();
     for (output_sums& to : outputs_) {
       to.sums = std::exchange(next, next + sums), to.totals = std::exchange(next, next + totals);
       std::fill(to.sums, to.totals, 0.0f);
@@ -248,7 +250,7 @@ class group_sums {
   const size_t down_;                                  // parts of rows
   std::vector<arranged_pixels> images_;                // of each input channel, one behind the other
   std::vector<output_sums> outputs_;
-  piece_memory memory_;
+  platform::call_floats memory_;
   std::vector<window_tap> taps_;
   range alike_{};                                      // outputs whose columns are all inside, and in whole blocks
 };

@@ -44,7 +44,8 @@ class weight_sums {
         kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0;
-    sums_ = memory_.take(sums + waiting + wide_.size() + narrow_.size());
+    memory_ = platform::allocate_floats(sums + waiting + wide_.size() + narrow_.size());
+    sums_ = memory_.get();
     of_strip_ = sums_ + sums;
     wide_.use(of_strip_ + waiting), narrow_.use(of_strip_ + waiting + wide_.size());
     if (!are_joined_) std::fill_n(sums_, sums, 0.0f);
@@ -122,7 +123,7 @@ class weight_sums {
   const size_t width_;                                 // of a wide pixel: half a panel is nearer
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
-  piece_memory memory_;
+  platform::call_floats memory_;
   float *sums_ = nullptr, *of_strip_ = nullptr;        // those of a strip's chains wait to be joined
 };
 
