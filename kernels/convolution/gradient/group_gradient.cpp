@@ -267,9 +267,8 @@ bool fills_lanes_with_groups(const convolution_shape& shape) {
 
 void gather_group_gradient(layer_planes of, float* result) {
   std::vector<gradient_part> parts = plan_gradient(of.shape);
-  if (of.is_point && walks_rows(parts[0].order)) {     // an image is a row of them, and the next one is the next row
-    const auto points = static_cast<int64_t>(of.shape.out_plane()), count = static_cast<int64_t>(of.shape.images);
-    of.shape.columns = {points, points}, of.shape.rows = {count, count}, of.shape.images = 1;
+  if (of.is_point && walks_rows(parts[0].order)) {
+    of.shape = images_as_rows(of.shape);
     of.images.places.row_step = of.images.image, of.deltas.places.row_step = of.deltas.image;
     for (gradient_part& part : parts) part.order = gradient_order::blocks_of_single;
   }

@@ -99,6 +99,12 @@ bool is_pointwise(const convolution_shape& shape) {
          rows.in == rows.out && columns.in == columns.out;
 }
 
+convolution_shape images_as_rows(convolution_shape shape) {
+  const auto points = static_cast<int64_t>(shape.out_plane()), count = static_cast<int64_t>(shape.images);
+  shape.columns = {points, points}, shape.rows = {count, count}, shape.images = 1;
+  return shape;
+}
+
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape) {
   const size_t inputs = shape.inputs, outputs = shape.outputs;
   if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::one_by_one, false}};

@@ -124,5 +124,6 @@ struct gradient_part {
 };
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape);
 bool is_pointwise(const convolution_shape& shape);
+convolution_shape images_as_rows(convolution_shape shape);               // of points, one image below the other
 
 }  // namespace velt

@@ -19,12 +19,6 @@ constexpr size_t near_places = 16384;                  // that all weights meet 
 // the last rows and the last columns. Otherwise there is one, and one for each of the last columns.
 constexpr size_t turns = 8, last_rows = 8, last_columns = 9;
 
-// Some outputs of a group, whose weights have one order.
-struct plane_piece {
-  const gradient_part* part;
-  size_t group;
-};
-
 // A layer as it lies in memory.
 class plane_layer {
  public:
@@ -48,9 +42,8 @@ class plane_layer {
     if (step > 1) part_columns();
     if (is_large) copy_last_columns();
     if (!is_points) return;
-    const auto points = static_cast<int64_t>(given.out_plane()), count = static_cast<int64_t>(given.images);
-    shape.columns = {points, points}, shape.rows = {count, count}, shape.images = 1;
-    next_row = next_image;                             // an image is a row of them, and the next one is the next row
+    shape = images_as_rows(given);
+    next_row = next_image;
   }
 
   size_t blocks() const { return is_large ? last_columns + 1 : 4; }
@@ -106,20 +99,21 @@ class plane_layer {
   platform::call_floats copy_;
 };
 
-// The weights of some taps between the inputs and outputs of a piece, and what they sum in one image, or in all.
+// The weights of some taps between the inputs of a group and outputs that have one order, and what they sum in one
+// image, or in all.
 class tap_sums {
  public:
   // Taps are numbered so that neighbours meet the same columns, then the same rows.
-  tap_sums(const plane_layer& of, const plane_piece& piece, size_t image, range some, float* sums)
-      : of_(of), part_(*piece.part), outputs_(length(part_.outputs)), size_(of.block_size()) {
+  tap_sums(const plane_layer& of, size_t group, const gradient_part& part, size_t image, range some, float* sums)
+      : of_(of), part_(part), outputs_(length(part.outputs)), size_(of.block_size()) {
     const convolution_shape& shape = of.shape;
     const auto height = static_cast<size_t>(shape.rows.window), width = static_cast<size_t>(shape.columns.window);
-    const size_t of_group = piece.group * shape.outputs + part_.outputs.begin,
+    const size_t of_group = group * shape.outputs + part.outputs.begin,
                  output = image * shape.groups * shape.outputs + of_group;
     taps_.reserve(length(some));
     for (size_t i = some.begin; i < some.end; ++i) {
       const size_t input = i % shape.inputs, row = i / shape.inputs % height, column = i / shape.inputs / height,
-                   plane = (image * shape.groups + piece.group) * shape.inputs + input;
+                   plane = (image * shape.groups + group) * shape.inputs + input;
       tap t{outputs_meeting(shape.rows, row), outputs_meeting(shape.columns, column), {}, {},
             of.result + ((of_group * shape.inputs + input) * height + row) * width + column};
       if (length(t.rows) == 0 || length(t.columns) == 0) t.rows = t.columns = {};
@@ -174,17 +168,14 @@ class tap_sums {
   void join(bool is_more) const {
     for (const tap& t : taps_)
       for (size_t output = 0; output < outputs_; ++output) {
-        float *const sums = t.first.sums + output * 8,
-                     *const to = t.result + output * of_.shape.inputs * of_.shape.taps();
-        if (of_.is_large) {
-          const float sum = joined_turns(t, output, sums);
-          *to = is_more ? *to + sum : sum;
-        } else {
-          join_sums<1>(part_.order, is_more, to, [&](size_t chain) {
-            const size_t column = place_of(part_.order, chain).column;
-            return column < 8 ? sums + column : sums + (column - 7) * size_;
-          }, [](float*) {});
-        }
+        const float* const sums = t.first.sums + output * 8;
+        float* const to = t.result + output * of_.shape.inputs * of_.shape.taps();
+        const auto sum_of = [&](size_t chain) {
+          const size_t column = place_of(part_.order, chain).column;
+          return column < 8 ? sums + column : sums + (column - 7) * size_;
+        };
+        if (of_.is_large) *to = joined_turns(t, output, sums) + (is_more ? *to : 0.0f);
+        else join_sums<1>(part_.order, is_more, to, sum_of, [](float*) {});
       }
   }
 
@@ -217,13 +208,11 @@ class tap_sums {
       columns[i] = in_pairs(rows, in_order);
     }
     float sum = in_pairs(columns, by_fours) + in_pairs(sums + last_columns * size_, in_order);
-    plane_pair corner = pair_at(t, t.rows_in_turn(), t.eights(), 0);
-    corner.deltas += output * of_.next_plane.deltas, corner.sums = &sum;
-    kernels_.add_planes({.pairs = &corner,
-                         .count = 1,
-                         .rows = length(t.rows) - t.rows_in_turn(),
-                         .columns = length(t.columns) - t.eights(),
-                         .next_row = of_.next_row});
+    for (size_t row = t.rows_in_turn(); row < length(t.rows); ++row)
+      for (size_t column = t.eights(); column < length(t.columns); ++column) {
+        const plane_pair at = pair_at(t, row, column, 0);
+        sum += at.deltas[output * of_.next_plane.deltas] * *at.image;
+      }
     return sum + in_pairs(sums + last_rows * size_, by_fours);
   }
 
@@ -312,29 +301,26 @@ void gather_plane_gradient(const convolution_shape& shape, const float* images, 
   constexpr size_t least_products = size_t{1} << 17;     // that are worth handing over
   constexpr size_t most_sums = size_t{1} << 20;          // that wait at once, if one image has no more
   const plane_layer layer(shape, images, deltas, result);
-  std::vector<plane_piece> pieces;
-  for (size_t group = 0; group < shape.groups; ++group)
-    for (const gradient_part& part : layer.parts) pieces.push_back({&part, group});
-  const size_t taps = shape.inputs * shape.taps(), each = taps * layer.blocks() * layer.block_size(),
+  const size_t pieces = shape.groups * layer.parts.size(), taps = shape.inputs * shape.taps(),
+               each = taps * layer.blocks() * layer.block_size(),
                products = shape.groups * shape.outputs * taps * shape.images * shape.out_plane(),
                threads = std::min(thread_count_for(shape.threads), pieces_of(products, least_products)),
-               together = std::clamp<size_t>(most_sums / each / pieces.size(), 1, shape.images),
-               shares = threads > 1 ? turns : 1, parts = std::min(taps, threads);
-  const platform::call_floats memory = platform::allocate_floats(pieces.size() * together * each);
+               together = std::clamp<size_t>(most_sums / each / pieces, 1, shape.images),
+               shares = threads > 1 ? turns : 1, cuts = std::min(taps, threads);
+  const platform::call_floats memory = platform::allocate_floats(pieces * together * each);
   const auto sums = [&](size_t piece, size_t image, range some) {
-    return tap_sums(layer, pieces[piece], image, some, memory.get() + (piece * together + image % together) * each);
+    return tap_sums(layer, piece / layer.parts.size(), layer.parts[piece % layer.parts.size()], image, some,
+                    memory.get() + (piece * together + image % together) * each);
   };
   for_each_part({0, layer.is_large ? shape.images : 1}, together, [&](range some) {
     if (layer.is_large)
-      parallel_apply(pieces.size() * length(some) * shares, threads, [&](size_t i, size_t) {
-        const tap_sums all =
-            sums(i / shares / length(some), some.begin + i / shares % length(some), {0, taps});
-        const range these = even_share(turns, i % shares, shares);
-        for (size_t turn = these.begin; turn < these.end; ++turn) all.add_turn(turn);
+      parallel_apply(pieces * length(some) * shares, threads, [&](size_t i, size_t) {
+        const tap_sums all = sums(i / shares / length(some), some.begin + i / shares % length(some), {0, taps});
+        for (size_t turn = i % shares; turn < turns; turn += shares) all.add_turn(turn);
       });
-    parallel_apply(pieces.size() * parts, threads, [&](size_t i, size_t) {
+    parallel_apply(pieces * cuts, threads, [&](size_t i, size_t) {
       for (size_t image = some.begin; image < some.end; ++image) {
-        const tap_sums last = sums(i / parts, image, even_share(taps, i % parts, parts));
+        const tap_sums last = sums(i / cuts, image, even_share(taps, i % cuts, cuts));
         if (layer.is_large) last.add_last();
         else last.add_all();
         last.join(image > 0);
