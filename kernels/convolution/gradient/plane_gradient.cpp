@@ -286,15 +286,14 @@ class tap_sums {
 
 bool reads_planes(const convolution_shape& shape) {
   const std::vector<gradient_part> parts = plan_gradient(shape);
+  const bool is_large = parts[0].order == gradient_order::large;
+  if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
+  if (shape.rows.step % shape.columns.step != 0) return false;
+  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
                threads = thread_count_for(shape.threads);
-  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels.
-  if (parts[0].order == gradient_order::large && shape.groups == 1)
-    return pairs <= std::min(pixels / 40, 100 + 20 * threads);
-  return pairs <= std::min(3 + pixels / 128, 12 + 8 * threads) && shape.rows.step % shape.columns.step == 0 &&
-         std::ranges::all_of(parts, [&](const gradient_part& part) {
-           return part.order == gradient_order::large || walks_rows(part.order);
-         });
+  return shape.groups == 1 && (is_large || is_pointwise(shape)) ? pairs <= std::min(pixels / 40, 100 + 20 * threads)
+                                                                : pairs <= std::min(3 + pixels / 128, 12 + 8 * threads);
 }
 
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
@@ -305,14 +304,15 @@ void gather_plane_gradient(const convolution_shape& shape, const float* images, 
                each = taps * layer.blocks() * layer.block_size(),
                products = shape.groups * shape.outputs * taps * shape.images * shape.out_plane(),
                threads = std::min(thread_count_for(shape.threads), pieces_of(products, least_products)),
-               together = std::clamp<size_t>(most_sums / each / pieces, 1, shape.images),
+               images_apart = layer.is_large ? shape.images : 1,
+               together = std::clamp<size_t>(most_sums / each / pieces, 1, images_apart),
                shares = threads > 1 ? turns : 1, cuts = std::min(taps, threads);
   const platform::call_floats memory = platform::allocate_floats(pieces * together * each);
   const auto sums = [&](size_t piece, size_t image, range some) {
     return tap_sums(layer, piece / layer.parts.size(), layer.parts[piece % layer.parts.size()], image, some,
                     memory.get() + (piece * together + image % together) * each);
   };
-  for_each_part({0, layer.is_large ? shape.images : 1}, together, [&](range some) {
+  for_each_part({0, images_apart}, together, [&](range some) {
     if (layer.is_large)
       parallel_apply(pieces * length(some) * shares, threads, [&](size_t i, size_t) {
         const tap_sums all = sums(i / shares / length(some), some.begin + i / shares % length(some), {0, taps});
