@@ -36,10 +36,11 @@ void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VEL
     return how.rounds_each_step ? 1 / std::sqrt((squares * share + how.epsilon) + how.root_epsilon)
                                 : inverse_root(squares) * root;
   };
+  constexpr float no_mean = 0;
   const auto normalize = [&](const auto& group, size_t) {
     float sum = how.rounds_each_step ? 0 : (how.epsilon * root) * root;
     for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
-      sum += kernels.squares(element_at(x, type, group[0] + member[0]), n, 0);
+      sum += kernels.sum(element_at(x, type, group[0] + member[0]), n, &no_mean);
     });
     const float factor = factor_of(sum);
     for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
@@ -79,7 +80,7 @@ class running_sum {
   void add(size_t channel, double sign) {
     constexpr float zeros[columns_at_once] = {};
     float squares[columns_at_once] = {};
-    kernels_.add_squares(squares, lines_.line(channel), lines_.columns, 1, 0, zeros);
+    kernels_.add_lines(squares, lines_.line(channel), lines_.columns, 1, 0, zeros);
     for (size_t c = 0; c < lines_.columns; ++c) sums_[c] += sign * squares[c];
   }
   void copy_to(float* sums) const { std::copy_n(sums_, lines_.columns, sums); }
@@ -103,7 +104,7 @@ void normalize_lines(const local_response& how, const channel_lines& lines, cons
       if (c > half) running.add(c - half - 1, -1);
       running.copy_to(sums);
     } else {
-      kernels.add_squares(sums, lines.line(first), lines.columns, end - first, lines.stride_x, zeros);
+      kernels.add_lines(sums, lines.line(first), lines.columns, end - first, lines.stride_x, zeros);
     }
     kernels.respond(lines.result(c), lines.line(c), sums, lines.columns, how.alpha, 1 / static_cast<float>(how.size),
                     how.k, how.beta);

@@ -11,12 +11,7 @@
 
 namespace velt {
 
-// Operand 0 is the one whose elements are summed. `Elements` reads it, by offsets:
-//
-//   float sum(ptrdiff_t first, size_t n);                  of a row
-//   float squares(ptrdiff_t first, size_t n, float mean);  of the distances from the mean
-//   void add_lines(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride);
-//   void add_squares(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride, const float* means);
+// Operand 0 is the one whose elements are summed.
 template <size_t N> class norm_groups {
  public:
   using offsets = std::array<ptrdiff_t, N>;
@@ -51,20 +46,18 @@ template <size_t N> class norm_groups {
     });
   }
 
-  // The sums of these groups, or of the squares of their distances from their means.
-  template <class Elements> void sum(const Elements& elements, const neighbours& groups, float* sums) const {
-    add_up(groups, sums, [&](ptrdiff_t first, size_t n, size_t) { return elements.sum(first, n); },
-           [&](float* to, ptrdiff_t first, size_t lines, ptrdiff_t stride) {
-             elements.add_lines(to, first, groups.n, lines, stride);
-           });
-  }
+  // The sums of these groups; or with means, of the squares of their distances from them. `Elements` reads operand 0 as
+  // `input_elements` does.
   template <class Elements>
-  void sum_squares(const Elements& elements, const neighbours& groups, const float* means, float* sums) const {
-    add_up(groups, sums,
-           [&](ptrdiff_t first, size_t n, size_t group) { return elements.squares(first, n, means[group]); },
-           [&](float* to, ptrdiff_t first, size_t lines, ptrdiff_t stride) {
-             elements.add_squares(to, first, groups.n, lines, stride, means);
-           });
+  void sum(const Elements& elements, const neighbours& groups, const float* means, float* sums) const {
+    if (!lie_densely_) {
+      std::fill_n(sums, groups.n, 0.0f);
+      return for_each_run_of(groups, [&](const offsets& at, size_t n, size_t group) {
+        sums[group] += elements.sum(at[0], n, means ? means + group : nullptr);
+      });
+    }
+    std::fill_n(sums + groups.n, (8 - groups.n % 8) % 8, 0.0f);
+    add_members(sums, groups.n, members_, [&](range part) { add_lines(elements, groups, means, sums, part); });
   }
 
   // f(offsets, n, group) for each run of elements. They belong to one group, or each to the next one from it on.
@@ -129,20 +122,10 @@ template <size_t N> class norm_groups {
       f(neighbours{moved(first, done), std::min(together, n - done)});
   }
 
-  template <class Row, class Lines>
-  void add_up(const neighbours& groups, float* sums, const Row& row, const Lines& lines) const {
-    if (lie_densely_) return add_lines(groups, sums, lines);
-    std::fill_n(sums, groups.n, 0.0f);
-    for_each_run_of(groups, [&](const offsets& at, size_t n, size_t group) { sums[group] += row(at[0], n, group); });
-  }
-
-  template <class Lines> void add_lines(const neighbours& groups, float* sums, const Lines& add) const {
-    std::fill_n(sums + groups.n, (8 - groups.n % 8) % 8, 0.0f);
-    add_members(sums, groups.n, members_, [&](range part) { add_lines(groups, sums, part, add); });
-  }
   // In order, or the sums of every fourth line first. Of five columns the last one stands alone.
-  template <class Lines>
-  void add_lines(const neighbours& groups, float* sums, range members, const Lines& add) const {
+  template <class Elements>
+  void add_lines(const Elements& elements, const neighbours& groups, const float* means, float* sums,
+                 range members) const {
     const bool four_parts = four_parts_ && plan_.groups.run >= 4 && (plan_.groups.run != 5 || groups.n == 4);
     const size_t padded = (groups.n + 7) / 8 * 8;
     const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
@@ -152,13 +135,13 @@ template <size_t N> class norm_groups {
         alignas(64) float parts[4][most];
         for (ptrdiff_t k = 0; k < 4; ++k) {
           std::fill_n(parts[k], padded, 0.0f);
-          add(parts[k], first + k * stride, lines / 4, 4 * stride);
+          elements.add_lines(parts[k], first + k * stride, groups.n, lines / 4, 4 * stride, means);
         }
         for (size_t c = 0; c < groups.n; ++c) sums[c] += (parts[0][c] + parts[1][c]) + (parts[2][c] + parts[3][c]);
         first += static_cast<ptrdiff_t>(lines / 4 * 4) * stride;
         lines %= 4;
       }
-      if (lines) add(sums, first, lines, stride);
+      if (lines) elements.add_lines(sums, first, groups.n, lines, stride, means);
     });
   }
 

@@ -61,13 +61,11 @@ struct normalized_rows {
 
 // For elements of one type.
 struct element_kernels {
-  float (*sum)(const void* x, size_t n);
-  float (*squares)(const void* x, size_t n, float mean);               // of x - mean
-
-  // sums[c] += the elements of column c, line after line; `stride` elements lie between the lines. The second form adds
-  // the squares of x - mean[c].
-  void (*add_lines)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride);
-  void (*add_squares)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* mean);
+  // The sum of a row, or that of the squares of its distances from a mean that isn't null.
+  float (*sum)(const void* x, size_t n, const float* mean);
+  // The same for columns: sums[c] takes the elements of column c, line after line; `stride` elements lie between the
+  // lines.
+  void (*add_lines)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* means);
 
   // out = x * factor * scale. The factor comes first, or the scale, with which a single one is joined; bf16 rounds
   // after each step.

@@ -180,13 +180,13 @@ void find_statistics(const normalized_groups& groups, const neighbours& some, co
   const auto place = [&](size_t i, norm_operand of) { return groups.first_of(some, i)[of]; };
   float *const mean = layer.moving_mean, *const variance = layer.moving_variance;
   if (kept || !mean) {
-    groups.sum(x, some, means);
+    groups.sum(x, some, nullptr, means);
     each([&](size_t i) { means[i] = statistics.mean(means[i]); });
   } else {
     each([&](size_t i) { means[i] = mean[place(i, at_mean)]; });
   }
   if (kept || !variance) {
-    groups.sum_squares(x, some, means, inverses);
+    groups.sum(x, some, means, inverses);
     each([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
   } else {
     each([&](size_t i) { inverses[i] = variance[place(i, at_mean)]; });

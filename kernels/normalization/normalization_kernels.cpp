@@ -31,14 +31,11 @@ void add_all_lines(float* sums, const void* data, size_t columns, size_t lines, 
   if (lines) add_some_lines<E>(sums, x, columns, lines, stride, term);
 }
 
-template <class E> void add_lines(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride) {
-  add_all_lines<E>(sums, x, columns, lines, stride, [](lanes v, size_t) { return v; });
-}
-
 template <class E>
-void add_squares(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* mean) {
+void add_lines(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* means) {
+  if (!means) return add_all_lines<E>(sums, x, columns, lines, stride, [](lanes v, size_t) { return v; });
   add_all_lines<E>(sums, x, columns, lines, stride, [=](lanes v, size_t c) {
-    const lanes distance = v - lanes::load(mean + c);
+    const lanes distance = v - lanes::load(means + c);
     return distance * distance;
   });
 }
@@ -196,7 +193,7 @@ void input_delta(const input_delta_run& r, float members, size_t n) {
 }
 
 template <class E>
-constexpr element_kernels kernels_of{sum<E>, squares<E>, add_lines<E>, add_squares<E>, scale<E>, respond<E>};
+constexpr element_kernels kernels_of{sum<E>, add_lines<E>, scale<E>, respond<E>};
 
 }  // namespace
 

@@ -11,13 +11,11 @@ template <class E> const typename E::type* elements(const void* data) {
   return static_cast<const typename E::type*>(data);
 }
 
-// The sum of a row, and that of the squares of its distances from a mean.
-template <class E> float sum(const void* x, size_t n) {
-  return row_sum(n, [](auto v) { return v; }, run<E>{elements<E>(x)});
-}
-
-template <class E> float squares(const void* x, size_t n, float mean) {
-  return row_sum(n, [=]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); }, run<E>{elements<E>(x)});
+// The sum of a row, or that of the squares of its distances from a mean.
+template <class E> float sum(const void* x, size_t n, const float* mean = nullptr) {
+  const run<E> row{elements<E>(x)};
+  if (!mean) return row_sum(n, [](auto v) { return v; }, row);
+  return row_sum(n, [mean = *mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); }, row);
 }
 
 // Elements in a row, or one for all of them.

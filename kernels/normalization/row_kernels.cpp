@@ -19,14 +19,14 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
 
   void run_all() {
     for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k) means_[k] = r_.statistics.mean(sum<E>(x(k), r_.n));
-    if (r_.rows) inverse_ = inverse_deviation(squares<E>(x(0), r_.n, means_[0]));
+    if (r_.rows) inverse_ = inverse_deviation(sum<E>(x(0), r_.n, means_));
     size_t k = 0;
     for (; k + 2 < r_.rows; ++k) step(k);
     for (; k < r_.rows; ++k) {
       write(k, 0);
       if (k + 1 < r_.rows) {
         means_[0] = means_[1];
-        inverse_ = inverse_deviation(squares<E>(x(k + 1), r_.n, means_[0]));
+        inverse_ = inverse_deviation(sum<E>(x(k + 1), r_.n, means_));
       }
     }
     if (streams_) _mm_sfence();

@@ -152,10 +152,12 @@ template <class T> void compare_builds(element_kernels normalization_kernels::* 
   const auto sums = [&](const normalization_kernels& kernels) {
     const element_kernels& s = kernels.*of_type;
     std::vector<float> found(64);
+    const float mean = 1.5f;
     for (const size_t n : {0, 3, 7, 14, 16, 33, 5000})
-      found.push_back(s.sum(x.data.data(), n)), found.push_back(s.squares(x.data.data(), n, 1.5f));
-    s.add_lines(found.data(), x.data.data(), 21, 19, 30);
-    s.add_squares(found.data() + 24, x.data.data(), 21, 19, 30, found.data());
+      for (const float* given : {static_cast<const float*>(nullptr), &mean})
+        found.push_back(s.sum(x.data.data(), n, given));
+    s.add_lines(found.data(), x.data.data(), 21, 19, 30, nullptr);
+    s.add_lines(found.data() + 24, x.data.data(), 21, 19, 30, found.data());
     return found;
   };
   for (const normalization_kernels* kernels : test::each_build(normalizations))
