@@ -70,6 +70,7 @@ struct element_kernels {
   // out = x * factor * scale. The factor comes first, or the scale, with which a single one is joined; bf16 rounds
   // after each step.
   void (*scale)(void* out, const void* x, normalization_operand scale, float factor, size_t n, bool factor_first);
+  void (*normalize_rows)(const normalized_rows& rows);                 // null for bf16
   // out = x * (sums * alpha * share + k) ^ -beta; 16-bit types round the power too.
   void (*respond)(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta);
 };
@@ -96,26 +97,16 @@ struct normalization_kernels {
   gradient_kernels gradients;
 };
 
-struct row_kernels {
-  using function = void (*)(const normalized_rows& rows);
-  function fp32, fp16;
-};
-
 namespace sse {
 extern const normalization_kernels normalizations;
-extern const row_kernels normalized_rows_of;
 }  // namespace sse
 namespace avx {
 extern const normalization_kernels normalizations;
-extern const row_kernels normalized_rows_of;
 }  // namespace avx
 namespace avx512 {
 extern const normalization_kernels normalizations;
-extern const row_kernels normalized_rows_of;
 }  // namespace avx512
 inline constexpr builds normalizations{sse::normalizations, avx::normalizations, avx512::normalizations};
-inline constexpr builds normalized_rows_of{sse::normalized_rows_of, avx::normalized_rows_of,
-                                           avx512::normalized_rows_of};
 
 // Null for types that have no kernels of their own.
 inline const element_kernels* find_element_kernels(VELTDataType type) {

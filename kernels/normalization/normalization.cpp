@@ -156,8 +156,7 @@ class result_writer {
 // Groups that are rows, with nothing to do behind them but to bound the results.
 void normalize_whole_rows(const normalization& how, const normalized_groups& groups, const normalization_data& data,
                           const group_statistics& statistics) {
-  const row_kernels& kernels = for_this_processor(normalized_rows_of);
-  const auto normalize_rows = how.type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16;
+  const auto normalize_rows = find_element_kernels(how.type)->normalize_rows;
   const size_t size = element_bytes(how.type);
   const bool streams = how.threads != 1 && data[at_out] != data[at_x] && leaves_caches(groups.elements() * size, 0);
   const auto normalize_some = [&](const neighbours& some) {

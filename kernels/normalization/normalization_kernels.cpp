@@ -192,15 +192,16 @@ void input_delta(const input_delta_run& r, float members, size_t n) {
                   operand<f32>(r.addend, -0.0f));
 }
 
-template <class E>
-constexpr element_kernels kernels_of{sum<E>, add_lines<E>, scale<E>, respond<E>};
+template <class E> constexpr element_kernels make_kernels(void (*normalize_rows)(const normalized_rows&)) {
+  return {sum<E>, add_lines<E>, scale<E>, normalize_rows, respond<E>};
+}
 
 }  // namespace
 
 constinit const normalization_kernels normalizations = {
-    kernels_of<f32>,
-    kernels_of<f16>,
-    kernels_of<b16>,
+    make_kernels<f32>(normalize_rows<f32>),
+    make_kernels<f16>(normalize_rows<f16>),
+    make_kernels<b16>(nullptr),
     store<f32, f32>,
     store<f16, f32>,
     store<f16, f32, true>,

@@ -44,6 +44,8 @@ struct one_value {
   twice<lanes> load_pair(size_t) const { return twice<lanes>(value); }
 };
 
+template <class E> void normalize_rows(const normalized_rows& rows);      // of row_kernels.cpp, for fp32 and fp16
+
 // The normalized value, scaled and shifted.
 template <class E, class V> V scaled(V normal, V gamma, V beta) { return rounded<E>(normal) * gamma + beta; }
 

@@ -141,6 +141,8 @@ template <class E, class Bound> void normalize_short_rows(const normalized_rows&
   });
 }
 
+}  // namespace
+
 template <class E> void normalize_rows(const normalized_rows& r) {
   const auto n = static_cast<ptrdiff_t>(r.n);
   const bool are_short = r.n <= longest_short_row && r.x_stride == n && r.out_stride == n;
@@ -154,8 +156,7 @@ template <class E> void normalize_rows(const normalized_rows& r) {
   });
 }
 
-}  // namespace
-
-constinit const row_kernels normalized_rows_of = {normalize_rows<f32>, normalize_rows<f16>};
+template void normalize_rows<f32>(const normalized_rows&);
+template void normalize_rows<f16>(const normalized_rows&);
 
 }  // namespace velt::VELT_ISA

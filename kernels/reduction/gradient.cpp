@@ -14,9 +14,7 @@ class gradient_walk {
         run_lines_(for_this_processor(reduction_gradients_of).of[static_cast<size_t>(function_.slope)]) {
     const view& shape = w.tensors[work::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
-      std::array<ptrdiff_t, work::operands> strides;
-      for (size_t i = 0; i < work::operands; ++i) strides[i] = stride(i, k);
-      lines_.add(shape.size[k], strides);
+      lines_.add(shape.size[k], strides(k));
       if (w.covered >> k & 1) count_ *= static_cast<float>(shape.size[k]);
     }
     if (!w.tensors[work::weights_delta].data) {
@@ -58,10 +56,13 @@ class gradient_walk {
  private:
   using offsets = std::array<ptrdiff_t, work::operands>;
 
-  ptrdiff_t stride(size_t i, size_t k) const {
-    const bool is_reduced = work_.covered >> k & 1 && is_result(i);
-    const gradient_operand& operand = work_.tensors[i];
-    return is_reduced || (!operand.data && i != work::input) ? 0 : operand.shape.stride[k];
+  // Of all operands along a dimension.
+  offsets strides(size_t k) const {
+    offsets found{};
+    for (size_t i = 0; i < work::operands; ++i)
+      if ((work_.tensors[i].data || i == work::input) && !(work_.covered >> k & 1 && is_result(i)))
+        found[i] = work_.tensors[i].shape.stride[k];
+    return found;
   }
   static bool is_result(size_t i) { return i == work::output || i == work::output_delta; }
   ptrdiff_t line_step(size_t i) const { return lines_.rank ? lines_.stride[i][0] : 0; }
@@ -113,11 +114,8 @@ class gradient_walk {
   void add_hidden_products() const {
     loop_nest<work::operands> groups, members;
     const view& shape = work_.tensors[work::input].shape;
-    for (size_t k = 0; k < shape.rank; ++k) {
-      std::array<ptrdiff_t, work::operands> strides;
-      for (size_t i = 0; i < work::operands; ++i) strides[i] = stride(i, k);
-      (work_.covered >> k & 1 ? members : groups).add(shape.size[k], strides);
-    }
+    for (size_t k = 0; k < shape.rank; ++k)
+      (work_.covered >> k & 1 ? members : groups).add(shape.size[k], strides(k));
     for (size_t item = 0; item < work_.batch; ++item)
       for_each_run(groups, all_rows(groups), [&](const auto& group, size_t) {
         if (*at(work::output, item, group[work::output]) != 0) return;

@@ -25,11 +25,11 @@ class reducer {
   }
 
   void run() const {
-    const auto& [groups, members] = static_cast<const axis_plan<3>&>(fold_.plan());
+    const loop_nest<3>& groups = fold_.plan().groups;
     const size_t neighbours = fold_.plan().neighbours;
     std::array<ptrdiff_t, 3> step{};
     for (size_t i = 0; i < 3 && groups.rank; ++i) step[i] = groups.stride[i][0];
-    for_each_groups(fold_.plan(), fold_.members() * neighbours, work_.threads, [&, &groups = groups](range piece) {
+    for_each_groups(fold_.plan(), fold_.members() * neighbours, work_.threads, [&](range piece) {
       group_states states;
       for_each_line(groups, piece, [&](std::array<ptrdiff_t, 3> first, size_t n) {
         for (size_t some; n != 0; n -= some) {

@@ -83,9 +83,10 @@ class norm_call {
   bool find(normalization_data& data, float& epsilon) const {
     for (size_t i = 0; i < norm_operands; ++i)
       if (has(i) && !(data[i] = call_.data(places_[i]))) return false;
-    if (!inputs_.epsilon) return epsilon = epsilon_, true;
-    const std::optional<float> given = get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon));
-    return given && (epsilon = *given, true);
+    const std::optional<float> given =
+        inputs_.epsilon ? get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon)) : epsilon_;
+    epsilon = given.value_or(0);
+    return given.has_value();
   }
 
  private:
@@ -111,11 +112,9 @@ normalization describe(const OpCall& call, norm_traits traits, const fused_activ
 constexpr size_t most_turned = 8192;             // elements
 
 bool are_worth_turning(const normalization& how, const axis_plan<norm_operands>& plan, const normalization_data& data) {
-  const auto& [groups, members] = plan;
+  const loop_nest<norm_operands>&groups = plan.groups, &members = plan.members;
   const auto row = static_cast<ptrdiff_t>(groups.run), item = row * static_cast<ptrdiff_t>(members.size[0]);
-  const auto is_packed = [&, &groups = groups, &members = members](size_t i) {
-    return members.stride[i][0] == row && groups.stride[i][0] == item;
-  };
+  const auto is_packed = [&](size_t i) { return members.stride[i][0] == row && groups.stride[i][0] == item; };
   // Whether a sum has four parts hangs on the groups that lie side by side. Of five, one differs from the others.
   return row > 1 && row <= 16 && !(how.sums_in_four_parts && row == 5) && groups.rank == 1 && members.rank == 1 &&
          groups.size[0] >= 16 && item <= ptrdiff_t{most_turned / 16} && is_packed(at_x) && is_packed(at_out) &&
@@ -123,22 +122,20 @@ bool are_worth_turning(const normalization& how, const axis_plan<norm_operands>&
 }
 
 void normalize_turned(normalization how, const normalized_groups& all, const normalization_data& data) {
-  const auto& [groups, members] = all.plan();
+  const loop_nest<norm_operands>&groups = all.plan().groups, &members = all.plan().members;
   const size_t row = groups.run, lines = members.size[0], items = groups.size[0], item = row * lines,
                together = most_turned / item / 16 * 16;
   const work_split split = split_groups((items - 1) / together + 1, 1, together * item, how.threads == 1);
   const size_t threads = std::exchange(how.threads, 1);
   how.sums_in_four_parts = how.sums_in_four_parts && row >= 4;
-  const auto normalize_some = [&, &members = members](size_t first, size_t count) {
+  const auto normalize_some = [&](size_t first, size_t count) {
     alignas(64) float memory[most_turned];
     const auto step = static_cast<ptrdiff_t>(item), width = static_cast<ptrdiff_t>(count);
     const auto place = [&](size_t i) { return element_at(data[i], how.type, static_cast<ptrdiff_t>(first) * step); };
     const auto tensor = [&](void* of, ptrdiff_t to_line, ptrdiff_t to_group, ptrdiff_t to_item) {
       return view{.rank = 3, .size = {lines, row, count}, .stride = {to_line, to_group, to_item}, .data = of};
     };
-    const auto parameter = [&](size_t i) {
-      return tensor(data[i], members.stride[i][0], all.is_fixed(i) ? 0 : 1, 0);
-    };
+    const auto parameter = [&](size_t i) { return tensor(data[i], members.stride[i][0], all.is_fixed(i) ? 0 : 1, 0); };
     const axis there[] = {{count, 1, step}, {item, width, 1}}, back[] = {{count, step, 1}, {item, 1, width}};
     run_copy(plan_copy(there), true, memory, how.type, place(at_x), how.type);
     const view x = tensor(memory, static_cast<ptrdiff_t>(row) * width, width, 1);
@@ -151,8 +148,8 @@ void normalize_turned(normalization how, const normalized_groups& all, const nor
   });
 }
 
-// Groups cover some dimensions; gamma and beta vary `along` others or the same. `set_order` tells how this kind of
-// normalization adds up x, and rounds.
+// Groups cover some dimensions; gamma and beta vary `along` others or the same. `set_order(how, x, out)` tells in which
+// order this kind of normalization adds up x, and where it rounds.
 template <class Record, class F>
 int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, uint32_t along, F&& set_order) {
   struct sized_norm {
@@ -210,8 +207,8 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
     return std::nullopt;
   for (const size_t i : {at_mean, at_inverse, at_gamma, at_beta})
     if (data[i] && tensors[i].size[1] > 1 && tensors[i].stride[1] != 1) return std::nullopt;
-  return channel_normalization{how.type,        data[at_mean],   data[at_inverse], data[at_gamma],
-                               data[at_beta],   data[at_addend], how.activation};
+  return channel_normalization{how.type,      data[at_mean],   data[at_inverse], data[at_gamma],
+                               data[at_beta], data[at_addend], how.activation};
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {

@@ -202,33 +202,33 @@ TEST(Normalization, BuildsAgreeOnResults) {
 }
 
 // Short rows are taken together where nothing lies between them, with the same results.
-template <class T> void compare_builds(row_kernels::function row_kernels::* normalize_rows) {
+template <class T> void compare_rows(element_kernels normalization_kernels::* of_type) {
   constexpr size_t rows = 21;
   const operand<T> x({rows, 70}, everywhere, -2, 5), gamma({70}, everywhere, 1, 2);
-  const auto results = [&](const row_kernels& kernels, size_t n, size_t gap, float most) {
+  const auto results = [&](const normalization_kernels& kernels, size_t n, size_t gap, float most) {
     const size_t stride = n + gap;
     const float share = 1 / static_cast<float>(n);
     std::vector<T> in(rows * stride), out(in.size());
     for (size_t row = 0; row < rows; ++row) std::copy_n(&x.data[row * n], n, &in[row * stride]);
-    (kernels.*normalize_rows)({.out = out.data(), .x = in.data(), .out_stride = static_cast<ptrdiff_t>(stride),
-                               .x_stride = static_cast<ptrdiff_t>(stride), .rows = rows, .n = n,
-                               .gamma = {gamma.data.data(), false}, .beta = {gamma.data.data(), true},
-                               .statistics = {share, share, 0.25f}, .most = most});
+    (kernels.*of_type).normalize_rows({.out = out.data(), .x = in.data(), .out_stride = static_cast<ptrdiff_t>(stride),
+                                       .x_stride = static_cast<ptrdiff_t>(stride), .rows = rows, .n = n,
+                                       .gamma = {gamma.data.data(), false}, .beta = {gamma.data.data(), true},
+                                       .statistics = {share, share, 0.25f}, .most = most});
     std::string found;
     for (size_t row = 0; row < rows; ++row)
       found.append(reinterpret_cast<const char*>(&out[row * stride]), n * sizeof(T));
     return found;
   };
-  for (const row_kernels* kernels : test::each_build(normalized_rows_of))
+  for (const normalization_kernels* kernels : test::each_build(normalizations))
     for (const size_t n : {1, 2, 3, 4, 5, 6, 7, 8, 70})
       for (const size_t gap : {0, 1})
         for (const float most : {0.0f, 1.0f})
-          EXPECT_EQ(results(*kernels, n, gap, most), results(normalized_rows_of.sse, n, 1, most)) << n;
+          EXPECT_EQ(results(*kernels, n, gap, most), results(normalizations.sse, n, 1, most)) << n;
 }
 
 TEST(Normalization, BuildsAgreeOnRows) {
-  compare_builds<float>(&row_kernels::fp32);
-  compare_builds<half>(&row_kernels::fp16);
+  compare_rows<float>(&normalization_kernels::fp32);
+  compare_rows<half>(&normalization_kernels::fp16);
 }
 
 }  // namespace
