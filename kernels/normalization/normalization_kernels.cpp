@@ -7,28 +7,21 @@ namespace {
 
 // --- Statistics -----------------------------------------------------------------------------------------
 
-// sums[c] += term(x[c], c) for `count` lines in order.
-template <class E, class Term>
-[[gnu::always_inline]] inline void add_some_lines(float* sums, const typename E::type* x, size_t columns, size_t count,
-                                                  ptrdiff_t stride, Term term) {
-  for (size_t c = 0; c < columns; c += 8) {
-    const typename E::type* block = x + c;
-    lanes total = lanes::load(sums + c);
-    if (columns - c >= 8)
-      for (size_t k = 0; k < count; ++k, block += stride) total = total + term(E::load(block), c);
-    else
-      for (size_t k = 0; k < count; ++k, block += stride)
-        total = total + term(E::load(partial(block, columns - c).raw), c);
-    total.store(sums + c);
-  }
-}
-
-// Eight lines together: a sum is loaded and stored once for them.
+// sums[c] += term(x[c], c) for all lines in order. A sum is loaded and stored once for eight of them.
 template <class E, class Term>
 void add_all_lines(float* sums, const void* data, size_t columns, size_t lines, ptrdiff_t stride, Term term) {
   const typename E::type* x = elements<E>(data);
-  for (; lines >= 8; lines -= 8, x += 8 * stride) add_some_lines<E>(sums, x, columns, 8, stride, term);
-  if (lines) add_some_lines<E>(sums, x, columns, lines, stride, term);
+  for (size_t count; lines != 0; lines -= count, x += 8 * stride) {
+    count = std::min<size_t>(8, lines);
+    for (size_t c = 0; c < columns; c += 8) {
+      const bool is_whole = columns - c >= 8;
+      const typename E::type* block = x + c;
+      lanes total = lanes::load(sums + c);
+      for (size_t k = 0; k < count; ++k, block += stride)
+        total = total + term(is_whole ? E::load(block) : E::load(partial(block, columns - c).raw), c);
+      total.store(sums + c);
+    }
+  }
 }
 
 template <class E>
