@@ -25,8 +25,8 @@ struct score_rows {
   score_masks added;                         // after all else
 };
 
-// Scores become weights; `most` has room for a number for each query. Answers how many queries have none, because all of
-// their exponentials are 0.
+// Scores become weights; `most` has room for a number for each query. Answers how many queries have none, because all
+// of their exponentials are 0.
 using score_kernel = size_t (*)(const score_rows& rows, float* most);
 
 // By element type: fp32, fp16 and bf16.

@@ -29,8 +29,7 @@ class joined_run {
  public:
   joined_run(const attention_steps& steps, std::vector<attention_head> heads)
       : s_(steps), heads_(std::move(heads)), bytes_(element_bytes(s_.out.data_type)),
-        threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)),
-        height_(choose_height()) {}
+        threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)), height_(choose_height()) {}
 
   // False when there is no room for the scores of a thread.
   bool find_room() {

@@ -298,7 +298,8 @@ class backward_pass {
       const lstm_matrix weights = find_matrix(run_.gate(g), lstm_source::input, place);
       if (!weights || sources == 0) continue;
       const auto [gates, column] = deltas_of(place);
-      if (gemm_batch(turned(as_floats(weights, m_.matrix)), float_columns(gates + g * run_.row, run_.units, rows, column),
+      if (gemm_batch(turned(as_floats(weights, m_.matrix)),
+                     float_columns(gates + g * run_.row, run_.units, rows, column),
                      float_columns(to, sources, rows, m_.width), {}, 1, 1, {}, run_.threads))
         return -1;
     }

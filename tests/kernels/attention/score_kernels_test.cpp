@@ -11,8 +11,8 @@
 namespace velt::test {
 namespace {
 
-// Weights of some queries: divided, hidden where a condition says so, and with a mask added. Keys end in the middle of a
-// register.
+// Weights of some queries: divided, hidden where a condition says so, and with a mask added. Keys end in the middle of
+// a register.
 template <class T> void weigh(size_t type, double tolerance) {
   constexpr size_t queries = 3, keys = 197, step = 208;
   const auto score = [](size_t q, size_t k) { return static_cast<float>((q * 31 + k * 17) % 64) / 4; };
