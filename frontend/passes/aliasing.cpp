@@ -70,8 +70,12 @@ class storage_sharing {
 
   // --- Who could lie where ---
 
-  // Operations around a block know its results.
-  bool can_place(const Tensor* tensor) const { return !block_.parent || block_.keeps_to_itself(tensor); }
+  // Operations around a block know its results. Unknown sizes in it may be found when what is around has its memory
+  // already: these tensors keep places of their own.
+  bool can_place(const Tensor* tensor, const Tensor* target) const {
+    return !block_.parent ||
+           (block_.keeps_to_itself(tensor) && !tensor->has_dynamic_shape() && !target->has_dynamic_shape());
+  }
 
   void propose(Operation* op, int kind) {
     Tensor* output = op->output("output");
@@ -100,7 +104,7 @@ class storage_sharing {
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == both_ways ? step::reverse : step::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
-    if (!can_place(input)) return otherwise;
+    if (!can_place(input, output)) return otherwise;
     proposals_[input] = {output, op};
     return step::next_input;
   }
@@ -112,7 +116,7 @@ class storage_sharing {
     if (const auto other = proposals_.find(output);
         other != proposals_.end() && elements(input) <= elements(other->second.target))
       return step::next_input;
-    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_place(output)) return step::stop;
+    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_place(output, input)) return step::stop;
     proposals_[output] = {input, op};
     return step::next_input;
   }
