@@ -202,13 +202,13 @@ template <class Element> void add_products(wide_sum& sum, size_t sets, const voi
 
 // --- Small layers -----------------------------------------------------------------------------------
 
-// The sums of some neurons for a row of input. load(k) reads their weights.
-template <class Element, class Neurons, class Load> Neurons sum_strip(const thin_layer& g, const float* x, Load load) {
+// The sums of some neurons. load(k) reads their weights, and input(k) what they are multiplied by.
+template <class Neurons, class Load, class Input> Neurons sum_strip(const thin_layer& g, Load load, Input input) {
   const size_t first = g.k % 8;
   Neurons p[8];
   auto& [p0, p1, p2, p3, p4, p5, p6, p7] = p;
   p0 = p1 = p2 = p3 = p4 = p5 = p6 = p7 = Neurons(0.0f);
-  const auto add = [&](Neurons& sum, size_t k) { sum = sum + load(k) * Neurons(x[k]); };
+  const auto add = [&](Neurons& sum, size_t k) { sum = sum + load(k) * input(k); };
   for (size_t k = 0; k < first; ++k) add(p0, k);
   for (size_t k = first; k < g.k; k += 8)
     for (size_t part = 0; part < 8; ++part) add(p[part], k + part);
@@ -221,25 +221,36 @@ constexpr bool has_wide_strips = true;
 constexpr bool has_wide_strips = false;              // the eight parts of 16 neurons would not stay in registers
 #endif
 
-template <class Element> void strips(const thin_layer& g) {
+template <class Element> void strips(const thin_layer& of) {
   using type = typename Element::type;
+  const thin_layer g = of;                           // a copy, which no result can overwrite: it stays in registers
   const auto* x = static_cast<const float*>(g.x);
   float* out = g.out;
-  for (size_t r = 0; r < g.rows; ++r, x += g.x_step, out += g.out_step) {
-    const auto* w = static_cast<const type*>(g.w);
+  const auto* const w = static_cast<const type*>(g.w);
+  size_t r = 0;
+#ifdef __AVX512F__
+  // Two rows side by side share the weights: reading these takes the longest.
+  for (; g.neurons == 8 && g.rows - r >= 2; r += 2, x += 2 * g.x_step, out += 2 * g.out_step) {
+    const lane_pair sums = sum_strip<lane_pair>(
+        g, [&](size_t k) { return for_all_rows(Element::load(w + static_cast<ptrdiff_t>(k) * g.w_step)); },
+        [&](size_t k) { return lane_pair(lanes(x[k]), lanes(x[static_cast<ptrdiff_t>(k) + g.x_step])); });
+    sums.lower().store(out), sums.upper().store(out + g.out_step);
+  }
+#endif
+  for (; r < g.rows; ++r, x += g.x_step, out += g.out_step) {
     size_t i = 0;
     const auto whole = [&]<class Neurons>(std::type_identity<Neurons>) {
       for (; g.neurons - i >= lanes_of<Neurons>; i += lanes_of<Neurons>)
-        sum_strip<Element, Neurons>(g, x, [line = w + i, step = g.w_step](size_t k) {
+        sum_strip<Neurons>(g, [line = w + i, step = g.w_step](size_t k) {
           return load_blocks<Neurons>(run<Element>{line + static_cast<ptrdiff_t>(k) * step}, 0);
-        }).store(out + i);
+        }, [x](size_t k) { return Neurons(x[k]); }).store(out + i);
     };
     if constexpr (has_wide_strips) whole(std::type_identity<twice<lanes>>{});
     whole(std::type_identity<lanes>{});
     if (const size_t n = g.neurons - i; n > 0)
-      sum_strip<Element, lanes>(g, x, [&](size_t k) {
+      sum_strip<lanes>(g, [&](size_t k) {
         return Element::load(partial<type>(w + i + static_cast<ptrdiff_t>(k) * g.w_step, n).raw);
-      }).store(out + i);
+      }, [x](size_t k) { return lanes(x[k]); }).store(out + i);
   }
 }
 
