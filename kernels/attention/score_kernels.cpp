@@ -26,31 +26,40 @@ struct conditions {
 #endif
 };
 
-// x[i] = change(x[i], mask[i]). Answers the largest.
-template <class Mask, class F> float change_scores(float* x, size_t n, const Mask& mask, F change) {
+// x[i] = change(x[i], mask[first + i]).
+template <class Mask, class F>
+void change_scores(float* x, size_t n, const Mask& mask, size_t first, largest& of_row, F change) {
   using V = several_lanes;
   const run<f32> scores{x};
-  largest of_row;
   size_t i = 0;
   for (; n - i >= lanes_of<V>; i += lanes_of<V>) {
-    const V y = change(load_blocks<V>(scores, i), load_blocks<V>(mask, i));
+    const V y = change(load_blocks<V>(scores, i), load_blocks<V>(mask, first + i));
     y.store(x + i);
     of_row.add(y);
   }
   for (; i < n; i += 8) {
     const size_t count = std::min<size_t>(8, n - i);
-    const lanes y = change(scores.load(i, count), mask.load(i, count));
+    const lanes y = change(scores.load(i, count), mask.load(first + i, count));
     store_first<f32>(x + i, y, static_cast<int64_t>(count));
     of_row.add(y, count);
   }
-  return of_row.value();
+}
+
+// f(x, k, n) for the scores of a query, key by key: n of them from key k on.
+template <class F> void each_score_block(const score_rows& r, size_t query, F f) {
+  float* x = r.scores + query * score_block;
+  for (size_t k = 0; k < r.keys; k += score_block, x += r.block) f(x, k, std::min(score_block, r.keys - k));
 }
 
 // Changes all scores, and finds the largest of each query. `mask_of` answers its mask.
 template <class MaskOf, class F>
 [[gnu::flatten]] void change_rows(const score_rows& r, float* most, MaskOf mask_of, F change) {
-  for (size_t query = 0; query < r.queries; ++query)
-    most[query] = change_scores(r.scores + query * r.step, r.keys, mask_of(query), change);
+  for (size_t query = 0; query < r.queries; ++query) {
+    const auto mask = mask_of(query);
+    largest of_row;
+    each_score_block(r, query, [&](float* x, size_t k, size_t n) { change_scores(x, n, mask, k, of_row, change); });
+    most[query] = of_row.value();
+  }
 }
 template <class Mask, class F> void change_rows(const score_rows& r, float* most, const score_masks& masks, F change) {
   const auto row = [&](size_t query) { return static_cast<const typename Mask::type*>(masks.rows[query]); };
@@ -74,26 +83,36 @@ template <class E, class Scaled> void prepare(const score_rows& r, float* most, 
 }
 
 // All of the largest scores come first: rows don't wait for each other then.
-template <class E> size_t weigh(const score_rows& r, float* most) {
+template <class E> size_t exponentials_of_rows(const score_rows& r, float* factors) {
   const float scale = r.scale ? to_float(*static_cast<const typename E::type*>(r.scale)) : 1;
   if (r.is_divided)
-    prepare<E>(r, most, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
+    prepare<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
   else
-    prepare<E>(r, most, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
+    prepare<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
   size_t without = 0;
   for (size_t query = 0; query < r.queries; ++query) {
-    const run<f32> row{r.scores + query * r.step};
-    exponentials<kept<E>, softmax_kind::softmax> all;
-    all.add(r.scores + query * r.step, row, most[query], r.keys);
-    const float sum = all.sum(0), factor = sum == 0 ? 1 : 1 / sum;
+    exponentials<kept<E>, softmax_kind::softmax> row;
+    each_score_block(r, query, [&, most = factors[query]](float* x, size_t, size_t n) {
+      row.add(x, run<f32>{x}, most, n);
+    });
+    const float sum = row.sum(0);
     without += sum == 0;
-    each_block<kept<E>>(r.scores + query * r.step, r.keys, [=](lanes x) { return x * lanes(factor); }, row);
+    factors[query] = sum == 0 ? 1 : 1 / sum;
   }
   return without;
 }
 
+template <class E> void normalise(float* scores, size_t queries, size_t keys, const float* factors) {
+  for (size_t query = 0; query < queries; ++query, scores += score_block) {
+    const float factor = factors[query];
+    each_block<kept<E>>(scores, keys, [=](lanes x) { return x * lanes(factor); }, run<f32>{scores});
+  }
+}
+
+template <class E> constexpr score_kernels kernels = {exponentials_of_rows<E>, normalise<E>};
+
 }  // namespace
 
-constinit const score_kernel score_table[3] = {weigh<f32>, weigh<f16>, weigh<b16>};
+constinit const score_kernels score_table[3] = {kernels<f32>, kernels<f16>, kernels<b16>};
 
 }  // namespace velt::VELT_ISA

@@ -1,15 +1,15 @@
 // Attention that a graph spells out: queries times keys, a scale, a mask, a softmax, times values. Each of these
-// operations writes all scores of all heads. Here, some queries meet all keys at a time, and their scores stay in a
+// operations writes all scores of all heads. Here, 64 queries meet all keys at a time, and their scores stay in a
 // thread's caches. Sums follow the same order, and every step rounds as its operation does, so that results are the
 // same bits.
 //
-// The scores' place in the workspace is reserved, whoever writes there: it takes those of the queries at hand.
+// The scores' place in the workspace is reserved, whoever writes there: it takes the keys and values, arranged for the
+// products, and nothing else of it is touched. What lies as they want it is read and written where it lies.
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "kernels/attention/score_kernels.h"
-#include "kernels/gemm/gemm.h"
+#include "kernels/gemm/matrix.h"
 #include "ops/attention/attention_steps.h"
-#include "ops/data_movement/copy_plan.h"
 #include "ops/joined.h"
 #include "ops/matmul/product.h"
 #include "platform/parallel.h"
@@ -17,137 +17,324 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cstring>
 
 namespace velt {
 namespace {
 
-constexpr size_t usual_queries = 128, most_queries = 256;      // at a time: more of those with few keys
-constexpr size_t near_scores = 1 << 17;                        // that a thread's own caches keep
-constexpr size_t near_keys = 128;                              // that the first one keeps for all queries
+// At a time: fewer where threads would go without, more of short heads.
+constexpr size_t usual_queries = 64, least_queries = 32, most_queries = 256;
+
+// A matrix of `rows` times `depth` elements as the products want their first operand: in blocks of the depth, each with
+// its full groups of 8 rows, and then the others.
+struct packed_shape {
+  size_t rows, depth;
+
+  size_t blocks() const { return (depth - 1) / gemm_depth + 1; }
+  size_t depth_of(size_t block) const { return std::min(gemm_depth, depth - block * gemm_depth); }
+  // Groups are a cache line further apart than their size, see gemm_sliver_size.
+  size_t group_size() const { return gemm_sliver * std::min(gemm_depth, depth) + 16; }
+  size_t whole() const { return rows / 8 * 8; }
+  size_t groups_size() const { return (whole() + gemm_sliver - 1) / gemm_sliver * group_size(); }
+  size_t block_size() const { return groups_size() + (rows % 8) * gemm_depth; }
+  size_t size() const { return blocks() * block_size(); }
+
+  // Packing falls into pieces: some rows of a block each.
+  static constexpr size_t piece_rows = 256;
+  size_t pieces() const { return blocks() * pieces_of(rows, piece_rows); }
+  void pack(const matrix& from, float* to, size_t piece) const {
+    const auto pack = for_this_processor(gemm_table).of[from.type].pack;
+    const size_t b = piece % blocks(), p = b * gemm_depth, first = piece / blocks() * piece_rows,
+                 end = std::min(rows, first + piece_rows), whole_end = std::min(whole(), end);
+    to += b * block_size();
+    if (first < whole_end)
+      pack({.in = from.at(first, p),
+            .u_step = from.stride[1],
+            .v_step = from.stride[0],
+            .u = depth_of(b),
+            .v = whole_end - first,
+            .out = to + first / gemm_sliver * group_size(),
+            .out_step = gemm_sliver,
+            .out_group = group_size()});
+    if (whole_end < end)
+      pack({.in = from.at(whole_end, p),
+            .u_step = from.stride[0],
+            .v_step = from.stride[1],
+            .u = end - whole_end,
+            .v = depth_of(b),
+            .out = to + groups_size(),
+            .out_step = gemm_depth});
+  }
+
+  // Rows from `first` on, a multiple of 16, of a block.
+  gemm_block block(const float* packed, size_t b, size_t first, size_t count) const {
+    packed += b * block_size();
+    return {.m = count,
+            .depth = depth_of(b),
+            .a = packed + first / gemm_sliver * group_size(),
+            .a_group = group_size(),
+            .a_rows = packed + groups_size(),
+            .to = {}};
+  }
+};
+
+// --- The run -----------------------------------------------------------------------------------------------------
 
 class joined_run {
  public:
   joined_run(const attention_steps& steps, std::vector<attention_head> heads)
-      : s_(steps), heads_(std::move(heads)), bytes_(element_bytes(s_.out.data_type)),
-        threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)), height_(choose_height()) {}
+      : s_(steps),
+        heads_(std::move(heads)),
+        keys_{s_.scores.columns, s_.scores.inner},
+        values_{s_.output.columns, s_.output.inner},
+        threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)),
+        is_short_(heads_.size() >= threads_ && std::max(s_.scores.rows, s_.scores.columns) <= most_queries),
+        height_(is_short_ ? height_of_short_heads()
+                          : std::clamp<size_t>((size_t{1} << 20) / s_.scores.columns / 8 * 8, 8,
+                                               std::clamp(round_up(s_.scores.rows * heads_.size() / threads_ / 4, 8),
+                                                          least_queries, usual_queries))) {}
 
-  // False when there is no room for the scores of a thread.
+  // False when there is no room for what the threads share.
   bool find_room() {
-    const std::array read{&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask, &s_.bias};
-    const auto meets_any = [&](const view& v) {
-      return std::ranges::any_of(read, [&](const view* other) { return overlap(v, *other); });
+    const size_t keys = number_places(&attention_head::keys), values = number_places(&attention_head::values);
+    const size_t result = s_.output.rows * s_.output.columns * element_bytes(s_.out.data_type);
+    const auto meets = [](const view& v, std::initializer_list<const view*> others) {
+      return std::ranges::any_of(others, [&](const view* other) { return overlap(v, *other); });
     };
-    if (meets_any(s_.place) || overlap(s_.place, s_.out)) return false;
-    const auto start = reinterpret_cast<uintptr_t>(s_.place.data), aligned = align_up(start, uintptr_t{64});
-    size_t room = element_count(s_.place) * element_bytes(s_.place.data_type) - (aligned - start);
-    if (meets_any(s_.out)) {
-      const size_t all = align_up(heads_.size() * rows() * s_.output.columns * bytes_, size_t{64});
-      if (all > room) return false;
-      results_ = reinterpret_cast<std::byte*>(aligned + room - all);
-      room -= all;
-    }
-    scores_ = reinterpret_cast<float*>(aligned);
-    threads_ = std::min(threads_, room / (height_ * (step() + 1) * sizeof(float)));
-    return threads_ > 0;
+    copies_results_ = meets(s_.out, {&s_.queries, &s_.scale, &s_.condition, &s_.filling, &s_.mask}) ||
+                      (is_short_ && meets(s_.out, {&s_.keys, &s_.values}));
+    has_sums_ = copies_results_ || s_.out.data_type != VELTDataTypeFloat32;
+    values_lie_ = lies_densely(values_at(0), 0) && s_.output.columns % 8 == 0 && !overlap(s_.out, s_.values);
+    // Packing writes whole groups: something may follow the last one.
+    const size_t floats = round_up(s_.scores.columns + 8, 16) +
+                          (is_short_ ? 0 : keys * keys_.size() + (values_lie_ ? 0 : values * values_.size()) + 16);
+    if (meets(s_.place, {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask, &s_.bias,
+                         &s_.out}))
+      return false;
+    auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(s_.place.data), uintptr_t{64}));
+    const size_t needed = floats * sizeof(float) + (copies_results_ ? heads_.size() * result : 0) + 64;
+    if (needed > element_count(s_.place) * element_bytes(s_.place.data_type)) return false;
+    bias_ = start;
+    packed_keys_ = bias_ + round_up(s_.scores.columns + 8, 16);
+    packed_values_ = packed_keys_ + keys * keys_.size();
+    results_ = reinterpret_cast<std::byte*>(start + floats);
+    return true;
   }
 
-  // How many queries are without any key; nothing when a product fails.
-  std::optional<size_t> run() const {
-    const size_t tiles = pieces_of(rows(), height_);
-    std::atomic<size_t> without_keys = 0;
-    std::atomic<bool> has_failed = false;
-    parallel_apply(heads_.size() * tiles, threads_, [&](size_t i, size_t worker) {
-      const size_t first = i % tiles * height_;
-      if (!attend(i / tiles, first, std::min(height_, rows() - first), worker, without_keys)) has_failed = true;
-    });
-    if (has_failed) return std::nullopt;
-    for (size_t i = 0; results_ && i < heads_.size(); ++i) {
-      const view to = arranged(s_.out, heads_[i].out, rows(), s_.output.columns, s_.output.out_row_stride, false);
-      run_copy(*plan_copy(to, results_of(i)), threads_ == 1, to.data, to.data_type, results_of(i).data, to.data_type);
+  size_t run() {                                         // queries without any key
+    if (s_.bias.data) {
+      const size_t last = s_.bias.rank - 1;
+      read_column(matrix(s_.bias, s_.bias.stride[last], 0), 0, 0, s_.scores.columns, bias_);
     }
+    if (!is_short_) pack_all();
+    const size_t tiles = (s_.scores.rows - 1) / height_ + 1;
+    std::atomic<size_t> without_keys = 0;
+    parallel_apply(heads_.size() * tiles, threads_, [&](size_t i, size_t) {
+      const size_t begin = i % tiles * height_;
+      without_keys += attend(i / tiles, begin, std::min(height_, s_.scores.rows - begin));
+    });
+    if (copies_results_)
+      parallel_apply(heads_.size(), threads_, [&](size_t i, size_t) {
+        for (size_t row = 0; row < s_.output.rows; ++row)
+          std::memcpy(out_row(i, row), result_row(i, row), s_.output.columns * element_bytes(s_.out.data_type));
+      });
     return without_keys;
   }
 
  private:
-  // Heads fall into more parts where threads would wait for the last ones.
-  size_t choose_height() const {
-    size_t parts = pieces_of(rows(), std::clamp(near_scores / keys(), usual_queries, most_queries));
-    while (heads_.size() * parts % threads_ != 0 && heads_.size() * parts < 4 * threads_) ++parts;
-    return round_up(pieces_of(rows(), parts), 8);
+  // All queries of a head, or some where threads would wait for the last heads: keys are packed for each part.
+  size_t height_of_short_heads() const {
+    size_t parts = 1;
+    while (parts < 4 && heads_.size() < 4 * threads_ && heads_.size() * parts % threads_ != 0) parts *= 2;
+    return round_up(pieces_of(s_.scores.rows, parts), 8);
   }
 
-  size_t rows() const { return s_.scores.rows; }
-  size_t keys() const { return s_.scores.columns; }
-  size_t step() const { return round_up(keys(), 32) + 16; }              // from query to query
-
-  static view arranged(const view& from, size_t offset, size_t rows, size_t columns, size_t stride, bool is_turned) {
-    const auto step = static_cast<ptrdiff_t>(stride);
-    return matrix_at(element_at(from, offset), from.data_type, rows, columns, is_turned ? 1 : step,
-                     is_turned ? step : 1);
-  }
-  static view part(view rows, size_t first, size_t count) {
-    if (rows.data) rows.data = element_at(rows, static_cast<ptrdiff_t>(first) * rows.stride[0]);
-    rows.size[0] = count;
-    return rows;
-  }
-  // A row for each query.
-  view results_of(size_t head) const {
-    const size_t columns = s_.output.columns;
-    if (!results_) return arranged(s_.out, heads_[head].out, rows(), columns, s_.output.out_row_stride, false);
-    return matrix_at(results_ + head * rows() * columns * bytes_, s_.out.data_type, rows(), columns,
-                     static_cast<ptrdiff_t>(columns), 1);
-  }
-
-  // Some queries of a head, from a multiple of 8 on.
-  bool attend(size_t head, size_t first, size_t count, size_t worker, std::atomic<size_t>& without_keys) const {
-    const velt_graph_matmul_params &p = s_.scores, &q = s_.output;
-    const attention_head& at = heads_[head];
-    float* const data = scores_ + worker * height_ * (step() + 1);
-    const view queries = arranged(s_.queries, at.queries, rows(), p.inner, p.left_row_stride, p.transpose_x),
-               all_keys = arranged(s_.keys, at.keys, keys(), p.inner, p.right_row_stride, !p.transpose_y),
-               values = arranged(s_.values, at.values, q.columns, keys(), q.right_row_stride, !q.transpose_y),
-               scores = matrix_at(data, VELTDataTypeFloat32, keys(), count, 1, static_cast<ptrdiff_t>(step()));
-    for (size_t key = 0, n; key < keys(); key += n) {
-      n = std::min(near_keys, keys() - key);
-      if (gemm(part(all_keys, key, n), turned(part(queries, first, count)), part(scores, key, n), part(bias_, key, n),
-               1, 0) != 0)
-        return false;
+  // Offsets become numbers of packed matrices: neighbours that share one have the same. Answers how many there are.
+  size_t number_places(size_t attention_head::* operand) {
+    std::vector<size_t>& offsets = operand == &attention_head::keys ? key_offsets_ : value_offsets_;
+    for (attention_head& each : heads_) {
+      if (offsets.empty() || offsets.back() != each.*operand) offsets.push_back(each.*operand);
+      each.*operand = offsets.size() - 1;
     }
-
-    std::array<const void*, most_queries> conditions, masks;
-    const size_t row = head * rows() + first;
-    without_keys += weigh_({.scores = data,
-                            .step = step(),
-                            .queries = count,
-                            .keys = keys(),
-                            .scale = s_.scale.data,
-                            .is_divided = s_.is_divided,
-                            .conditions = find_rows(s_.condition, row, count, conditions),
-                            .filling = s_.filling.data,
-                            .hides = s_.hides,
-                            .added = find_rows(s_.mask, row, count, masks)},
-                           data + height_ * step());
-    return gemm(values, scores, turned(part(results_of(head), first, count)), {}, 1, 0) == 0;
+    return offsets.size();
   }
 
-  score_masks find_rows(const view& mask, size_t first, size_t count,
-                        std::array<const void*, most_queries>& rows) const {
+  static matrix arranged(const view& from, uint64_t stride, bool is_turned, size_t offset) {
+    const auto step = static_cast<ptrdiff_t>(stride);
+    return matrix(from, is_turned ? 1 : step, is_turned ? step : 1, static_cast<ptrdiff_t>(offset));
+  }
+  matrix keys_at(size_t i) const {
+    return arranged(s_.keys, s_.scores.right_row_stride, !s_.scores.transpose_y, key_offsets_[i]);
+  }
+  matrix values_at(size_t i) const {
+    return arranged(s_.values, s_.output.right_row_stride, !s_.output.transpose_y, value_offsets_[i]);
+  }
+  // Whether neighbours along `d` are neighbours in memory, and nearly all of it.
+  static bool lies_densely(const matrix& x, size_t d) {
+    return x.type == gemm_type(VELTDataTypeFloat32) && x.stride[d] == 1 && x.stride[1 - d] >= 0 &&
+           x.stride[1 - d] <= ptrdiff_t{gemm_depth};
+  }
+  void pack_all() const {
+    const size_t of_keys = key_offsets_.size() * keys_.pieces(),
+                 of_values = values_lie_ ? 0 : value_offsets_.size() * values_.pieces();
+    parallel_apply(of_keys + of_values, threads_, [&](size_t i, size_t) {
+      const bool is_key = i < of_keys;
+      const packed_shape& shape = is_key ? keys_ : values_;
+      const size_t piece = is_key ? i : i - of_keys, at = piece / shape.pieces();
+      shape.pack(is_key ? keys_at(at) : values_at(at), (is_key ? packed_keys_ : packed_values_) + at * shape.size(),
+                 piece % shape.pieces());
+    });
+  }
+
+  // --- Some queries of a head, from a multiple of 8 on ---
+
+  struct tile {
+    size_t head, first, count;
+    // Of the thread: scores in blocks of keys, packed queries, sums of values, and what makes weights of exponentials.
+    float *scores, *queries, *sums, *factors;
+    const float *keys, *values;                          // packed
+    size_t query_step, query_block;                      // from query to query, and between blocks of their depth
+    size_t sum_step;                                     // from query to query
+  };
+  size_t key_blocks() const { return (s_.scores.columns - 1) / score_block + 1; }
+  size_t keys_of(size_t block) const { return std::min(score_block, s_.scores.columns - block * score_block); }
+  size_t scores_step() const { return height_ * score_block + 16; }       // from block to block
+  size_t sums_column() const { return round_up(s_.output.columns, 16) + 16; }
+
+  size_t attend(size_t head, size_t first, size_t count) const {
+    tile t = make_tile(head, first, count);
+    arrange_queries(t);
+    compare(t);
+    const size_t without_keys = weigh(t);
+    add_values(t);
+    if (!has_sums_) return without_keys;
+    const auto narrow = products_.of[gemm_type(s_.out.data_type)].narrow;
+    for (size_t i = 0; i < count; ++i)
+      narrow(copies_results_ ? result_row(head, first + i) : out_row(head, first + i), t.sums + i * t.sum_step,
+             s_.output.columns);
+    return without_keys;
+  }
+
+  tile make_tile(size_t head, size_t first, size_t count) const {
+    const size_t sizes[] = {key_blocks() * scores_step(), keys_.blocks() * height_ * gemm_depth,
+                            height_ * sums_column(),      height_,
+                            is_short_ ? keys_.size() : 0, is_short_ ? values_.size() : 0};
+    size_t all = 0;
+    for (const size_t size : sizes) all += round_up(size, 16) + 16;
+    float* next = static_cast<float*>(thread_memory(all * sizeof(float)));
+    float* parts[std::size(sizes)];
+    for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
+    tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
+           gemm_depth, height_ * gemm_depth, sums_column()};
+    if (!has_sums_) t.sums = static_cast<float*>(out_row(head, first)), t.sum_step = s_.output.out_row_stride;
+    const auto [queries, keys, values, out] = heads_[head];
+    if (is_short_) {
+      for (size_t i = 0; i < keys_.pieces(); ++i) keys_.pack(keys_at(keys), parts[4], i);
+      for (size_t i = 0; i < values_.pieces() && !values_lie_; ++i) values_.pack(values_at(values), parts[5], i);
+    } else {
+      t.keys = packed_keys_ + keys * keys_.size();
+      t.values = packed_values_ + values * values_.size();
+    }
+    return t;
+  }
+
+  void compare(const tile& t) const {
+    for (size_t b = 0; b < key_blocks(); ++b)
+      for (size_t p = 0; p < keys_.blocks(); ++p) {
+        gemm_block product = keys_.block(t.keys, p, b * score_block, keys_of(b));
+        product.n = t.count;
+        product.b = t.queries + p * t.query_block;
+        product.b_column = t.query_step;
+        product.to = gemm_target::running(t.scores + b * scores_step(), score_block, p > 0);
+        if (s_.bias.data && p + 1 == keys_.blocks()) product.to.bias = bias_ + b * score_block;
+        products_.multiply(product);
+      }
+  }
+
+  // Scores become exponentials. Answers how many queries have none.
+  size_t weigh(const tile& t) const {
+    std::array<const void*, most_queries> conditions, masks;
+    return softmax_.exponentials({.scores = t.scores,
+                                  .block = scores_step(),
+                                  .queries = t.count,
+                                  .keys = s_.scores.columns,
+                                  .scale = s_.scale.data,
+                                  .is_divided = s_.is_divided,
+                                  .conditions = find_rows(t, s_.condition, conditions),
+                                  .filling = s_.filling.data,
+                                  .hides = s_.hides,
+                                  .added = find_rows(t, s_.mask, masks)},
+                                 t.factors);
+  }
+  score_masks find_rows(const tile& t, const view& mask, std::array<const void*, most_queries>& rows) const {
     if (!mask.data) return {};
-    for (size_t i = 0; i < count; ++i) rows[i] = element_at(mask, element_offset(mask, (first + i) * keys()));
+    for (size_t i = 0; i < t.count; ++i) {
+      const size_t row = t.head * s_.scores.rows + t.first + i;
+      rows[i] = matrix(mask, 0, 0, element_offset(mask, row * s_.scores.columns)).data;
+    }
     return {rows.data(), mask.stride[mask.rank - 1] == 0};
   }
 
+  void add_values(const tile& t) const {
+    for (size_t b = 0; b < key_blocks(); ++b) {
+      softmax_.normalise(t.scores + b * scores_step(), t.count, keys_of(b), t.factors);
+      gemm_block product = values_.block(t.values, b, 0, s_.output.columns);
+      if (values_lie_) {
+        const matrix values = values_at(heads_[t.head].values);
+        product.a = reinterpret_cast<const float*>(values.at(0, b * gemm_depth));
+        product.a_group = gemm_sliver, product.a_step = static_cast<size_t>(values.stride[1]);
+      }
+      product.n = t.count;
+      product.b = t.scores + b * scores_step();
+      product.to = gemm_target::running(t.sums, t.sum_step, b > 0);
+      products_.multiply(product);
+    }
+  }
+
+  void arrange_queries(tile& t) const {
+    const auto stride = static_cast<ptrdiff_t>(s_.scores.left_row_stride);
+    const bool is_turned = s_.scores.transpose_x;
+    const matrix from(s_.queries, is_turned ? 1 : stride, is_turned ? stride : 1,
+                      static_cast<ptrdiff_t>(heads_[t.head].queries));
+    if (lies_densely(from, 1)) {
+      t.queries = reinterpret_cast<float*>(from.at(t.first, 0));
+      t.query_step = static_cast<size_t>(from.stride[0]), t.query_block = gemm_depth;
+      return;
+    }
+    for (size_t p = 0; p < keys_.blocks(); ++p)
+      products_.of[from.type].pack({.in = from.at(t.first, p * gemm_depth),
+                                    .u_step = from.stride[0],
+                                    .v_step = from.stride[1],
+                                    .u = t.count,
+                                    .v = keys_.depth_of(p),
+                                    .out = t.queries + p * t.query_block,
+                                    .out_step = gemm_depth});
+  }
+
+  void* out_row(size_t index, size_t row) const {
+    return matrix(s_.out, static_cast<ptrdiff_t>(s_.output.out_row_stride), 1,
+                       static_cast<ptrdiff_t>(heads_[index].out))
+        .at(row, 0);
+  }
+  void* result_row(size_t index, size_t row) const {
+    return results_ + (index * s_.output.rows + row) * s_.output.columns * element_bytes(s_.out.data_type);
+  }
+
+  const gemm_kernels& products_ = for_this_processor(gemm_table);
   const attention_steps& s_;
-  const score_kernel weigh_ = for_this_processor(score_table)[type_list<float, half, bf16>::index(s_.place.data_type)];
-  const std::vector<attention_head> heads_;
-  const size_t bytes_;                                   // of a result
-  size_t threads_;
+  const score_kernels& softmax_ =
+      for_this_processor(score_table)[type_list<float, half, bf16>::index(s_.place.data_type)];
+  std::vector<attention_head> heads_;
+  std::vector<size_t> key_offsets_, value_offsets_;      // of packed matrices
+  const packed_shape keys_, values_;
+  const size_t threads_;
+  const bool is_short_;                                  // a thread takes all queries of a head, and packs its keys
   const size_t height_;                                  // queries at a time
-  const view bias_ = s_.bias.data ? matrix_at(s_.bias.data, s_.bias.data_type, s_.scores.columns, 1,
-                                              s_.bias.stride[s_.bias.rank - 1], 0)
-                                  : view{};
-  float* scores_ = nullptr;                              // of each thread, and a factor for each of its queries
-  std::byte* results_ = nullptr;                         // where they would overwrite what is still read
+  bool copies_results_ = false;                          // they would overwrite what is still read
+  bool has_sums_ = false;                                // apart from the results
+  bool values_lie_ = false;                              // as products want them
+  float *bias_ = nullptr, *packed_keys_ = nullptr, *packed_values_ = nullptr;
+  std::byte* results_ = nullptr;
 };
 
 }  // namespace
@@ -161,9 +348,7 @@ size_t run_joined_attention(const OpCall& call, std::span<const IR::SerializedOp
   if (heads.empty()) return 0;
   joined_run run(steps, std::move(heads));
   if (!run.find_room()) return 0;
-  const std::optional<size_t> without_keys = run.run();
-  if (!without_keys) return 0;
-  if (*without_keys > 0) platform::log("VELT SoftMax: sum result shouldn't be 0, something is wrong\n");
+  if (run.run() > 0) platform::log("VELT SoftMax: sum result shouldn't be 0, something is wrong\n");
   return steps.operations;
 }
 

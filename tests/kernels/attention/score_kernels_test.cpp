@@ -11,10 +11,10 @@
 namespace velt::test {
 namespace {
 
-// Weights of some queries: divided, hidden where a condition says so, and with a mask added. Keys end in the middle of
-// a register.
+// Weights of some queries: divided, hidden where a condition says so, and with a mask added. There are two blocks of
+// keys, and the last one ends in the middle of a register.
 template <class T> void weigh(size_t type, double tolerance) {
-  constexpr size_t queries = 3, keys = 197, step = 208;
+  constexpr size_t queries = 3, keys = 197, block = queries * score_block;
   const auto score = [](size_t q, size_t k) { return static_cast<float>((q * 31 + k * 17) % 64) / 4; };
   std::vector<uint8_t> conditions(queries * keys);
   std::vector<T> masks(queries * keys);
@@ -25,21 +25,26 @@ template <class T> void weigh(size_t type, double tolerance) {
 
   std::vector<float> first;
   for (const auto* kernels : each_build(score_table)) {
-    std::vector<float> scores(queries * step), most(queries);
-    const auto at = [&](size_t q, size_t k) -> float& { return scores[q * step + k]; };
+    std::vector<float> scores(2 * block), factors(queries);
+    const auto at = [&](size_t q, size_t k) -> float& {
+      return scores[k / score_block * block + q * score_block + k % score_block];
+    };
     for (size_t q = 0; q < queries; ++q)
       for (size_t k = 0; k < keys; ++k) at(q, k) = score(q, k);
-    EXPECT_EQ((*kernels)[type]({.scores = scores.data(),
-                                .step = step,
-                                .queries = queries,
-                                .keys = keys,
-                                .scale = &scale,
-                                .is_divided = true,
-                                .conditions = {condition_rows},
-                                .filling = &filling,
-                                .added = {mask_rows}},
-                               most.data()),
+    const score_kernels& steps = (*kernels)[type];
+    EXPECT_EQ(steps.exponentials({.scores = scores.data(),
+                                  .block = block,
+                                  .queries = queries,
+                                  .keys = keys,
+                                  .scale = &scale,
+                                  .is_divided = true,
+                                  .conditions = {condition_rows},
+                                  .filling = &filling,
+                                  .added = {mask_rows}},
+                                 factors.data()),
               0u);
+    steps.normalise(scores.data(), queries, score_block, factors.data());
+    steps.normalise(scores.data() + block, queries, keys - score_block, factors.data());
     if (first.empty()) first = scores;
     EXPECT_EQ(scores, first);
 

@@ -183,12 +183,10 @@ TEST(JoinedAttention, ATransformerBlockStaysNearInHalfPrecision) {
   for (size_t i = 0; i < y.values.size(); ++i) EXPECT_NEAR(y.values[i], expected.values.at(i), 2e-2f) << i;
 }
 
-// 2 heads of 2048 queries and keys have 32 MB of scores. Each thread keeps those of some queries.
+// 2 heads of 2048 queries and keys have 32 MB of scores.
 TEST(JoinedAttention, TouchesLittleMemory) {
   Attention a{{1, 2, 2, 2048, 2048, 16, 16, {}}};
-  model_settings settings;
-  settings.single_thread = true;
-  text_model model(a.text(), settings);
+  text_model model(a.text());
   ASSERT_TRUE(model.ready()) << model.error;
   std::vector<float> y(a.q.values.size());
   std::vector<VELTTensor> tensors(4);
