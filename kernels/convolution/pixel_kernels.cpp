@@ -154,18 +154,20 @@ constexpr size_t most_output_pairs = 1, most_plane_sums = 3;
 #endif
 constexpr size_t most_pairs = 6;                       // whose addresses do, too
 
-// `Sums`: of a column, of eight, or of eight for two outputs.
-template <class Sums, size_t Outputs, size_t N>
+// `Sums`: of a column, of eight, or of eight for two outputs. `IsShared`: all pairs have the deltas of the first one.
+template <class Sums, bool IsShared, size_t Outputs, size_t N>
 [[gnu::noinline]] void add_pairs(const plane_pair* pairs, size_t output, const plane_sums& g) {
   constexpr size_t each = std::is_same_v<Sums, float> ? 1 : 8, together = std::is_same_v<Sums, twice<lanes>> ? 2 : 1;
   const plane_sums all = g;                            // what is written can't be a part of it
-  const float *deltas[Outputs][2], *images[N];
+  constexpr size_t all_deltas = IsShared ? Outputs : N;
+  const float *deltas[all_deltas][2], *images[N];
   float* to[N];
   Sums sums[N][Outputs];
-#pragma GCC unroll 4
-  for (size_t o = 0; o < Outputs; ++o)
+#pragma GCC unroll 6
+  for (size_t i = 0; i < all_deltas; ++i)
     for (size_t k = 0; k < 2; ++k)
-      deltas[o][k] = pairs->deltas + std::min(output + o * together + k, all.outputs - 1) * all.next_output;
+      deltas[i][k] = pairs[IsShared ? 0 : i].deltas +
+                     std::min(output + (IsShared ? i * together : 0) + k, all.outputs - 1) * all.next_output;
 #pragma GCC unroll 6
   for (size_t i = 0; i < N; ++i) {
     images[i] = pairs[i].image, to[i] = pairs[i].sums + output * 8;
@@ -175,15 +177,15 @@ template <class Sums, size_t Outputs, size_t N>
   const auto add = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_places at, size_t times,
                                      const plane_places& next) {
     for (; times > 0; --times, at.deltas += next.deltas, at.image += next.image) {
-      Sums factors[Outputs];
-#pragma GCC unroll 4
-      for (size_t o = 0; o < Outputs; ++o)
-        factors[o] = load_outputs<Sums, Count>(deltas[o][0] + at.deltas, deltas[o][1] + at.deltas);
+      Sums factors[all_deltas];
+#pragma GCC unroll 6
+      for (size_t i = 0; i < all_deltas; ++i)
+        factors[i] = load_outputs<Sums, Count>(deltas[i][0] + at.deltas, deltas[i][1] + at.deltas);
 #pragma GCC unroll 6
       for (size_t i = 0; i < N; ++i) {
         const auto elements = load_elements<Sums, Count>(images[i] + at.image);
 #pragma GCC unroll 4
-        for (size_t o = 0; o < Outputs; ++o) sums[i][o] = sums[i][o] + factors[o] * elements;
+        for (size_t o = 0; o < Outputs; ++o) sums[i][o] = sums[i][o] + factors[IsShared ? o : i] * elements;
       }
     }
   };
@@ -208,16 +210,20 @@ template <class Sums, size_t Outputs, size_t N>
 }
 
 void add_planes(const plane_sums& g) {
-  if (g.in_turn && g.outputs > 1)
+  const bool is_shared = std::all_of(g.pairs, g.pairs + g.count,
+                                     [&](const plane_pair& pair) { return pair.deltas == g.pairs->deltas; });
+  if (g.in_turn && is_shared && g.outputs > 1)
     return by_tiles<most_output_pairs>((g.outputs + 1) / 2, [&](auto outputs, size_t first) {
       by_tiles<std::min(most_pairs, most_plane_sums / outputs)>(g.count, [&](auto count, size_t pair) {
-        add_pairs<twice<lanes>, outputs, count>(g.pairs + pair, 2 * first, g);
+        add_pairs<twice<lanes>, true, outputs, count>(g.pairs + pair, 2 * first, g);
       });
     });
   for (size_t output = 0; output < g.outputs; ++output)
     by_tiles<most_pairs>(g.count, [&](auto count, size_t first) {
-      if (g.in_turn) add_pairs<lanes, 1, count>(g.pairs + first, output, g);
-      else add_pairs<float, 1, count>(g.pairs + first, output, g);
+      const plane_pair* const pairs = g.pairs + first;
+      if (!g.in_turn) add_pairs<float, false, 1, count>(pairs, output, g);
+      else if (is_shared) add_pairs<lanes, true, 1, count>(pairs, output, g);
+      else add_pairs<lanes, false, 1, count>(pairs, output, g);
     });
 }
 

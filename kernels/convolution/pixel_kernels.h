@@ -47,8 +47,7 @@ struct window_sums {
 
 // Rows of planes, read where they lie, for some weights at once: sum += delta * element, row by row, and for each
 // column image by image. Columns go to eight neighbouring sums in turn, and come in fours; or all go to the first one.
-// Each pair stands for the weights of some outputs, whose sums follow each other: there is room for an even number. All
-// pairs have the same deltas.
+// Each pair stands for the weights of some outputs, whose sums follow each other: there is room for an even number.
 struct plane_pair { const float *deltas, *image; float* sums; };
 struct plane_places { size_t deltas, image; };
 struct plane_sums {

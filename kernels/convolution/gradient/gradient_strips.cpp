@@ -1,5 +1,6 @@
 #include "kernels/convolution/gradient/gradient_strips.h"
 
+#include "foundation/config.h"
 #include "foundation/thread_memory.h"
 
 #include <algorithm>

@@ -253,7 +253,7 @@ class tap_sums {
     });
   }
 
-  // Adds what f(tap) says, for as many taps at once as have the same shape and deltas.
+  // Adds what f(tap) says, for as many taps at once as have the same shape.
   template <class F> void add_each(plane_sums how, F&& f) const {
     short_list<plane_pair, 12> pairs;
     const auto add_pairs = [&] {
@@ -264,8 +264,9 @@ class tap_sums {
     for (const tap& t : taps_) {
       const run next = f(t);
       if (!next.rows || !next.columns || !next.images) continue;
+      // Pairs with the same deltas are the fastest, if there are a few sums of them.
       if (next.rows != how.rows || next.columns != how.columns || next.images != how.images ||
-          (!pairs.empty() && next.at.deltas != pairs.back().deltas)) {
+          (pairs.size() * outputs_ >= 3 && next.at.deltas != pairs.back().deltas)) {
         add_pairs();
         how.rows = next.rows, how.columns = next.columns, how.images = next.images;
       }
