@@ -210,9 +210,10 @@ template <class Sums, bool IsShared, size_t Outputs, size_t N>
 }
 
 void add_planes(const plane_sums& g) {
-  const bool is_shared = std::all_of(g.pairs, g.pairs + g.count,
-                                     [&](const plane_pair& pair) { return pair.deltas == g.pairs->deltas; });
-  if (g.in_turn && is_shared && g.outputs > 1)
+  const auto have_same_deltas = [](const plane_pair* pairs, size_t count) {
+    return std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
+  };
+  if (g.in_turn && g.outputs > 1 && have_same_deltas(g.pairs, g.count))
     return by_tiles<most_output_pairs>((g.outputs + 1) / 2, [&](auto outputs, size_t first) {
       by_tiles<std::min(most_pairs, most_plane_sums / outputs)>(g.count, [&](auto count, size_t pair) {
         add_pairs<twice<lanes>, true, outputs, count>(g.pairs + pair, 2 * first, g);
@@ -222,7 +223,7 @@ void add_planes(const plane_sums& g) {
     by_tiles<most_pairs>(g.count, [&](auto count, size_t first) {
       const plane_pair* const pairs = g.pairs + first;
       if (!g.in_turn) add_pairs<float, false, 1, count>(pairs, output, g);
-      else if (is_shared) add_pairs<lanes, true, 1, count>(pairs, output, g);
+      else if (have_same_deltas(pairs, count)) add_pairs<lanes, true, 1, count>(pairs, output, g);
       else add_pairs<lanes, false, 1, count>(pairs, output, g);
     });
 }
