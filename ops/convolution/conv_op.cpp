@@ -11,12 +11,11 @@
 #include "ops/sparse_weights/encoded_constant.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace velt::graph_compiler::op {
 std::string list_numbers(std::span<const int64_t> numbers) {
-  std::string text;
-  for (const int64_t n : numbers) text += (text.empty() ? "" : ",") + std::to_string(static_cast<uint64_t>(n));
-  return "[" + text + "]";
+  return listed(std::views::transform(numbers, [](int64_t n) { return static_cast<uint64_t>(n); }), ",");
 }
 
 std::string conv::to_string() const { return describe_convolution(); }

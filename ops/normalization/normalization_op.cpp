@@ -136,11 +136,7 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
 
 // --- Layer normalization ------------------------------------------------------------------------------
 
-std::string layer_norm::print_axes() const {
-  std::string text;
-  for (const uint64_t axis : axes) text += (text.empty() ? "" : ", ") + std::to_string(axis);
-  return ", axes=[" + text + "]";
-}
+std::string layer_norm::print_axes() const { return ", axes=" + listed(axes); }
 
 int layer_norm::check_shapes() const {
   const input_shapes<3> given(*this, {"input", "gamma", "beta"});

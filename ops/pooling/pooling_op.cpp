@@ -10,12 +10,6 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-template <size_t N> std::string list(const uint64_t (&values)[N], size_t count) {
-  std::string text = "[";
-  for (size_t i = 0; i < count; ++i) text += (i ? ", " : "") + std::to_string(values[i]);
-  return text + "]";
-}
-
 constexpr pool_traits operators[] = {
     {"max_pool", "max", "Unsupported pad type '", KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL, 5, false, true},
     {"avg_pool", "avg", "Unsupported avg_pool pad type '", KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL, 5, true, false},
@@ -28,8 +22,8 @@ pool::pool(const std::string& name) : traits(*std::ranges::find(operators, name,
 
 std::string pool::to_string() const {
   return output("output")->name() + " = " + traits.name + "(" + input("input")->name() +
-         ", kernel_size=" + list(kernel_sizes, 2) + ", kernel_stride=" + list(strides, 2) + ", pad=" + list(pads, 4) +
-         ")";
+         ", kernel_size=" + listed(std::span(kernel_sizes).first(2)) +
+         ", kernel_stride=" + listed(std::span(strides).first(2)) + ", pad=" + listed(std::span(pads).first(4)) + ")";
 }
 
 int pool::validate() {

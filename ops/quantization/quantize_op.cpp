@@ -85,9 +85,7 @@ uint32_t quantize::select_kernel() const {
 }
 
 std::string quantize::blocks_text() const {
-  std::string text;
-  for (const uint32_t size : block_sizes) text += (text.empty() ? ", blocksize=[" : ", ") + std::to_string(size);
-  return text.empty() ? text : text + "]";
+  return block_sizes.empty() ? std::string() : ", blocksize=" + listed(block_sizes);
 }
 
 std::string quantize::to_string() const {

@@ -21,13 +21,11 @@ bool is_element_type(VELTDataType type) { return std::ranges::count(element_type
 
 std::string make_list::to_string() const {
   const Tensor *length = find_input("init_length"), *sizes = find_input("elem_shape"), *to = output("output");
-  std::string list;
-  for (const int32_t size : elem_shape) list += (list.empty() ? "" : ", ") + std::to_string(size);
   const std::string type =
       is_element_type(to->data_type) ? std::string(element_name(to->data_type)) : "UNSUPPORTED DTYPE";
   return to->name() + " = make_list( init_length=" +
          (length ? std::string(length->name()) : std::to_string(init_length)) + ", elem_shape=" +
-         (sizes ? std::string(sizes->name()) : "[" + list + "]") + ", dtype=" + type + ")";
+         (sizes ? std::string(sizes->name()) : listed(elem_shape)) + ", dtype=" + type + ")";
 }
 
 int make_list::validate() {
