@@ -112,6 +112,11 @@ target_link_options(velt PRIVATE -Wl,-z,nodelete -Wl,-z,defs -Wl,--version-scrip
 set_target_properties(velt PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}
   LINK_DEPENDS ${PROJECT_SOURCE_DIR}/cmake/exports.map)
 
-# The same code for tests of inner parts, which the shared library hides.
-add_library(velt_parts STATIC $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
+# The same code for tests of inner parts, which the shared library hides. A watched copy takes 400 MB, too much to have
+# one in each test program.
+set(kind_of_parts STATIC)
+if(VELT_SANITIZE)
+  set(kind_of_parts SHARED)
+endif()
+add_library(velt_parts ${kind_of_parts} $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
 target_link_libraries(velt_parts PUBLIC velt_flags)
