@@ -351,6 +351,7 @@ void provide_output(GraphInternal& context, const IR::SerializedFunction& functi
     argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
   });
   if (!context.tensor_capacities.empty()) context.tensor_capacities[tensor.id.index()] = bytes;
+  forget_places(context);
 }
 
 // Gives memory to those of a function's outputs that wait for it, are wanted and have a known size. `slot` is the
@@ -401,6 +402,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
                   arguments.size(), size_t{expected});
   if (!arguments.data() && expected) return refuse(context, "VELTGraphExecute: arguments is NULL.");
   context.bound_arguments = arguments;
+  forget_places(context);
   Binder binder(context, function, from_caller);
   const int bound = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
   if (bound != 0) {

@@ -114,6 +114,8 @@ void fill(GraphInternal& context) {
     context.function_contexts[function.position] = &context;
   }
   context.memory->plans.resize(context.operation_count);
+  if (context.subgraph_count > context.function_count) context.memory->ready.resize(context.operation_count);
+  context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));
   if (any_function_has_dynamic_sizes(context)) {
     copy_dynamic_shape_tables(context);
     make_tensor_capacities(context);

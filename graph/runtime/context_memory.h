@@ -3,6 +3,7 @@
 
 #include "graph/ir/graph_view.h"
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -27,10 +28,28 @@ struct NumberedBlock {
   MemoryBlock block;
 };
 
+// Where an operand has been found. A later binding may have moved it.
+struct FoundPlace {
+  void* data;
+  uint64_t binding;
+};
+
+// An operation that is one call of a kernel, as it ran last. The rounds of a loop repeat it while sizes and places stay.
+struct ReadyCall {
+  using kernel = void (*)(void* out, const void* const* in, size_t n);
+  kernel run;
+  std::array<void*, 4> data;                   // the output, then the inputs
+  size_t n;
+  uint64_t binding, sizes;                     // which it was made for
+};
+
 struct ContextMemory {
+  uint64_t binding = 1;                        // grows whenever something gets another place in memory
+  std::vector<FoundPlace> places;              // by place in the operand lists
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
   bool values_told_sizes = false;              // set by deductions that have read what operations computed
   std::vector<KeptPlan> plans;                 // by operation
+  std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
   // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs
@@ -39,6 +58,20 @@ struct ContextMemory {
   std::vector<NumberedBlock> outgrown_tensors; // by tensor
   std::vector<Allocator> replaced_allocators;  // of outputs that the caller may still read
 };
+
+// The call that stands for an operation now, or null.
+inline const ReadyCall* find_ready_call(const GraphInternal& context, uint64_t operation) {
+  const ContextMemory* const memory = context.memory;
+  if (!memory || memory->ready.empty()) return nullptr;
+  const ReadyCall& call = memory->ready[operation];
+  const bool fits = call.sizes == memory->sizes || call.sizes == KeptPlan::for_any_sizes;
+  return call.binding == memory->binding && fits ? &call : nullptr;
+}
+
+// After arguments, workspaces or tensors were given other memory.
+inline void forget_places(GraphInternal& context) {
+  if (context.memory) ++context.memory->binding;
+}
 
 // After a size or stride has changed: what was planned for others is planned anew.
 inline void forget_plans(GraphInternal& context) {

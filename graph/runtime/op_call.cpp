@@ -25,19 +25,39 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
-bool has_fixed_shapes(const OpCall& call, std::span<const size_t> lists) {
-  const auto are_known = [](const int64_t* numbers, size_t begin, size_t end) {
-    return !numbers || std::all_of(numbers + begin, numbers + end, [](int64_t number) { return number >= 0; });
+// Whether no run can change the sizes, from the dimension `first` on, and the strides of a tensor.
+static bool has_fixed_shape(const GraphInternal& context, const IR::SerializedTensor& tensor, size_t first = 0) {
+  const auto are_known = [&](const int64_t* numbers, size_t begin) {
+    return !numbers || std::all_of(numbers + begin, numbers + tensor.rank, [](int64_t number) { return number >= 0; });
   };
+  const TensorShape declared = get_tensor_declared_shape(context, tensor);
+  return tensor.layout <= IR::Layout::strided && are_known(declared.sizes, first) && are_known(declared.strides, 0);
+}
+
+bool has_fixed_shapes(const OpCall& call, std::span<const size_t> lists) {
   for (size_t i = 0; i < call.output_count() + call.input_count(); ++i) {
     const IR::SerializedTensor& tensor = resolve_version(call.context, get_op_tensor(call.context, call.op, i));
-    const TensorShape declared = get_tensor_declared_shape(call.context, tensor);
-    const size_t first = tensor.rank != 0 && std::ranges::count(lists, i) != 0 ? 1 : 0;
-    if (tensor.layout > IR::Layout::strided || !are_known(declared.sizes, first, tensor.rank) ||
-        !are_known(declared.strides, 0, tensor.rank))
-      return false;
+    if (!has_fixed_shape(call.context, tensor, tensor.rank != 0 && std::ranges::count(lists, i) != 0)) return false;
   }
   return true;
+}
+
+void* OpCall::find_data(size_t operand, FoundPlace* noted) const {
+  const IR::SerializedTensor& tensor = resolve_version(context, get_op_tensor(context, op, operand));
+  void* const data = get_tensor_data(context, tensor);
+  // Views with unknown sizes are placed as they run, and arguments with such ones have to be long enough.
+  const IR::Storage storage = tensor.id.storage();
+  const bool stays = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
+                     (storage != IR::Storage::view && has_fixed_shape(context, tensor));
+  if (noted && data && stays) *noted = {data, context.memory->binding};
+  return data;
+}
+
+void OpCall::note_ready(ReadyCall call) const {
+  call.binding = context.memory->binding;
+  const bool is_fixed = context.tensor_capacities.empty() || has_fixed_shapes(*this, {});
+  call.sizes = is_fixed ? KeptPlan::for_any_sizes : context.memory->sizes;
+  context.memory->ready[get_op_index(context, op)] = call;
 }
 
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,

@@ -18,21 +18,30 @@ struct OpCall {
   const GraphInternal& context;
   const IR::SerializedOperationV3& op;
   std::span<std::byte> scratch;
-  std::byte* workspace = nullptr;      // where the function's tensors lie, when their places are final; or null
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
-  // `get_tensor_data` of an operand, outputs first: the short way for operations that run in nanoseconds.
+  // `get_tensor_data` of an operand, outputs first: found once for all rounds of a loop.
   void* data(size_t operand) const {
-    const IR::SerializedTensor& tensor = resolve_version(context, get_op_tensor(context, op, operand));
-    if (workspace && tensor.id.storage() == IR::Storage::workspace) return workspace + tensor.data_offset;
-    return get_tensor_data(context, tensor);
+    ContextMemory* const memory = context.memory;
+    if (!memory) return find_data(operand, nullptr);
+    FoundPlace& place = memory->places[op.operand_offset / sizeof(IR::TensorId) + operand];
+    return place.binding == memory->binding ? place.data : find_data(operand, &place);
+  }
+  // Runs a kernel that is all of the operation: the next rounds of a loop begin with this call.
+  void run(ReadyCall::kernel kernel, const std::array<void*, 4>& data, size_t n) const {
+    if (context.memory && !context.memory->ready.empty()) note_ready({kernel, data, n, 0, 0});
+    kernel(data[0], &data[1], n);
   }
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
     return log_graph_message(context, level, format.with(values...).c_str(), &op), -1;
   }
+
+ private:
+  void* find_data(size_t operand, FoundPlace* noted) const;
+  void note_ready(ReadyCall call) const;
 };
 
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }

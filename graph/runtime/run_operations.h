@@ -23,10 +23,6 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const bool deduce = !context.shape_deduction_needed.empty() && context.shape_deduction_needed[subgraph];
   const bool skip_shape_pass = !deduce && function.has_dynamic_sizes();
 
-  // Only run-time shapes move tensors.
-  std::byte* const workspace =
-      function.has_dynamic_sizes() ? nullptr : get_workspace_binding(context, function).address;
-
   const uint64_t sent = messages_sent();
   auto [begin, end] = context.subgraphs[subgraph].operations();
   // What closes a block of a loop does nothing.
@@ -35,9 +31,14 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
     --end;
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    const OpCall call{context, op, scratch, workspace};
+    const bool is_plain = !hooks.wants_every_operation && !deduce && !op.shape_pass;
+    if (const ReadyCall* same = is_plain ? find_ready_call(context, i) : nullptr) {
+      same->run(same->data[0], &same->data[1], same->n);
+      continue;
+    }
+    const OpCall call{context, op, scratch};
     const kernel_row* const row = find_kernel(op.kernel_id);
-    if (row && row->join && !hooks.wants_every_operation && !deduce)
+    if (row && row->join && is_plain)
       if (const size_t done = row->join(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += done - 1;
         continue;

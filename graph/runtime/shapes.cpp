@@ -244,9 +244,11 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
 
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   struct Unplanned {
-    uint32_t &from, before;
-    ~Unplanned() { from = before; }
-  } const unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
+    GraphInternal& context;
+    uint32_t before;
+    ~Unplanned() { context.unplanned_from = before, forget_places(context); }
+  } const unplanned{context, std::exchange(context.unplanned_from, subgraph)};
+  forget_places(context);
   const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;

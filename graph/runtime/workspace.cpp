@@ -102,6 +102,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     if (result != 0) return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
     binding = {own.address, own.size, own.address};
   }
+  if (binding.address != before) forget_places(context);
   // Tensors that hold addresses instead of offsets move along.
   if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function.position] &&
       binding.address != before)
@@ -187,6 +188,7 @@ void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const Me
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
   resolve_workspace_addresses(context, function);
   tensor.data_offset = reinterpret_cast<uintptr_t>(block.address);
+  forget_places(context);
   context.tensor_capacities[tensor.id.index()] = block.size;
   context.workspace_addresses_resolved[function.position] = addresses_moved;
 }
@@ -215,6 +217,7 @@ int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint6
   if (reallocate(own_settings(context).workspace_allocator, block, size) != 0)
     return refuse(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
   rebase_subgraph_tree_workspace(context, subgraph, reinterpret_cast<uintptr_t>(block.address));
+  forget_places(context);
   return 0;
 }
 

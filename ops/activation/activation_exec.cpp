@@ -25,7 +25,7 @@ VELTActivation activation_of(const OpCall& call, const velt_graph_activation_par
 
 void run_activation(const VELTActivation& activation, const stored_plan<2>& plan, const activation_elements& out,
                     const activation_elements& in) {
-  if (plan.is_single_run() && !leaves_caches(plan.elements() * element_bytes(out.type), 1))
+  if (is_single_run(plan) && !leaves_caches(plan.elements() * element_bytes(out.type), 1))
     activate(activation, out, in, plan.elements());
   else
     velt::run_activation(activation, plan.load(), out, in);

@@ -1,6 +1,9 @@
 #include "ops/arithmetic/arithmetic_exec.h"
 
+#include "foundation/element.h"
 #include "foundation/message.h"
+#include "ops/arithmetic/records.h"
+#include "ops/arithmetic/run_kernel.h"
 
 #include <cmath>
 
@@ -12,6 +15,21 @@ template <size_t N> bool find_data(const OpCall& call, kernel_operands<N>& opera
   for (size_t i = 0; i < N; ++i)
     if (!(operands.data[i] = call.data(i))) return false;
   return true;
+}
+
+template <size_t N, class Plan>
+void run_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
+                const kernel_operands<N>& operands) {
+  const size_t n = plan.elements();
+  if (is_single_run(plan) && !leaves_caches(n * element_bytes(operands.type[0]), 1)) {       // as most operations are
+    const auto run = kernel.run[form_of(plan.fixed)];
+    const bool has_constants = N < 4 && operands.data[N];                                    // which only this call has
+    has_constants ? run(operands.data[0], &operands.data[1], n) : call.run(run, operands.data, n);
+  } else if constexpr (requires { plan.load(); }) {
+    velt::run_kernel(kernel, plan.load(), operands);
+  } else {
+    velt::run_kernel(kernel, plan, operands);
+  }
 }
 
 // The shapes of an operation's operands, the output first. False, with messages that begin with `who`, when they don't
@@ -69,7 +87,7 @@ template <class Record, class Plan> int run_unary(const OpCall& call, const Reco
     operands.data[2] = &constants[0];
     operands.data[3] = &constants[1];
   }
-  run_kernel(*kernel, plan, operands);
+  run_kernel(call, *kernel, plan, operands);
   return 0;
 }
 
@@ -92,7 +110,7 @@ template <class Record, class Plan> int run_binary(const OpCall& call, const Rec
     return call.fail(8, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan, operands);
+  run_kernel(call, *kernel, plan, operands);
   return 0;
 }
 
@@ -125,7 +143,7 @@ template <class Record, class Plan> int run_ternary(const OpCall& call, const Re
   if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan, operands);
+  run_kernel(call, *kernel, plan, operands);
   return 0;
 }
 
@@ -146,7 +164,7 @@ int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) 
   operands.type[0] = VELTDataTypeBoolean;
   const arithmetic_kernel* kernel = get_comparison_kernel(type, comparison);
   if (!kernel || !find_data(call, operands)) return -1;
-  run_kernel(*kernel, *plan, operands);
+  run_kernel(call, *kernel, *plan, operands);
   return 0;
 }
 
@@ -189,7 +207,7 @@ int execute_arithmetic_upconvert_add_op(const OpCall& call) {
   if (!find_data(call, operands)) return -1;
   const arithmetic_kernel* kernel = get_mixed_add_kernel(type[0], type[1], type[2]);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan_of(record), operands);
+  run_kernel(call, *kernel, plan_of(record), operands);
   return 0;
 }
 

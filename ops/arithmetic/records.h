@@ -79,9 +79,10 @@ template <size_t N> struct stored_plan {
   std::array<bool, N> fixed{};
 
   size_t elements() const { return runs.contig_size * runs.num_contiguous_regions; }
-  bool is_single_run() const {
+  friend bool is_single_run(const stored_plan& plan) {
+    const elementwise_runs<N>& runs = plan.runs;
     const bool is_small = !runs.use_dispatch && runs.contig_size < least_shared_elements;
-    return runs.non_contig_rank == 0 && (is_small || !refined(split(), runs.contig_size).parallel);
+    return runs.non_contig_rank == 0 && (is_small || !refined(plan.split(), runs.contig_size).parallel);
   }
   work_split split() const {
     return {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block,

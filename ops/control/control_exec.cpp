@@ -32,6 +32,7 @@ class SavedBindings {
   ~SavedBindings() {
     own_settings(callee_).argument_type = argument_type_;
     callee_.bound_arguments = arguments_;
+    forget_places(callee_);
     std::ranges::copy(flags_, caller_.outputs_to_allocate.begin());
   }
 

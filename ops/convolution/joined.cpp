@@ -29,7 +29,7 @@ VELTActivation read_activation(const OpCall& call) {
 
 size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const auto follow = [&](size_t i) {
-    return OpCall{call.context, behind[i], call.scratch, call.workspace};
+    return OpCall{call.context, behind[i], call.scratch};
   };
   if (behind.empty() || !is_batch_norm(behind[0].kernel_id)) return 0;
   const OpCall normalization = follow(0);
@@ -52,7 +52,7 @@ size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOp
   if (behind.empty() || (behind[0].kernel_id != KERNEL_CONV_VERSION_2 &&
                          behind[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))
     return 0;
-  const OpCall layer{call.context, behind[0], call.scratch, call.workspace};
+  const OpCall layer{call.context, behind[0], call.scratch};
   if (layer.input().id != spread.id || spread.id.storage() != IR::Storage::workspace ||
       is_used_elsewhere(call.context, spread, call.op, 2))
     return 0;

@@ -114,7 +114,7 @@ size_t run_joined_copies(const OpCall& call, std::span<const IR::SerializedOpera
   if (behind.size() < 2 || behind[0].kernel_id != KERNEL_COPY_GENERIC || behind[1].kernel_id != KERNEL_MATMUL_INTEL64)
     return 0;
   const auto follow = [&](size_t i) {
-    return OpCall{call.context, behind[i], call.scratch, call.workspace};
+    return OpCall{call.context, behind[i], call.scratch};
   };
   const OpCall second = follow(0), product = follow(1);
   parted_product parted(call, second, product);

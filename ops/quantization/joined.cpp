@@ -163,7 +163,7 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   if (behind.empty() || behind[0].input_count < 2 || weights.rank != 2 ||
       weights.id.storage() != IR::Storage::workspace)
     return 0;
-  const OpCall product{call.context, behind[0], call.scratch, call.workspace};
+  const OpCall product{call.context, behind[0], call.scratch};
   const bool is_layer = product.input(1).id == weights.id;
   if (product.input(!is_layer).id == weights.id || is_used_elsewhere(call.context, weights, call.op, 2)) return 0;
   const bool is_table = behind[0].kernel_id == KERNEL_GATHER;
