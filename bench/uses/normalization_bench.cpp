@@ -121,13 +121,14 @@ template <size_t count, size_t n> static loop normal_rows() {
 static use rms_norm(std::string name, size_t count, size_t width, const std::string& steps) {
   const std::string n = std::to_string(width);
   return graph(std::move(name), "x: fp32[" + std::to_string(count) + ", " + n + "]",
-               steps + "y = mul(x: normal, y: fp32[" + n + "]{0.5})", [=](float* y, inputs x) {
+               steps + "y = mul(x: normal, y: fp32[" + n + "]{0.5})",
+               [=, scale = std::vector<float>(width, 0.5f)](float* y, inputs x) {
                  for (size_t i = 0; i < count; ++i) {
                    const float* const row = x[0] + i * width;
                    float squares = 0;
                    for (size_t k = 0; k < width; ++k) squares += row[k] * row[k];
                    const float factor = 1 / std::sqrt(squares / static_cast<float>(width) + 1e-12f);
-                   for (size_t k = 0; k < width; ++k) y[i * width + k] = row[k] * factor * 0.5f;
+                   for (size_t k = 0; k < width; ++k) y[i * width + k] = row[k] * factor * scale[k];
                  }
                });
 }

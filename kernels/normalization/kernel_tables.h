@@ -69,7 +69,8 @@ struct element_kernels {
 
   // out = x * factor * scale. The factor comes first, or the scale, with which a single one is joined; bf16 rounds
   // after each step.
-  void (*scale)(void* out, const void* x, normalization_operand scale, float factor, size_t n, bool factor_first);
+  void (*scale)(void* out, const void* x, const normalization_operand& scale, float factor, size_t n,
+                bool factor_first);
   void (*normalize_rows)(const normalized_rows& rows);                 // null for bf16
   // out = x * (sums * alpha * share + k) ^ -beta; 16-bit types round the power too.
   void (*respond)(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta);

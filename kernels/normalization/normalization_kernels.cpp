@@ -121,18 +121,18 @@ template <class E, class V> V round_bf16(V x) {
 }
 
 template <class E>
-void scale(void* out, const void* x, normalization_operand scale, float factor, size_t n, bool factor_first) {
+void scale(void* out, const void* x, const normalization_operand& scale, float factor, size_t n, bool factor_first) {
   const auto round = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
-  float f = round(factor);
-  if (!factor_first && scale.is_fixed && scale.data) {
-    f = round(f * to_float(*elements<E>(scale.data)));
-    scale = {};
-  }
-  const auto store = [&](auto finish) {
-    each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
+  const auto store = [&](auto by, float f) {
+    const auto finish = [=]<class V>(V v, V s) {
+      return factor_first ? round_bf16<E>(v * V(f)) * s : round_bf16<E>(v * s) * V(f);
+    };
+    each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, by);
   };
-  if (factor_first || scale.is_fixed) store([=]<class V>(V v, V s) { return round_bf16<E>(v * V(f)) * s; });
-  else store([=]<class V>(V v, V s) { return round_bf16<E>(v * s) * V(f); });
+  if (!scale.is_fixed) return store(run<E>{elements<E>(scale.data)}, round(factor));
+  const float by = value_for<E>(scale, 0, 1);
+  if (factor_first) store(one_value{by}, round(factor));
+  else store(one_value{1}, round(round(factor) * by));
 }
 
 template <class E>
