@@ -77,6 +77,12 @@ template <size_t N> class norm_groups {
       f(at, std::as_const(steps), lie_densely_ ? groups.n : n, lie_densely_ ? 1 : groups.n);
     });
   }
+  // The lines of groups that lie side by side.
+  loop_nest<N> lines_of(const neighbours& groups) const {
+    loop_nest<N> lines = plan_.members;
+    lines.run = groups.n;
+    return lines;
+  }
   // The offsets of one of them.
   offsets first_of(const neighbours& groups, size_t group) const { return moved(groups.first, group); }
 

@@ -78,12 +78,34 @@ class result_writer {
       advance(run, some);
     }
   }
+  // Rows of a table with a few columns, as long runs. `fixed` tells what stands still during a row.
+  void write_joined(const loop_nest<norm_operands>& nest, const std::array<bool, norm_operands>& fixed,
+                    const normalization_data& data, range rows) const {
+    const size_t run = nest.run;
+    // Whole runs and whole registers, where only time depends on it: all operands stay aligned.
+    constexpr size_t most = joined_input::most;
+    const size_t together = stores_only(most) ? most / (16 * run) * (16 * run) : most;
+    joined_input inputs[norm_operands];
+    for (size_t i = 0; i < norm_operands; ++i)
+      if (data[i]) inputs[i].load(nest, i, fixed[i], data[i], i == at_mean || i == at_inverse ? statistic_size_ : size_);
+    for (size_t at = rows.begin * run, n; at < rows.end * run; at += n) {
+      n = std::min(rows.end * run - at, together);
+      const auto operand = [&](size_t i) {
+        return data[i] ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
+      };
+      write({moved(data[at_out], static_cast<ptrdiff_t>(at), size_), operand(at_x).data, operand(at_mean),
+             operand(at_inverse), operand(at_gamma), operand(at_beta), operand(at_addend), most_}, n);
+    }
+  }
+  bool joins(const loop_nest<norm_operands>& nest) const {
+    return has_short_runs(nest, 128 / size_) && nest.stride[at_out] == nest.stride[at_x] && !converts_ &&
+           !data_[at_normal];
+  }
   // Whether nothing happens to runs of n results once they are stored.
   bool stores_only(size_t n) const {
     const bool is_near = !data_[at_normal] || n * size_ <= block;       // while the second result is written
     return !converts_ && activation_.function == 0 && !streams(n) && is_near;
   }
-  float most() const { return most_; }
   // Makes sure that other threads see what was written.
   void publish() const {
     if (streams_) _mm_sfence();
@@ -225,6 +247,16 @@ void normalize(const normalization& how, const normalized_groups& groups, const 
     alignas(64) float means[normalized_groups::most], inverses[normalized_groups::most];
     find_statistics(groups, some, x, statistics, layer, kept_inverses, means, inverses);
     const bool is_fixed = groups.has_fixed_statistics();
+    if (!is_fixed && results.joins(groups.lines_of(some))) {
+      const loop_nest<norm_operands> lines = groups.lines_of(some);
+      normalization_data first = data;
+      std::array<bool, norm_operands> fixed{};
+      for (size_t i = 0; i < norm_operands; ++i)
+        first[i] = moved(data[i], some.first[i], element_bytes(how.type)), fixed[i] = groups.is_fixed(i);
+      first[at_mean] = means, first[at_inverse] = inverses, fixed[at_mean] = fixed[at_inverse] = false;
+      results.write_joined(lines, fixed, first, all_rows(lines));
+      return results.publish();
+    }
     groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
       results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means, is_fixed, 1},
                     {inverses, is_fixed, 1}, n, runs);
@@ -240,31 +272,6 @@ void normalize(const normalization& how, const normalization_tensors& tensors, u
   normalization_data data;
   std::ranges::transform(tensors, data.begin(), &view::data);
   normalize(how, {tensors, covered, how.sums_in_four_parts}, data);
-}
-
-// Tables with a few columns, whose rows are computed as one long run.
-static void normalize_joined_runs(const result_writer& results, const normalized_lines& lines,
-                                  const normalization_data& data, size_t size) {
-  constexpr size_t most = joined_input::most;
-  const size_t run = lines.nest.run;
-  // Whole runs and whole registers, where only time depends on it: all operands stay aligned.
-  const size_t together = results.stores_only(most) ? most / (16 * run) * (16 * run) : most;
-  work_split split = refined(lines.split, run);
-  split.run_per_piece = run;
-  for_each_piece(split, run, 0, [&](range rows, size_t, size_t) {
-    joined_input inputs[norm_operands];
-    for (size_t i = 0; i < norm_operands; ++i)
-      if (data[i]) inputs[i].load(lines.nest, i, lines.fixed[i], data[i], size);
-    for (size_t at = rows.begin * run, n; at < rows.end * run; at += n) {
-      n = std::min(rows.end * run - at, together);
-      const auto operand = [&](size_t i) {
-        return data[i] ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
-      };
-      results.write({moved(data[at_out], static_cast<ptrdiff_t>(at), size), operand(at_x).data, operand(at_mean),
-                     operand(at_inverse), operand(at_gamma), operand(at_beta), operand(at_addend), results.most()}, n);
-    }
-    results.publish();
-  });
 }
 
 normalized_lines plan_normalization_by(const normalization_tensors& tensors, size_t threads) {
@@ -287,8 +294,14 @@ void normalize_by(const normalization& how, const normalized_lines& lines, const
   const size_t size = element_bytes(how.type);
   const bool stores_lines =
       results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] && fixed[at_mean] && fixed[at_inverse];
-  if (!stores_lines && has_short_runs(nest, 128 / size) && nest.stride[at_out] == nest.stride[at_x])
-    return normalize_joined_runs(results, lines, data, size);
+  if (!stores_lines && results.joins(nest)) {
+    work_split split = refined(lines.split, nest.run);
+    split.run_per_piece = nest.run;
+    return for_each_piece(split, nest.run, 0, [&](range rows, size_t, size_t) {
+      results.write_joined(nest, fixed, data, rows);
+      results.publish();
+    });
+  }
   run_lines(lines, [&](const auto& at, const auto& step, size_t n, size_t runs) {
     const auto statistic = [&](size_t i) {
       return normalization_operand{moved(data[i], at[i], size), fixed[i], step[i]};

@@ -7,12 +7,14 @@ namespace {
 
 // --- Statistics -----------------------------------------------------------------------------------------
 
-// sums[c] += term(x[c], c) for all lines in order. A sum is loaded and stored once for eight of them.
+// sums[c] += term(x[c], c) for all lines in order. A sum is loaded and stored once for eight of them, or for as many as
+// stay in the cache.
 template <class E, class Term>
 void add_all_lines(float* sums, const void* data, size_t columns, size_t lines, ptrdiff_t stride, Term term) {
   const typename E::type* x = elements<E>(data);
-  for (size_t count; lines != 0; lines -= count, x += 8 * stride) {
-    count = std::min<size_t>(8, lines);
+  const size_t most = std::max<size_t>(8, 512 / columns);
+  for (size_t count; lines != 0; lines -= count, x += static_cast<ptrdiff_t>(count) * stride) {
+    count = std::min(most, lines);
     for (size_t c = 0; c < columns; c += 8) {
       const bool is_whole = columns - c >= 8;
       const typename E::type* block = x + c;
