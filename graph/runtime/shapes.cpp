@@ -191,6 +191,10 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   }
   context.memory->op_shapes = std::move(shapes);
   apply_default_shape_hints(context, 0, context.tensors.size());
+  // No run finds the strides of an output whose sizes are known.
+  for (const IR::SerializedFunction& function : context.functions)
+    for (const IR::SerializedTensor& output : context.tensors.subspan(function.first_tensor, function.output_count))
+      if (!has_unknown_size(context, output)) update_tensor_strides(context, output);
 }
 
 int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
