@@ -4,6 +4,7 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
+#include "graph/ir/access.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/classic/copy_filter.h"
 
@@ -20,6 +21,13 @@ view view_of(const pad_tensor_view& tensor, const void* data) {
   std::ranges::copy(tensor.size, result.size);
   std::ranges::copy(tensor.stride, result.stride);
   return result;
+}
+
+// With the dimensions as they are listed, whichever of them lie side by side. Nonzero after a message.
+int list_dimensions(const VELTNDArrayDescriptor& tensor, view& result) {
+  const int status = ndarray_to_last_major(tensor, result);
+  return status == 0 && tensor.layout == first_major_layout(result.rank) ? ndarray_to_canonical(tensor, result)
+                                                                         : status;
 }
 
 using border = std::array<pad_amount, max_rank>;
@@ -68,8 +76,7 @@ bool check_layer(const padding_layer_parameters& layer) {
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return refuse_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
   view in, out;
-  if (!check_layer(*layer) || ndarray_to_last_major(layer->i_desc, in) != 0 ||
-      ndarray_to_last_major(layer->o_desc, out) != 0)
+  if (!check_layer(*layer) || list_dimensions(layer->i_desc, in) != 0 || list_dimensions(layer->o_desc, out) != 0)
     return nullptr;
   void* const place = filter_alloc(parameters, sizeof(padding_filter));
   if (!place) return refuse_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
@@ -143,7 +150,7 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   if (call.batch_size > 1 && g.in_delta_stride == 0) return refuse_call("batch_size>1 and in_stride is 0");
   if (call.batch_size > 1 && g.out_delta_stride == 0) return refuse_call("batch_size>1 and out_delta_stride is 0");
   view in, out;
-  if (ndarray_to_last_major(*g.in_delta, in) != 0 || ndarray_to_last_major(*g.out_delta, out) != 0 ||
+  if (list_dimensions(*g.in_delta, in) != 0 || list_dimensions(*g.out_delta, out) != 0 ||
       !has_sizes(in, params.input) || !has_sizes(out, params.output))
     return refuse_call("the gradients' sizes are not those of the layer");
 

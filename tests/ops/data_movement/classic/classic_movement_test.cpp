@@ -72,10 +72,12 @@ TEST(ClassicMovement, TilesAndTheirGradient) {
 }
 
 TEST(ClassicMovement, PadsAndTheirGradient) {
-  for (const VELTPaddingMode mode : {VELTPaddingModeConstant, VELTPaddingModeReflect, VELTPaddingModeSymmetric}) {
+  constexpr VELTDataLayout turned = VELTDataLayout2DFirstMajor;
+  for (const auto& [mode, layout] : {std::pair(VELTPaddingModeConstant, matrix), {VELTPaddingModeReflect, matrix},
+                                     {VELTPaddingModeSymmetric, matrix}, {VELTPaddingModeReflect, turned}}) {
     std::vector<float> x = numbers(2 * 12), weights = numbers(2 * 56), gradient(2 * 12);
-    padding_layer_parameters layer{describe(x, matrix, {3, 4}), describe(weights, matrix, {7, 8}), {{2, 2}, {3, 1}},
-                                   mode, 0};
+    padding_layer_parameters layer{describe(x, matrix, {3, 4}), describe(weights, layout, {7, 8}), {{2, 2}, {3, 1}},
+                                   VELTPaddingMode(mode), 0};
     const VELTFilter filter = VELTFilterCreateLayerPadding(&layer, nullptr);
     ASSERT_NE(filter, nullptr);
     const auto pad = [&](std::vector<float>& from) {
@@ -83,7 +85,7 @@ TEST(ClassicMovement, PadsAndTheirGradient) {
       EXPECT_EQ(VELTFilterApplyBatch(filter, 2, from.data(), 12, y.data(), 56), 0);
       return y;
     };
-    const auto in = describe(gradient, matrix, {3, 4}), out = describe(weights, matrix, {7, 8});
+    const auto in = describe(gradient, matrix, {3, 4}), out = describe(weights, layout, {7, 8});
     ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in, 12, nullptr, 0, &out, 56, nullptr, nullptr), 0);
     expect_gradient(x, weights, gradient, pad);
     VELTFilterDestroy(filter);
