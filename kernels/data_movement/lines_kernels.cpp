@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -49,14 +50,13 @@ void pack_every_second(size_t count, const std::byte* source, std::byte* destina
   } else if (count < n) {
     pack_every_second<Bytes, Width / 2>(count, source, destination);
   } else {
-    using block = typename word<Bytes>::template several<n>::type;
-    block halves;
-    for (size_t i = 0; i < n; ++i) halves[i] = static_cast<typename word<Bytes>::type>(2 * i + (i >= n / 2));
+    typename word<Bytes>::template several<n>::type first, second;
     for (size_t i = 0;; i = std::min(i + n, count - n)) {
-      block first, second;
       std::memcpy(&first, source + 2 * i * Bytes, Width);
       std::memcpy(&second, source + (2 * i + n - 1) * Bytes, Width);
-      first = __builtin_shuffle(first, second, halves);
+      first = [&]<size_t... k>(std::index_sequence<k...>) {
+        return __builtin_shufflevector(first, second, (2 * k + (k >= n / 2))...);
+      }(std::make_index_sequence<n>());
       std::memcpy(destination + i * Bytes, &first, Width);
       if (i == count - n) return;
     }
