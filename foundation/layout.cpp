@@ -247,7 +247,11 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
     result.stride[step.dimension] = static_cast<ptrdiff_t>(step.stride);
   }
   if (kind == layout_kind::packed_weights) std::copy_n(descriptor.stride, max_rank, result.stride);
-  return 0;
+  // Nobody has memory for more. A negative count, which a caller has passed on, is one of those.
+  constexpr size_t most_elements = PTRDIFF_MAX / sizeof(uint64_t);
+  return checked_element_count(result).value_or(too_large) <= most_elements
+             ? 0
+             : refuse_with_errno<1>("VELT: a descriptor's sizes are too large");
 }
 
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {

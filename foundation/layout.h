@@ -33,7 +33,7 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor);
 // The same for a graph's tensor; -1 when a size is unknown, a stride negative, or the result does not fit.
 int64_t tensor_allocation_size(const VELTTensor& tensor);
 
-// The descriptor as a view: 0, or 1 for a layout that has none.
+// The descriptor as a view: 0, or 1 for a layout that has none, and for sizes that no memory has.
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result);
 
 // The same with the fastest dimension first. 1 also for weights in packed or rotated order.

@@ -168,6 +168,8 @@ TEST(Layout, Views) {
   view v;
   for (VELTDataLayout layout : {0u, 0xf8000u, uint32_t{VELTDataLayoutFullyConnectedSparse}})
     EXPECT_EQ(ndarray_to_canonical(array_of(layout, {1}), v), 1);
+  for (const sizes& size : {sizes{~size_t{0}, 1}, sizes{3, size_t{1} << 61}, sizes{size_t{1} << 32, size_t{1} << 32}})
+    EXPECT_EQ(ndarray_to_canonical(array_of(VELTDataLayout2DFirstMajor, size), v), 1);
 }
 
 TEST(Layout, ContiguousRunsAndZeroFill) {
