@@ -264,8 +264,9 @@ class precision_change {
     };
     block.visit_operations([&](Operation* op) {
       if (!op->called_function()) return 0;
-      const Function& callee = *function_.program()->find_function(*op->called_function());
-      for (const Tensor* argument : callee.inputs) {
+      const Function* callee = function_.program()->find_function(*op->called_function());
+      if (!callee) return 0;                             // validation tells of it
+      for (const Tensor* argument : callee->inputs) {
         Tensor* given = op->find_input(argument->name());
         const VELTDataType type = type_of(*argument);
         if (!given || given->data_type == type) continue;
@@ -278,7 +279,7 @@ class precision_change {
       }
       for (size_t i = 0; const std::string& name : static_cast<const op::call*>(op)->results) {
         Tensor* result = op->output(name);
-        const VELTDataType type = type_of(*callee.output_list[i++]);
+        const VELTDataType type = type_of(*callee->output_list[i++]);
         if (result->data_type == type) continue;
         Tensor* computed = add_clone(block, *result, result->name() + "_of_call", type);
         op->set_output(name, computed);

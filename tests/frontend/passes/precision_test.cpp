@@ -2,6 +2,7 @@
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/insert_copy.h"
 #include "tests/support/compiler_graph.h"
+#include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
 
@@ -111,6 +112,14 @@ TEST(Precision, SomeOperationsStayFp32) {
   EXPECT_EQ(first->input("input0"), x);
   EXPECT_EQ(second->input("input0"), first->output("output"));
   EXPECT_EQ(a->data_type, bf16_code);
+}
+
+TEST(Precision, LeavesCallsOfNobodyToValidation) {
+  const text_model model("function main(x: fp32[2]) opset tza18 {\n"
+                         "  y: fp32[2] = call(x: x) with (function: \"nobody\")\n"
+                         "  return y\n}", {.downconvert_mode = fp16});
+  EXPECT_FALSE(model.ready());
+  EXPECT_THAT(model.error, testing::HasSubstr("Could not find nobody in program!"));
 }
 
 TEST(Precision, StatesKeepTheirType) {
