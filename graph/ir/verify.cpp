@@ -233,6 +233,11 @@ class Verifier {
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
     if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;     // callers measure it by its type
+    // Steps that no memory is long enough for would overflow, even where a tensor turns out to be empty.
+    constexpr int64_t longest_step = int64_t{1} << 48;
+    if (shape.strides && std::any_of(shape.strides, shape.strides + shape.rank,
+                                     [](int64_t stride) { return stride > longest_step; }))
+      return false;
     const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
     return !dynamic || function.has_dynamic_sizes();
   }
