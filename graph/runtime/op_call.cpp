@@ -75,9 +75,14 @@ bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor&
   return false;
 }
 
-OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor)
+static bool is_input(const IR::SerializedTensor& tensor) {
+  return tensor.id.storage() == IR::Storage::user_input || tensor.id.storage() == IR::Storage::user_in_out;
+}
+
+OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor, bool by_caller)
     : context_(context), tensor_(tensor), declared_(get_tensor_declared_sizes(context, tensor)),
-      current_(current_shape(context, tensor).sizes) {}
+      current_(current_shape(context, tensor).sizes),
+      is_kept_(!by_caller && is_input(resolve_version(context, tensor))) {}
 
 OutputSizes::~OutputSizes() {
   if (!changed_) return;
@@ -90,6 +95,7 @@ bool OutputSizes::set(size_t k, int64_t size) { return k < rank() && (declared_[
 bool OutputSizes::force(size_t k, int64_t size) {
   if (k >= rank()) return false;
   if (current_[k] == size) return true;
+  if (is_kept_) return false;
   // Without unknown sizes there is no copy to write into, only the caller's graph.
   if (context_.shape_area.data() == context_.declared_shape_area.data()) return false;
   current_[k] = size;
@@ -104,12 +110,9 @@ static bool plans_whole_function(const GraphInternal& context) {
 
 bool ShapeCall::has_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_version(context, input(i));
-  const IR::Storage storage = tensor.id.storage();
-  if (executing || tensor.sd_available || storage == IR::Storage::constant) return true;
+  if (executing || tensor.sd_available || tensor.id.storage() == IR::Storage::constant) return true;
   const uint32_t subgraph = get_tensor_subgraph(context, tensor);
-  const bool is_there = storage == IR::Storage::user_input || storage == IR::Storage::user_in_out
-                            ? !plans_whole_function(context)
-                            : subgraph < context.unplanned_from;
+  const bool is_there = is_input(tensor) ? !plans_whole_function(context) : subgraph < context.unplanned_from;
   if (is_there && context.memory) context.memory->values_told_sizes = true;
   return is_there;
 }

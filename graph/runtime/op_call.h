@@ -106,10 +106,10 @@ bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor&
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 
 // Writes the current sizes of a tensor: everybody who changes one does it here. Strides follow when it goes out of
-// scope.
+// scope. Those of inputs are the caller's, who has memory for them: an operation that writes there changes none.
 class OutputSizes {
  public:
-  OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor);
+  OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor, bool by_caller = false);
   ~OutputSizes();
   OutputSizes(const OutputSizes&) = delete;
   size_t rank() const { return tensor_.rank; }
@@ -125,6 +125,7 @@ class OutputSizes {
   const IR::SerializedTensor& tensor_;
   const int64_t* declared_;
   int64_t* current_;
+  const bool is_kept_;
   bool changed_ = false;
 };
 

@@ -21,8 +21,9 @@ using IR::Storage;
 bool is_unknown(int64_t size) { return size < 0; }
 
 // Sets the unknown sizes of a tensor to size_of(dimension).
-template <class Size> void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of) {
-  OutputSizes sizes(context, tensor);
+template <class Size>
+void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of, bool by_caller = true) {
+  OutputSizes sizes(context, tensor, by_caller);
   for (size_t k = 0; k < tensor.rank; ++k)
     if (sizes.is_unknown(k)) sizes.force(k, size_of(k));
 }
@@ -341,7 +342,8 @@ bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,
                              const IR::SerializedTensor& destination) {
   const int64_t* sizes = get_tensor_sizes(context, source);
-  set_open_sizes(context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; });
+  set_open_sizes(
+      context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; }, false);
 }
 
 }  // namespace velt

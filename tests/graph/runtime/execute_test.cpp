@@ -129,6 +129,20 @@ TEST(Execute, OutputsFromTheLibraryServeEveryRun) {
   }
 }
 
+// Only the sizes in a descriptor tell how much memory there is.
+TEST(Execute, OperationsKeepTheSizesOfInputs) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {-1}), *s = graph.input("s", fp32, {-1}), *x = graph.input("x", fp32, {-1});
+  graph.call(ADD, {s}, {x, x});
+  graph.call(ADD, {z}, {s, x});
+  Context context(graph);
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
+  std::vector<float> sum(4, 7), added = {1, 2, 3};
+  VELTNDArrayDescriptor dz = {}, ds = descriptor(sum, {2}), dx = descriptor(added, {3});
+  context.run({{&dz, 0}, {&ds, 0}, {&dx, 0}});
+  EXPECT_EQ(sum[2], 7);
+}
+
 TEST(Execute, AnEmptyBatchIsNoneOfTheSizesBefore) {
   Sum graph(-1);
   Context context(graph);
