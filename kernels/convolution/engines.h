@@ -69,10 +69,11 @@ constexpr bool has_simple_floats(const convolution& of) {
 }
 
 // Whether each channel grows to twice its width, and every window has an element under it. Weights are read where they
-// lie.
+// lie. All from the first window to the input is staged: it must not lie far away.
 constexpr bool is_upsampling(const convolution& of) {
   const auto meets_all = [](const window_axis& axis, int64_t gap) {
-    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap;
+    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap && axis.before < reach(axis) &&
+           -axis.before < axis.in;
   };
   return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
          meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !has_volumes(of);

@@ -383,10 +383,10 @@ TEST(Convolution, ChannelsOnTheirOwn) {
 // Elements of the input lie apart, with zeros between them that nobody has to write.
 template <class T>
 void check_gaps(size_t groups, size_t inputs, size_t outputs, int64_t row_gap, int64_t column_gap, int64_t window,
-                int64_t size) {
+                int64_t size, int64_t away = 0) {
   const auto axis = [&](int64_t elements, int64_t gap) {
     const int64_t in = (elements - 1) * gap + 1, before = window - 1 - static_cast<int64_t>(below(2));
-    return window_axis{in, in + before, window, 1, 1, before};
+    return window_axis{in, in + before, window, 1, 1, before + away};
   };
   layer<T> each(groups, inputs, outputs, axis(5, row_gap), axis(size, column_gap), 2);
   std::vector<T> elements;
@@ -418,6 +418,9 @@ TEST(Convolution, ElementsApart) {
         ASSERT_NO_FATAL_FAILURE(check_gaps<half>(3, 1, 1, row_gap, column_gap, window, size));
         ASSERT_NO_FATAL_FAILURE(check_gaps<float>(1, 4, size == 9 ? 35 : 3, row_gap, column_gap, window, size));
       }
+  // Windows that lie so far away need no memory for what is between them and the input.
+  for (const int64_t away : {1 << 30, -(1 << 30)})
+    ASSERT_NO_FATAL_FAILURE(check_gaps<float>(3, 1, 1, 2, 2, 3, 9, away));
 }
 
 // With zeros beside the lines, since not every build leaves them out; the others take lines without gaps, too.
