@@ -207,6 +207,23 @@ const char* get_tensor_debug_name(const GraphInternal& context, uint64_t tensor)
 
 // --- Shapes -----------------------------------------------------------------------------------------
 
+TensorShape read_grouped_shape(const std::byte* start, const IR::SerializedTensor& tensor) {
+  const IR::ShapeBlock block = IR::block_of(tensor.layout, tensor.rank);
+  TensorShape shape{.rank = tensor.rank};
+  if (block.sizes == 0) return shape;
+  const auto word = [&](uint64_t offset) { return *reinterpret_cast<const uint64_t*>(start + offset); };
+  shape.data_type = static_cast<VELTDataType>(word(0));
+  shape.sizes = reinterpret_cast<const int64_t*>(start + block.sizes);
+  if (block.strides) shape.strides = reinterpret_cast<const int64_t*>(start + block.strides);
+  if (block.factors) shape.factors = reinterpret_cast<const uint16_t*>(start + block.factors);
+  if (block.stripe) {
+    shape.stripe_width = static_cast<uint32_t>(word(block.stripe));
+    shape.stripe_alignment = static_cast<uint32_t>(word(block.stripe) >> 32);
+  }
+  if (block.interleave) shape.interleave = static_cast<uint32_t>(word(block.interleave));
+  return shape;
+}
+
 bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const TensorShape shape = get_tensor_shape(context, tensor);
   return std::any_of(shape.sizes, shape.sizes + shape.rank, [](int64_t size) { return size < 0; });

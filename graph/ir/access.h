@@ -77,27 +77,15 @@ struct TensorShape {
 
   StorageInfo storage() const { return {data_type, stripe_width, stripe_alignment, uint8_t(interleave)}; }
 };
+TensorShape read_grouped_shape(const std::byte* start, const IR::SerializedTensor& tensor);
 inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::SerializedTensor& tensor) {
-  const std::byte* start = shape_area.data() + tensor.shape_offset;
-  const auto read = [&](const IR::ShapeBlock& block) {
-    TensorShape shape;
-    shape.rank = tensor.rank;
-    if (block.sizes == 0) return shape;
-    const auto word = [&](uint64_t offset) { return *reinterpret_cast<const uint64_t*>(start + offset); };
-    shape.data_type = static_cast<VELTDataType>(word(0));
-    shape.sizes = reinterpret_cast<const int64_t*>(start + block.sizes);
-    if (block.strides) shape.strides = reinterpret_cast<const int64_t*>(start + block.strides);
-    if (block.factors) shape.factors = reinterpret_cast<const uint16_t*>(start + block.factors);
-    if (block.stripe) {
-      shape.stripe_width = static_cast<uint32_t>(word(block.stripe));
-      shape.stripe_alignment = static_cast<uint32_t>(word(block.stripe) >> 32);
-    }
-    if (block.interleave) shape.interleave = static_cast<uint32_t>(word(block.interleave));
-    return shape;
-  };
-  // Nearly all tensors are plain, and a known layout leaves two loads of all this.
-  return tensor.layout == IR::Layout::plain ? read(IR::block_of(IR::Layout::plain, tensor.rank))
-                                            : read(IR::block_of(tensor.layout, tensor.rank));
+  const std::byte* const start = shape_area.data() + tensor.shape_offset;
+  if (tensor.layout > IR::Layout::strided_dynamic) return read_grouped_shape(start, tensor);
+  // Nearly all tensors are plain or have strides: a few loads.
+  const auto* const words = reinterpret_cast<const int64_t*>(start);
+  const bool has_strides = tensor.layout != IR::Layout::plain;
+  return {.data_type = static_cast<VELTDataType>(words[0]), .rank = tensor.rank, .sizes = words + 1,
+          .strides = has_strides ? words + 1 + tensor.rank : nullptr};
 }
 // Bytes that data of this shape spans: 0 when a size is 0, -1 while a size or stride is unknown or when the
 // number does not fit.

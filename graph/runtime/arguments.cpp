@@ -1,6 +1,7 @@
 #include "graph/runtime/arguments.h"
 
 #include "foundation/message.h"
+#include "foundation/short_list.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
@@ -10,9 +11,7 @@
 #include "graph/runtime/workspace.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
-#include <memory_resource>
 #include <vector>
 
 namespace velt {
@@ -319,12 +318,11 @@ constexpr uint64_t output_alignment = 256;
 // Which of a function's outputs the operations of a subgraph write first: not those that an operation finds written,
 // and whose memory it arranges or changes. A part that is planned later, and so knows the sizes of its outputs only
 // then, speaks for itself.
-std::pmr::vector<uint8_t> outputs_written_in(const GraphInternal& context, uint32_t subgraph,
-                                             std::pmr::memory_resource* memory) {
+short_list<uint8_t, 16> outputs_written_in(const GraphInternal& context, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool is_whole_function =
       subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
-  std::pmr::vector<uint8_t> written(function.output_count, is_whole_function, memory);
+  short_list<uint8_t, 16> written(function.output_count, is_whole_function);
   const auto memory_of = [&](IR::TensorId id) {
     while (id.storage() == Storage::view) id = get_tensor(context, id).target();
     return id;
@@ -428,9 +426,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   if (std::ranges::count(context.outputs_to_allocate, 0) == std::ssize(context.outputs_to_allocate)) return 0;
-  std::array<std::byte, 64> room;
-  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
-  const auto written = outputs_written_in(context, subgraph, &memory);
+  const auto written = outputs_written_in(context, subgraph);
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   return allocate_outputs(context, function, subgraph, [&](const IR::SerializedTensor& tensor) {
     // What a part before has written stays where it is.
@@ -450,30 +446,12 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
   return allocate_outputs(context, function, slot, is_it) == 0 && tensor_fits(context, tensor) ? 0 : -1;
 }
 
-// An operation that changes a tensor where it lies may make it longer, as lists are. What is new holds zeros.
-static int lengthen(GraphInternal& context, const IR::SerializedTensor& changed) {
-  IR::SerializedTensor& tensor = context.tensors[changed.target().index()];
-  const int64_t before = get_tensor_byte_size(context, tensor), after = get_tensor_byte_size(context, changed);
-  if (before < 0 || after < 0) return -1;
-  if (after <= before) return 0;
-  if (tensor.id.storage() != Storage::workspace) return -1;
-  propagate_dynamic_sizes(context, changed, tensor);
-  const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
-  if ((capacity == IR::none || capacity < static_cast<uint64_t>(after)) &&
-      move_tensor(context, tensor, static_cast<uint64_t>(before)) != 0)
-    return -1;
-  auto* const data = static_cast<std::byte*>(get_tensor_data(context, tensor));
-  if (!data) return -1;
-  std::memset(data + before, 0, static_cast<size_t>(after - before));
-  return 0;
-}
-
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
     const IR::SerializedTensor& output = get_tensor(context, id);
     const bool is_changed_input = id.storage() == Storage::view && std::ranges::count(inputs, output.target()) != 0;
-    if ((is_changed_input ? lengthen(context, output) : make_room(context, output)) != 0) return -1;
+    if (!is_changed_input && make_room(context, output) != 0) return -1;
   }
   return 0;
 }

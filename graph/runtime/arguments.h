@@ -17,8 +17,8 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 // size is known. 0 or -1.
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 
-// Memory of its own for a tensor that has turned out larger than planned, and for all such outputs of an operation.
-// 0 or -1.
+// Memory of its own for a tensor that has turned out larger than planned, and for all such outputs of an operation, but
+// for inputs that it changes where they lie: those may keep what they hold. 0 or -1.
 int make_room(GraphInternal& context, const IR::SerializedTensor& tensor);
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op);
 

@@ -34,10 +34,10 @@ struct FoundPlace {
   uint64_t binding;
 };
 
-// An operation that is one call of a kernel, as it ran last. The rounds of a loop repeat it while sizes and places stay.
+// An operation as a single call, mostly of a kernel: the rounds of a loop repeat it while sizes and places stay.
 struct ReadyCall {
-  using kernel = void (*)(void* out, const void* const* in, size_t n);
-  kernel run;
+  using function = void (*)(void* out, const void* const* in, size_t n);
+  function run;
   std::array<void*, 4> data;                   // the output, then the inputs
   size_t n;
   uint64_t binding, sizes;                     // which it was made for
@@ -57,16 +57,11 @@ struct ContextMemory {
   std::vector<NumberedBlock> more_outputs;
   std::vector<NumberedBlock> outgrown_tensors; // by tensor
   std::vector<Allocator> replaced_allocators;  // of outputs that the caller may still read
-};
 
-// The call that stands for an operation now, or null.
-inline const ReadyCall* find_ready_call(const GraphInternal& context, uint64_t operation) {
-  const ContextMemory* const memory = context.memory;
-  if (!memory || memory->ready.empty()) return nullptr;
-  const ReadyCall& call = memory->ready[operation];
-  const bool fits = call.sizes == memory->sizes || call.sizes == KeptPlan::for_any_sizes;
-  return call.binding == memory->binding && fits ? &call : nullptr;
-}
+  bool is_current(const ReadyCall& call) const {
+    return call.binding == binding && (call.sizes == sizes || call.sizes == KeptPlan::for_any_sizes);
+  }
+};
 
 // After arguments, workspaces or tensors were given other memory.
 inline void forget_places(GraphInternal& context) {

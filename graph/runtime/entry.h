@@ -3,11 +3,8 @@
 #pragma once
 
 #include "foundation/guarded.h"
+#include "foundation/short_list.h"
 #include "graph/runtime/context.h"
-
-#include <array>
-#include <memory_resource>
-#include <vector>
 
 namespace velt {
 
@@ -29,13 +26,11 @@ class ContextLease {
   void keep() { held_.clear(); }       // the contexts stay busy
 
  private:
-  ContextLease() { held_.reserve(8); }
+  ContextLease() = default;
   bool take(GraphInternal& context);
   void release();
 
-  std::array<std::byte, 128> room_;
-  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
-  std::pmr::vector<GraphInternal*> held_{&memory_};
+  short_list<GraphInternal*, 8> held_;
 };
 
 // Calls work(context) while nobody else can use it. Answers -1 for a bad handle and without memory, and `busy` for a

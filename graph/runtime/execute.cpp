@@ -74,10 +74,10 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
   const uint64_t planned = context.function_workspace_sizes.empty()
                                ? function.workspace_size
                                : context.function_workspace_sizes[function.position];
-  const auto end = checked_add(align_up(planned, uint64_t{256}), function.scratch_size);
-  if (planned > binding.size || !end || *end > binding.size)
+  const uint64_t begin = align_up(planned, uint64_t{256});
+  if (planned > binding.size || begin > binding.size || binding.size - begin < function.scratch_size)
     return log_graph_message(context, 8, "GraphExecute: scratch buffer exceeds workspace."), false;
-  scratch = {binding.address + align_up(planned, uint64_t{256}), function.scratch_size};
+  scratch = {binding.address + begin, function.scratch_size};
   return true;
 }
 

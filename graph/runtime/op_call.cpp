@@ -86,20 +86,8 @@ OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& ten
 
 OutputSizes::~OutputSizes() {
   if (!changed_) return;
-  update_tensor_strides(context_, tensor_);
+  if (tensor_.layout != IR::Layout::plain) update_tensor_strides(context_, tensor_);
   forget_plans(context_);
-}
-
-bool OutputSizes::set(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force(k, size)); }
-
-bool OutputSizes::force(size_t k, int64_t size) {
-  if (k >= rank()) return false;
-  if (current_[k] == size) return true;
-  if (is_kept_) return false;
-  // Without unknown sizes there is no copy to write into, only the caller's graph.
-  if (context_.shape_area.data() == context_.declared_shape_area.data()) return false;
-  current_[k] = size;
-  return changed_ = true;
 }
 
 // Whether a function is planned as a whole, which is done once for any values of its inputs.
@@ -119,12 +107,14 @@ bool ShapeCall::has_values(size_t i) const {
 
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {
   if (has_unknown_size(context, tensor)) return false;
-  const view elements = make_tensor_view(context, tensor);
-  if (!elements.data || element_count(elements) < values.size()) return false;
+  const void* const data = get_tensor_data(context, resolve_version(context, tensor));
+  if (!data) return false;
+  const view elements = make_tensor_shape_view(context, tensor);
+  if (element_count(elements) < values.size()) return false;
   bool read = false;
-  with_type(elements.data_type, [&]<class T>(std::type_identity<T>) {
+  with_type(get_tensor_data_type(context, tensor), [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T> || std::same_as<T, boolean>) {
-      const auto* first = static_cast<const T*>(elements.data);
+      const auto* first = static_cast<const T*>(data);
       for (size_t k = 0; k < values.size(); ++k) {
         const T value =
             first[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0] : element_offset(elements, k)];

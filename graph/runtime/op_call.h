@@ -28,10 +28,9 @@ struct OpCall {
     FoundPlace& place = memory->places[op.operand_offset / sizeof(IR::TensorId) + operand];
     return place.binding == memory->binding ? place.data : find_data(operand, &place);
   }
-  // Runs a kernel that is all of the operation: the next rounds of a loop begin with this call.
-  void run(ReadyCall::kernel kernel, const std::array<void*, 4>& data, size_t n) const {
-    if (context.memory && !context.memory->ready.empty()) note_ready({kernel, data, n, 0, 0});
-    kernel(data[0], &data[1], n);
+  // Tells that run(data[0], &data[1], n) does the same again and cannot fail: the next rounds of a loop call only that.
+  void repeat_by(ReadyCall::function run, const std::array<void*, 4>& data, size_t n) const {
+    if (context.memory && !context.memory->ready.empty() && !op.shape_pass) note_ready({run, data, n, 0, 0});
   }
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
@@ -116,8 +115,18 @@ class OutputSizes {
   int64_t operator[](size_t k) const { return current_[k]; }
   // Both answer false when the output has no such dimension, or cannot change it. A negative size is one that is not
   // known yet.
-  bool set(size_t k, int64_t size);      // writes where the declared size is dynamic
-  bool force(size_t k, int64_t size);    // writes always
+  // Writes where the declared size is dynamic.
+  bool set(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force(k, size)); }
+  // Writes always.
+  bool force(size_t k, int64_t size) {
+    if (k >= rank()) return false;
+    if (current_[k] == size) return true;
+    if (is_kept_) return false;
+    // Without unknown sizes there is no copy to write into, only the caller's graph.
+    if (context_.shape_area.data() == context_.declared_shape_area.data()) return false;
+    current_[k] = size;
+    return changed_ = true;
+  }
   bool is_unknown(size_t k) const { return declared_[k] < 0; }
 
  private:

@@ -29,16 +29,17 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
       !hooks.wants_every_operation)
     --end;
+  const bool may_repeat = context.memory && !context.memory->ready.empty() && !hooks.wants_every_operation && !deduce;
+  const ReadyCall* const ready = may_repeat ? context.memory->ready.data() : nullptr;
   for (uint64_t i = begin; i < end; ++i) {
-    const IR::SerializedOperationV3& op = context.operations[i];
-    const bool is_plain = !hooks.wants_every_operation && !deduce && !op.shape_pass;
-    if (const ReadyCall* same = is_plain ? find_ready_call(context, i) : nullptr) {
-      same->run(same->data[0], &same->data[1], same->n);
+    if (ready && context.memory->is_current(ready[i])) {
+      ready[i].run(ready[i].data[0], &ready[i].data[1], ready[i].n);
       continue;
     }
+    const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
     const kernel_row* const row = find_kernel(op.kernel_id);
-    if (row && row->join && is_plain)
+    if (row && row->join && !hooks.wants_every_operation && !deduce)
       if (const size_t done = row->join(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += done - 1;
         continue;

@@ -341,7 +341,8 @@ bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
 
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,
                              const IR::SerializedTensor& destination) {
-  const int64_t* sizes = get_tensor_sizes(context, source);
+  const int64_t *sizes = get_tensor_sizes(context, source), *before = get_tensor_sizes(context, destination);
+  if (source.rank == destination.rank && std::equal(sizes, sizes + source.rank, before)) return;
   set_open_sizes(
       context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; }, false);
 }

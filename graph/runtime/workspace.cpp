@@ -1,6 +1,7 @@
 #include "graph/runtime/workspace.h"
 
 #include "foundation/message.h"
+#include "foundation/short_list.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
@@ -10,9 +11,7 @@
 #include "graph/runtime/shapes.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
-#include <memory_resource>
 #include <vector>
 
 namespace velt {
@@ -51,12 +50,11 @@ class CallTree {
   }
 
  private:
-  std::array<std::byte, 512> room_;
-  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
-  std::pmr::vector<Callee> visited_{&memory_};
+  short_list<Callee, 16> visited_;
 };
 
 bool inputs_are_known(const GraphInternal& context, const IR::SerializedFunction& function) {
+  if (!function.has_dynamic_sizes()) return true;
   const uint64_t first = function.first_tensor + function.output_count;
   return std::ranges::none_of(context.tensors.subspan(first, function.input_count),
                               [&](const IR::SerializedTensor& input) { return has_unknown_size(context, input); });

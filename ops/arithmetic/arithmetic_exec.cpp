@@ -23,8 +23,9 @@ void run_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan&
   const size_t n = plan.elements();
   if (is_single_run(plan) && !leaves_caches(n * element_bytes(operands.type[0]), 1)) {       // as most operations are
     const auto run = kernel.run[form_of(plan.fixed)];
+    run(operands.data[0], &operands.data[1], n);
     const bool has_constants = N < 4 && operands.data[N];                                    // which only this call has
-    has_constants ? run(operands.data[0], &operands.data[1], n) : call.run(run, operands.data, n);
+    if (!has_constants) call.repeat_by(run, operands.data, n);
   } else if constexpr (requires { plan.load(); }) {
     velt::run_kernel(kernel, plan.load(), operands);
   } else {

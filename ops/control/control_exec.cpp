@@ -1,6 +1,7 @@
 #include "ops/control/control_exec.h"
 
 #include "foundation/message.h"
+#include "foundation/short_list.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/plan.h"
@@ -10,9 +11,6 @@
 #include "graph/runtime/shapes.h"
 
 #include <algorithm>
-#include <array>
-#include <memory_resource>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -25,7 +23,7 @@ class SavedBindings {
         callee_(callee),
         argument_type_(own_settings(callee).argument_type),
         arguments_(callee.bound_arguments),
-        flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end(), &memory_) {
+        flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end()) {
     std::ranges::fill(caller.outputs_to_allocate, 0);
     own_settings(callee).argument_type = 0;
   }
@@ -40,9 +38,7 @@ class SavedBindings {
   GraphInternal &caller_, &callee_;
   uint32_t argument_type_;
   std::span<velt_graph_argument_t> arguments_;
-  std::array<std::byte, 64> room_;
-  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
-  std::pmr::vector<uint8_t> flags_;
+  short_list<uint8_t, 16> flags_;
 };
 
 }  // namespace
@@ -106,10 +102,7 @@ int execute_call_op(const OpCall& call) {
   const Callee callee = find_callee(caller, call.op);
   if (!callee.function) return -1;
 
-  std::array<std::byte, 512> room;
-  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
-  std::pmr::vector<velt_graph_argument_t> arguments(&memory);
-  arguments.reserve(call.output_count() + call.input_count());
+  short_list<velt_graph_argument_t, 16> arguments;
   for (const IR::TensorId id : get_op_operands(caller, call.op)) {
     const IR::SerializedTensor& tensor = get_tensor(caller, id);
     const int64_t bytes = get_tensor_byte_size(caller, tensor);
@@ -119,8 +112,8 @@ int execute_call_op(const OpCall& call) {
     arguments.push_back({data, is_found ? 0 : static_cast<size_t>(bytes)});
   }
 
-  const std::pmr::vector<velt_graph_argument_t> given(arguments, &memory);
-  if (const int result = run_callee(call, callee, arguments)) return result;
+  const auto given = arguments;
+  if (const int result = run_callee(call, callee, {arguments.data(), arguments.size()})) return result;
   take_callee_shapes(caller, call.op, callee);
   for (size_t i = 0; i < call.output_count(); ++i)
     if (!given[i].data_ptr && adopt_result(caller, call.output(i), arguments[i]) != 0) return -1;

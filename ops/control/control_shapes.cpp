@@ -1,3 +1,4 @@
+#include "foundation/short_list.h"
 #include "graph/ir/control_flow.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
@@ -5,8 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <memory_resource>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -46,9 +45,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
   const cond_params& record = op_params<cond_params>(call);
   forget_sizes(call);
   const int then_branch = rededuce_subgraph_shapes(call.context, record.then_branch).result;
-  std::array<std::byte, 1024> room;
-  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
-  std::pmr::vector<std::array<int64_t, max_rank>> then_sizes(call.op.output_count, &memory);
+  short_list<std::array<int64_t, max_rank>, 8> then_sizes(call.op.output_count);
   for (size_t i = 0; i < then_sizes.size(); ++i)
     std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
   forget_sizes(call);
@@ -77,16 +74,14 @@ int deduce_call_shapes(const ShapeCall& call) {
   for (size_t i = outputs; i < count; ++i)
     if (has_unknown_size(call.context, get_op_tensor(call.context, call.op, i))) return call.executing ? -1 : 2;
 
-  std::array<std::byte, 1024> room;
-  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
-  std::pmr::vector<std::array<uint64_t, max_rank>> sizes(count, &memory);
-  std::pmr::vector<velt_graph_shape_t> shapes(count, &memory);
+  short_list<std::array<uint64_t, max_rank>, 8> sizes(count);
+  short_list<velt_graph_shape_t, 8> shapes(count);
   for (size_t i = 0; i < count; ++i) {
     const IR::SerializedTensor& operand = get_op_tensor(call.context, call.op, i);
     std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, sizes[i].begin());
     shapes[i] = {operand.rank, sizes[i].data()};
   }
-  const int result = set_dynamic_shapes(*callee.context, *callee.function, shapes);
+  const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), count});
   if (result < 0) return -1;
   // Sizes that only its run settles may become smaller than they seem now: the caller's memory needs no room for them.
   if (call.executing && result > 0) forget_sizes(call);

@@ -2,6 +2,7 @@
 // copied into them. Variables may change their shape from one iteration to the next: blocks that no longer fit into
 // their memory are planned anew.
 #include "foundation/message.h"
+#include "foundation/short_list.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/plan.h"
 #include "graph/runtime/arguments.h"
@@ -27,22 +28,31 @@ bool is_in_place(const IR::SerializedTensor& variable, const IR::SerializedTenso
                                   result.data_offset == 0);
 }
 
-int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& destination,
-                     const IR::SerializedTensor& source, bool single_thread) {
-  const IR::SerializedTensor &to = resolve_version(context, destination), &from = resolve_version(context, source);
+void copy_bytes(void* to, const void* const* from, size_t n) { std::memcpy(to, *from, n); }
+
+// Copies an operand of the loop into another one. Most are a few numbers: `again` becomes the copy alone.
+int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, bool single_thread, ReadyCall& again) {
+  const GraphInternal& context = loop.context;
+  const IR::SerializedTensor &to = resolve_version(context, get_op_tensor(context, loop.op, destination)),
+                             &from = resolve_version(context, get_op_tensor(context, loop.op, source));
   if (is_in_place(to, from)) return 0;
-  void* const to_data = get_tensor_data(context, to);
-  const void* const from_data = get_tensor_data(context, from);
+  void* const to_data = loop.data(destination);
+  const void* const from_data = loop.data(source);
   if (!to_data || !from_data) return -1;
   if (to_data == from_data) return 0;                    // the same, where sizes are unknown
   const TensorShape to_shape = get_tensor_shape(context, to), from_shape = get_tensor_shape(context, from);
   if (to_shape.data_type != from_shape.data_type ||
       !std::ranges::equal(std::span(to_shape.sizes, to.rank), std::span(from_shape.sizes, from.rank)))
     return -1;
-  // Most variables are a few numbers, and planning a copy takes far longer than they do.
   const int64_t bytes = shape_byte_size(from_shape);
-  if (bytes >= 0 && bytes <= 4096 && to.layout == IR::Layout::plain && from.layout == IR::Layout::plain)
-    return std::memcpy(to_data, from_data, static_cast<size_t>(bytes)), 0;
+  if (bytes >= 0 && bytes <= 4096 && to.layout == IR::Layout::plain && from.layout == IR::Layout::plain) {
+    again = {copy_bytes, {to_data, const_cast<void*>(from_data)}, static_cast<size_t>(bytes), 0, 0};
+    if (const ContextMemory* const memory = context.memory) {
+      const bool is_fixed = to.rank == 0 || context.tensor_capacities.empty();
+      again.binding = memory->binding, again.sizes = is_fixed ? KeptPlan::for_any_sizes : memory->sizes;
+    }
+    return copy_bytes(to_data, &from_data, again.n), 0;
+  }
   const auto plan = plan_copy(make_tensor_shape_view(context, to), make_tensor_shape_view(context, from));
   return plan ? run_copy(*plan, single_thread, to_data, to_shape.data_type, from_data, from_shape.data_type) : -1;
 }
@@ -71,9 +81,10 @@ class Loop {
     const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
     if (changes_shape_ && begin_shapes(initial) != 0) return -1;
     if (const int result = set_variables(initial)) return result;
+    copies_.assign(loop_.variables, {});
     for (uint64_t iteration = 0;; ++iteration) {
       if (const int result = run_block(condition_, iteration)) return result;
-      const void* flag = get_tensor_data(context_, operand(loop_.flag()));
+      const void* flag = call_.data(loop_.flag());
       if (!flag) return -1;
       if (*static_cast<const uint8_t*>(flag) != 1) return 0;
       if (const int result = run_block(body_, iteration)) return result;
@@ -100,10 +111,12 @@ class Loop {
   }
 
   template <class Source> int set_variables(Source&& source) {
-    for (uint32_t i = 0; i < loop_.variables; ++i)
-      if (const int result =
-              copy_loop_tensor(context_, operand(loop_.variable(i)), operand(source(i)), loop_.single_thread))
+    for (uint32_t i = 0; i < loop_.variables; ++i) {
+      ReadyCall& copy = copies_[i];
+      if (context_.memory && context_.memory->is_current(copy)) copy.run(copy.data[0], &copy.data[1], copy.n);
+      else if (const int result = copy_loop_tensor(call_, loop_.variable(i), source(i), loop_.single_thread, copy))
         return result;
+    }
     return 0;
   }
 
@@ -152,6 +165,7 @@ class Loop {
   const while_params& loop_;
   const bool changes_shape_;
   Block condition_, body_;
+  short_list<ReadyCall, 4> copies_{loop_.variables};      // what each round copies, by variable
   std::optional<std::string> name_;   // for what the debug loop prints
 };
 

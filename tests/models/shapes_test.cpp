@@ -98,5 +98,43 @@ TEST(Shapes, ReusedPlansGiveTheSameResults) {
   }
 }
 
+// What a round repeats from the one before must not outlive a tensor that has grown, a branch, or the arguments of a run.
+TEST(Shapes, RoundsFollowTheirTensors) {
+  text_model model(R"(function main(x: fp32[?, 2], step: fp32[2]) opset tza18 {
+      empty: list(fp32[2], ?) = make_list(init_length: 1, elem_shape: 2, dtype: "fp32")
+      turns, y, found = while_loop(loop_vars: (0, x, empty))
+          do (k: int32, c: fp32[?, 2], l: list(fp32[2], ?)) { more = less(x: k, y: 40) return more }
+          do (k: int32, c: fp32[?, 2], l: list(fp32[2], ?)) {
+            early = less(x: k, y: 20)
+            d = cond(pred: early) do { a = add(x: c, y: step) return a } do { b = sub(x: c, y: x) return b }
+            inner, e = while_loop(loop_vars: (0, d))
+                do (i: int32, f: fp32[?, 2]) { again = less(x: i, y: 3) return again }
+                do (i: int32, f: fp32[?, 2]) { g = add(x: f, y: step) i1 = add(x: i, y: 1) return i1, g }
+            sum = reduce_sum(x: e, axes: [0], keep_dims: false)
+            l1 = list_write(ls: l, index: k, value: sum)
+            k1 = add(x: k, y: 1)
+            return k1, e, l1
+          }
+      places = range_1d(start: 0, end: 40, step: 1)
+      sums = list_gather(ls: found, indices: places)
+      return y, sums })");
+  ASSERT_TRUE(model.ready()) << model.error;
+  for (const int64_t rows : {3, 3, 70, 1, 3}) {
+    const auto n = static_cast<size_t>(rows);
+    const float step = static_cast<float>(rows % 4);
+    const fp32_tensor x{{rows, 2}, std::vector<float>(2 * n, 2)};
+    const text_model::arguments result = model.run({{"x", x}, {"step", {{2}, {step, step}}}});
+    ASSERT_FALSE(result.empty());
+    std::vector<float> sums;
+    float each = 2;
+    for (int k = 0; k < 40; ++k) {
+      each += (k < 20 ? step : -2) + 3 * step;
+      sums.insert(sums.end(), 2, each * static_cast<float>(rows));
+    }
+    EXPECT_EQ(result.at("y"), (fp32_tensor{{rows, 2}, std::vector<float>(2 * n, each)})) << rows;
+    EXPECT_EQ(result.at("sums"), (fp32_tensor{{40, 2}, sums})) << rows;
+  }
+}
+
 }  // namespace
 }  // namespace velt::test

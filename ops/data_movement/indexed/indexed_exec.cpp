@@ -5,6 +5,7 @@
 #include "graph/runtime/execute.h"
 #include "graph/runtime/shape_routines.h"
 #include "graph/runtime/shapes.h"
+#include "graph/runtime/workspace.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/indexed/updater.h"
@@ -81,6 +82,13 @@ auto with_operands(const OpCall& call, const Record& record, size_t indexed, siz
   return use(of);
 }
 
+// What an operation has planned, once more.
+template <index_side to> void copy_again(void* plan, const void* const*, size_t threads) {
+  const auto& of = *static_cast<const indexed_operands*>(plan);
+  copy_indexed(*of.access, of.tensors(), of.rule, to, threads);
+}
+bool may_refuse(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
+
 int report(const OpCall& call, int result, const char* refused, const char* failed) {
   if (result == -1005) log_graph_message(call.context, 1, refused, &call.op);
   else if (result != 0) log_graph_message(call.context, 8, failed, &call.op);
@@ -115,10 +123,11 @@ indexed_operands read_gather(const OpCall& call) {
 int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  return with_gather(call, [&](const indexed_operands& of) {
+  return with_gather(call, [&](indexed_operands& of) {
     if (!have_data(of)) return -1;
     const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
     const int result = of.access ? copy_indexed(*of.access, of.tensors(), of.rule, packed_side, single_thread) : -1;
+    if (result == 0 && !may_refuse(of.rule)) call.repeat_by(copy_again<packed_side>, {&of}, single_thread);
     return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
   });
 }
@@ -145,19 +154,22 @@ int execute_scatter_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   const auto find = [&](const indexed_tensors& tensors) { return access(record.form(), tensors, record.axis, 0); };
-  return with_operands(call, record, 0, call.output_count() + 2, false, find, [&](const indexed_operands& of) {
+  return with_operands(call, record, 0, call.output_count() + 2, false, find, [&](indexed_operands& of) {
     if (!have_data(of)) return -1;
+    of.rule = rule_of(record.rule());
     const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
     // What isn't written has to be as it was.
+    const bool in_place = &call.output() == &call.input() || of.indexed.data == call.data(call.output_count());
     const auto copy_input = [&] {
-      if (&call.output() == &call.input() || of.indexed.data == call.data(call.output_count())) return true;
       const view &to = of.indexed, from = make_tensor_view(call.context, call.input());
       const auto whole = has_data(from) ? plan_copy(to, from) : std::nullopt;
       return whole && run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;
     };
-    const int result = of.access && copy_input() ? scatter(*of.access, of.tensors(), rule_of(record.rule()),
-                                                           record.mode(), single_thread)
-                                                 : -1;
+    const int result = of.access && (in_place || copy_input())
+                           ? scatter(*of.access, of.tensors(), of.rule, record.mode(), single_thread)
+                           : -1;
+    if (result == 0 && in_place && record.mode() == VELTScatterModeUpdate && !may_refuse(of.rule))
+      call.repeat_by(copy_again<indexed_side>, {&of}, single_thread);
     return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
   });
 }
@@ -200,36 +212,66 @@ bool grow_list(GraphInternal& context, const IR::SerializedOperationV3& op, std:
   return true;
 }
 
-// A list lies in one piece, row after row. What is new and not written holds zeros.
-int write_list(const OpCall& call, std::span<const int64_t> indices) {
-  if (op_has_dynamic_outputs(call.context, call.op) &&
-      (!grow_list(writable_context(call), call.op, indices) || make_room(writable_context(call), call.op) != 0))
-    return -1;
-  // A loop changes its list where it lies, which has become as long as the result.
+// A list lies in one piece, row after row.
+struct list_rows {
+  int64_t bytes;                 // of a row
+  bool lie_there;                // a loop changes its list where it lies
+};
+
+bool plan_rows(const OpCall& call, size_t written, list_rows& rows) {
   const IR::SerializedTensor &before = call.input(), &output = call.output();
-  const bool lies_there =
-      &output == &before ||
-      (output.id.storage() == IR::Storage::view && output.target() == before.id && output.data_offset == 0);
-  const size_t list_at = lies_there ? call.output_count() : 0, value_at = call.output_count() + call.input_count() - 1;
-  const TensorShape list = get_tensor_shape(call.context, get_op_tensor(call.context, call.op, list_at)),
-                    values = get_tensor_shape(call.context, get_op_tensor(call.context, call.op, value_at));
-  const int64_t bytes = shape_byte_size(list), given = shape_byte_size(values);
-  if (bytes <= 0) return static_cast<int>(bytes);
-  auto* const to = static_cast<std::byte*>(call.data(list_at));
-  const auto* value = static_cast<const std::byte*>(call.data(value_at));
-  if (!to || !value || values.data_type != list.data_type || element_bytes(list.data_type) == 0) return -1;
-  if (!lies_there) {
+  const TensorShape value = get_tensor_shape(call.context, call.input(call.input_count() - 1));
+  TensorShape row = get_tensor_shape(call.context, before);
+  if (row.data_type != value.data_type || element_bytes(row.data_type) == 0) return false;
+  --row.rank, ++row.sizes;
+  if (row.strides) ++row.strides;
+  const int64_t given = shape_byte_size(value);
+  const bool is_view = output.id.storage() == IR::Storage::view;
+  rows = {shape_byte_size(row),
+          &output == &before || (is_view && output.target() == before.id && output.data_offset == 0)};
+  return rows.bytes >= 0 && given >= 0 && (rows.bytes == 0 || given / rows.bytes >= static_cast<int64_t>(written));
+}
+
+// Makes room for a list that is changed where it lies, or for the new one, to which the old rows are copied.
+bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64_t after) {
+  GraphInternal& context = writable_context(call);
+  if (!rows.lie_there) {
+    if (op_has_dynamic_outputs(context, call.op) && make_room(context, call.output()) != 0) return false;
+    void* const to = call.data(0);
     const void* const from = call.data(call.output_count());
-    const int64_t kept = get_tensor_byte_size(call.context, before);
-    if (!from || kept < 0 || kept > bytes) return -1;
-    std::memmove(to, from, static_cast<size_t>(kept));
-    std::memset(to + kept, 0, static_cast<size_t>(bytes - kept));
+    return to && from && std::memmove(to, from, static_cast<size_t>(before * rows.bytes));
   }
-  const int64_t length = list.sizes[0], row = bytes / length;
-  if (given / row < std::ssize(indices)) return -1;
+  if (after == before) return true;
+  IR::SerializedTensor& list = context.tensors[resolve_version(context, call.input()).id.index()];
+  OutputSizes(context, list).force(0, after);
+  const uint64_t capacity = context.tensor_capacities[list.id.index()];
+  return list.id.storage() == IR::Storage::workspace &&
+         ((capacity != IR::none && capacity >= static_cast<uint64_t>(after * rows.bytes)) ||
+          move_tensor(context, list, static_cast<uint64_t>(before * rows.bytes)) == 0);
+}
+
+// What is new and not written holds zeros.
+int write_list(const OpCall& call, std::span<const int64_t> indices) {
+  const std::array lists{size_t{0}, call.output_count()};
+  const auto plan = [&](list_rows& made) { return plan_rows(call, indices.size(), made); };
+  const SizedPlan<list_rows> rows(call, plan, lists);
+  if (!rows) return -1;
+  const int64_t before = get_tensor_sizes(call.context, call.input())[0];
+  if (op_has_dynamic_outputs(call.context, call.op) && !grow_list(writable_context(call), call.op, indices)) return -1;
+  const int64_t after = get_tensor_sizes(call.context, call.output())[0], row = rows->bytes;
+  int64_t bytes;
+  if (before < 0 || after < before || __builtin_mul_overflow(after, row, &bytes)) return -1;
+  if (bytes == 0) return 0;
+  if (!place_list(call, *rows, before, after)) return -1;
+  auto* const to = static_cast<std::byte*>(call.data(rows->lie_there ? call.output_count() : 0));
+  const auto* value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
+  if (!to || !value) return -1;
+  // A single index that makes the list longer names its last row.
+  const int64_t gap = after - before - (after > before && indices.size() == 1);
+  std::memset(to + before * row, 0, static_cast<size_t>(gap * row));
   for (const int64_t index : indices) {
-    const int64_t place = index < 0 ? index + length : index;
-    if (place < 0 || place >= length) return -1005;
+    const int64_t place = index < 0 ? index + after : index;
+    if (place < 0 || place >= after) return -1005;
     std::memcpy(to + place * row, value, static_cast<size_t>(row));
     value += row;
   }

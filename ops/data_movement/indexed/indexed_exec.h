@@ -10,7 +10,7 @@ namespace velt {
 struct indexed_operands {
   view indexed, indices, packed;
   std::optional<indexed_access> access;
-  index_rule rule = index_rule::reject;              // of a gather
+  index_rule rule = index_rule::reject;
 
   indexed_tensors tensors() const { return {indexed, indices, packed}; }
 };
