@@ -2,7 +2,7 @@
 
 #include "foundation/axis_plan.h"
 #include "foundation/element.h"
-#include "kernels/normalization/kernel_tables.h"
+#include "kernels/normalization/input_elements.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,37 +19,27 @@ float inverse_root(float x) {
 
 }  // namespace
 
-squares_plan plan_squares(const view& x, const view& out, const view& scale, uint32_t covered) {
-  squares_plan plan{plan_axes<3>({x, out, scale}, covered, fastest::last)};
-  plan.members = plan.axes.groups.rows() != 0 ? plan.axes.members.rows() : 0;
-  plan.fixed = plan.axes.take_rows();
-  return plan;
-}
-
-void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VELTDataType type, const void* x,
+void normalize_by_squares(const spatial_norm& how, const squares_plan& groups, VELTDataType type, const void* x,
                           void* out, const void* scale) {
-  if (plan.members == 0) return;
+  const float_tensor in(elements_of_type(type), x);
+  const input_elements elements(in);
   const element_kernels& kernels = *find_element_kernels(type);
-  const auto& [groups, members] = plan.axes;
-  const float count = static_cast<float>(plan.members), root = how.divides_by_count ? std::sqrt(count) : 1;
+  const float count = static_cast<float>(groups.members()), root = how.divides_by_count ? std::sqrt(count) : 1;
   const auto factor_of = [&, share = 1 / count](float squares) {
     return how.rounds_each_step ? 1 / std::sqrt((squares * share + how.epsilon) + how.root_epsilon)
                                 : inverse_root(squares) * root;
   };
-  constexpr float no_mean = 0;
-  const auto normalize = [&](const auto& group, size_t) {
-    float sum = how.rounds_each_step ? 0 : (how.epsilon * root) * root;
-    for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
-      sum += kernels.sum(element_at(x, type, group[0] + member[0]), n, &no_mean);
+  const float first = how.rounds_each_step ? 0 : (how.epsilon * root) * root;
+  static constexpr float no_means[squares_plan::most] = {};
+  groups.for_each(how.threads, [&](const squares_plan::neighbours& some) {
+    float factors[squares_plan::most];
+    groups.sum(elements, some, no_means, factors, first);
+    std::transform(factors, factors + some.n, factors, factor_of);       // short rows don't wait for each other's roots
+    groups.for_each_run_of(some, [&](const auto& at, size_t n, size_t group) {
+      const normalization_operand by{scale ? element_at(scale, type, at[2]) : nullptr, groups.is_fixed(2)};
+      kernels.scale(element_at(out, type, at[1]), element_at(x, type, at[0]), by, factors[group], n, how.is_packed);
     });
-    const float factor = factor_of(sum);
-    for_each_run(members, all_rows(members), [&](const auto& member, size_t n) {
-      const normalization_operand by{scale ? element_at(scale, type, group[2] + member[2]) : nullptr, plan.fixed[2]};
-      kernels.scale(element_at(out, type, group[1] + member[1]), element_at(x, type, group[0] + member[0]), by, factor,
-                    n, how.is_packed);
-    });
-  };
-  for_each_groups(plan.axes, plan.members, how.threads, [&](range some) { for_each_run(groups, some, normalize); });
+  });
 }
 
 // --- Neighbouring channels ------------------------------------------------------------------------------

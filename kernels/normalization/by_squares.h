@@ -2,7 +2,7 @@
 // nothing is allocated. The output lies apart from x. 0 threads are all of them.
 #pragma once
 
-#include "foundation/axis_plan.h"
+#include "kernels/normalization/groups.h"
 
 #include <cstdint>
 
@@ -18,15 +18,12 @@ struct spatial_norm {
   bool is_packed = true;                       // tells the order of the factors, and so the last bit
   size_t threads = 0;
 };
-// What follows from the shapes of x, output and scale.
-struct squares_plan {
-  axis_plan<3> axes;
-  std::array<bool, 3> fixed{};                 // which of them stand still during a run
-  size_t members = 0;                          // of each group; 0 when there is nothing to do
-};
-// Bit k of `covered`: a group covers dimension k. All have the sizes of x; strides of the scale are 0 where it does not
-// vary.
-squares_plan plan_squares(const view& x, const view& out, const view& scale, uint32_t covered);
+// What follows from the shapes. Bit k of `covered`: a group covers dimension k. All have the sizes of x; strides of the
+// scale are 0 where it does not vary.
+using squares_plan = norm_groups<3>;
+inline squares_plan plan_squares(const view& x, const view& out, const view& scale, uint32_t covered) {
+  return {{x, out, scale}, covered, false, false};
+}
 // Without data, the scale is 1.
 void normalize_by_squares(const spatial_norm& how, const squares_plan& plan, VELTDataType type, const void* x,
                           void* out, const void* scale);

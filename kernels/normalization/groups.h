@@ -20,10 +20,12 @@ template <size_t N> class norm_groups {
   struct neighbours { offsets first; size_t n; };
 
   norm_groups() = default;
-  norm_groups(const std::array<view, N>& operands, uint32_t covered, bool sums_in_four_parts = false)
+  // Without `by_lines` elements are added group by group, wherever they lie.
+  norm_groups(const std::array<view, N>& operands, uint32_t covered, bool sums_in_four_parts = false,
+              bool by_lines = true)
       : plan_(plan_axes<N>(operands, covered, fastest::last)), members_(plan_.members.rows()),
         is_fixed_(plan_.take_rows()), four_parts_(sums_in_four_parts) {
-    lie_densely_ = plan_.members.run == 1 && plan_.groups.rank != 0 && plan_.groups.stride[0][0] == 1;
+    lie_densely_ = by_lines && plan_.members.run == 1 && plan_.groups.rank != 0 && plan_.groups.stride[0][0] == 1;
     if (lie_densely_) is_fixed_ = plan_.take_columns();
   }
 
@@ -47,11 +49,12 @@ template <size_t N> class norm_groups {
   }
 
   // The sums of these groups; or with means, of the squares of their distances from them. `Elements` reads operand 0 as
-  // `input_elements` does.
+  // `input_elements` does. Those of rows begin with `first`.
   template <class Elements>
-  void sum(const Elements& elements, const neighbours& groups, const float* means, float* sums) const {
+  void sum(const Elements& elements, const neighbours& groups, const float* means, float* sums,
+           float first = 0) const {
     if (!lie_densely_) {
-      std::fill_n(sums, groups.n, 0.0f);
+      std::fill_n(sums, groups.n, first);
       return for_each_run_of(groups, [&](const offsets& at, size_t n, size_t group) {
         sums[group] += elements.sum(at[0], n, means ? means + group : nullptr);
       });

@@ -273,7 +273,7 @@ int execute_spatial_norm_op(const OpCall& call) {
     if (!given) return -1;
     how.epsilon = *given;
   }
-  if (sized->plan.members == 0) return 0;
+  if (sized->plan.elements() == 0) return 0;
   void *const out = call.data(0), *const x = call.data(1), *const scale = is_rms ? call.data(2) : nullptr;
   if (!out || !x || (is_rms && !scale)) return -1;
   normalize_by_squares(how, sized->plan, get_tensor_data_type(call.context, call.input()), x, out, scale);
