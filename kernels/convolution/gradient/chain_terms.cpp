@@ -40,6 +40,16 @@ term chain_terms::factors_at(size_t output, size_t input) const {
 
 void chain_terms::list(gradient_order order, bool in_fours, range taps, const pixel_strip& strip) {
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
+  // Strips that lie like the one before have the same chains: most of a large image, whose rows go to eight of them in
+  // turn, and all small images but the first.
+  const window_axis& axis = shape_.rows;
+  const auto covered = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis));
+  const bool are_all_inside = length(inputs.rows) == covered;
+  const std::array place = {length(outputs.images), are_all_inside ? outputs.rows.begin % 8 : outputs.rows.begin,
+                            length(outputs.rows), outputs.columns.begin, outputs.columns.end, strip.pass,
+                            size_t{strip.is_first}, size_t{strip.begins_chains}, size_t{strip.ends_chains}};
+  if (!ends_.empty() && place == place_) return;
+  place_ = place;
   const std::array steps = {length(outputs.images), outputs.image_step(), outputs.row_step(), inputs.image_step(),
                             inputs.row_step()};
   if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
@@ -96,6 +106,11 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
 
   const bool by_rows = walks_rows(order) && !is_point_;
   const size_t first = terms_.size(), images = length(strip.outputs.images);
+  size_t count = 0;
+  for (const pixel_grid& grid : grids) count += images * grid.rows.count * grid.columns.count;
+  patterns_.push_back({grids, static_cast<uint32_t>(first), static_cast<uint32_t>(count)});
+  terms_.resize(first + count + pixels_read_ahead);
+  term* next = terms_.data() + first;
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
   const term image = factors_at(outputs.image_step(), inputs.image_step()),
              row_step = factors_at(outputs.row_step(), static_cast<size_t>(shape_.rows.step) * inputs.row_step()),
@@ -104,10 +119,8 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
     return term{static_cast<int32_t>(n) * step.wide, static_cast<int32_t>(n) * step.one};
   };
   const auto plus = [](term a, term b) { return term{a.wide + b.wide, a.one + b.one}; };
-  const auto add = [&](term start, size_t count, term step) {
-    const size_t next = terms_.size();
-    terms_.resize(next + count);
-    for (size_t i = 0; i < count; ++i) terms_[next + i] = plus(start, times(i, step));
+  const auto add = [&](term at, size_t n, term apart) {
+    for (; n > 0; --n, at = plus(at, apart)) *next++ = at;
   };
   if (by_rows)
     for (const pixel_grid& grid : grids)
@@ -122,11 +135,9 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
           add(plus(plus(times(i, image), times(y, row_step)), times(grid.columns.first, column_step)),
               grid.columns.count, times(grid.columns.step, column_step));
         });
-  patterns_.push_back({grids, static_cast<uint32_t>(first), static_cast<uint32_t>(terms_.size() - first)});
   // Behind the last term the next chain is read ahead: in large images it mostly begins a row further.
   const term step = order == gradient_order::large ? row_step : term{};
-  for (size_t i = 0, last = terms_.size() - 1; i < pixels_read_ahead; ++i)
-    terms_.push_back(plus(terms_[std::min(first + i, last)], step));
+  for (size_t i = 0; i < pixels_read_ahead; ++i) *next++ = plus(terms_[first + std::min(i, count - 1)], step);
   return patterns_.back();
 }
 

@@ -40,6 +40,7 @@ class chain_terms {
   const convolution_shape& shape_;
   const bool is_point_;
   const pixel_widths widths_;
+  std::array<size_t, 9> place_ = {};     // of the strip whose chains are listed
   std::array<size_t, 5> steps_ = {};     // from pixel to pixel; as long as they are the same,
   std::vector<term> terms_;              // chains whose pixels lie alike share their terms
   std::vector<pattern> patterns_;

@@ -4,7 +4,7 @@
 
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
-#include "kernels/convolution/gradient/gradient_pieces.h"
+#include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/pixel_kernels.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
@@ -65,13 +65,14 @@ class group_sums {
             add_rows(strip, to, {y, end});
           }
       }
-      const bool is_last = &strip == &strips_.back();
-      if (goes_by_image(part_.order) ? !strip.ends_chains : !is_last) continue;
+      if (!goes_by_image(part_.order) || !strip.ends_chains) continue;
       for (const output_sums& to : outputs_) {
-        join(strip, to);
-        if (!is_last) std::fill(to.sums, to.totals, 0.0f);
+        join_image(strip, to);
+        if (&strip != &strips_.back()) std::fill(to.sums, to.totals, 0.0f);
       }
     }
+    if (goes_by_image(part_.order)) return;
+    for (const output_sums& to : outputs_) join(to);
   }
 
   void write(float* result) const {
@@ -106,7 +107,8 @@ class group_sums {
            (input_of(column) - inputs_.begin) * images_[0].size();
   }
 
-  // The part that a column adds to, of so many that a place of the window meets; `across_parts` in another pass.
+  // The part that a column adds to, of so many that a place of the window meets; `across_parts` in another pass. Sums
+  // over all images have the parts in the order of their chains.
   size_t part_across(size_t x, size_t columns, size_t pass) const {
     const size_t eights = columns / 8 * 8, fours = columns / 4 * 4;
     switch (part_.order) {
@@ -114,8 +116,8 @@ class group_sums {
       case gradient_order::one_by_one: return rest;
       case gradient_order::blocks:
         if ((x >= eights && x < fours) != (pass == 1)) return across_parts;
-        return x < fours ? x % 8 : rest + x - fours;
-      default: return x < (part_.in_fours ? eights : fours) ? x % 8 : rest;
+        return x < fours ? by_fours[x % 8] : rest + x - fours;
+      default: return x < (part_.in_fours ? eights : fours) ? by_fours[x % 8] : rest;
     }
   }
 
@@ -214,8 +216,17 @@ class group_sums {
     }
   }
 
+  void join(const output_sums& to) const {
+    const std::vector<pixel_chain> chains = joined_chains(part_.order, true);
+    for (size_t column = 0; column < columns_; ++column) {
+      float* const sums = to.sums + tile_at(column, 0, 0) * tile_;
+      kernels_.add({nullptr, nullptr, window_, nullptr, chains.data(), chains.size(), sums});
+      std::copy_n(sums, tile_, to.totals + column * tile_);
+    }
+  }
+
   // Adds the sums of each weight to those of the images before.
-  void join(const pixel_strip& strip, const output_sums& to) {
+  void join_image(const pixel_strip& strip, const output_sums& to) {
     for (size_t place = 0; place < window_; ++place) {
       const range rows = outputs_meeting(of_.shape.rows, place);
       for (size_t column = 0; column < columns_; ++column) {
@@ -233,8 +244,8 @@ class group_sums {
               for (size_t lane = 0; lane < panel_width; ++lane) sums[lane] += deltas[lane] * images[lane];
             }
         };
-        join_sums<panel_width>(part_.order, goes_by_image(part_.order) && !strip.is_first,
-                               to.totals + (column * window_ + place) * panel_width, sums_of, add_corner);
+        join_sums<panel_width>(part_.order, !strip.is_first, to.totals + (column * window_ + place) * panel_width,
+                               sums_of, add_corner);
       }
     }
   }

@@ -239,7 +239,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     check({5, 1, 11, 7, axis(30 * static_cast<size_t>(step), 3, step, 1, 1),
            axis(39 * static_cast<size_t>(step), 3, step, 1, 1), 3});
   // Images that are cut into strips, with few and many channels, with small groups, and with one channel to each.
-  for (const auto& [groups, inputs, outputs] : {std::array<size_t, 3>{1, 2, 9}, {1, 3, 37}, {9, 2, 2}, {35, 1, 1}})
+  for (const auto& [groups, inputs, outputs] :
+       {std::array<size_t, 3>{1, 2, 9}, {1, 3, 37}, {1, 14, 13}, {9, 2, 2}, {35, 1, 1}})
     check({2, groups, inputs, outputs, axis(139, 3, 1, 1, 1), axis(131, 3, 1, 1, 0), 3});
   // Few channels: images that are taken some rows at a time, points, and signals that are taken in pieces.
   for (const size_t outputs : {1, 3, 4}) {
