@@ -34,6 +34,7 @@ class group_sums {
         strips_(strips_of(of.shape, {0, of.shape.images}, part.order, false,
                           near_pixels / (length(outputs) + length(inputs_)))),
         down_(part.order == gradient_order::large ? down_parts : 1) {
+    for (size_t place = 0; place < window_; ++place) rows_met_.push_back(outputs_meeting(of.shape.rows, place));
     const size_t most = most_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_)),
                  most_deltas = most_pixels(strips_, &pixel_strip::outputs, panel_width);
     for (size_t i = inputs_.begin; i < inputs_.end; ++i)
@@ -71,19 +72,20 @@ class group_sums {
         if (&strip != &strips_.back()) std::fill(to.sums, to.totals, 0.0f);
       }
     }
-    if (goes_by_image(part_.order)) return;
-    for (const output_sums& to : outputs_) join(to);
+    if (!goes_by_image(part_.order)) join();
   }
 
   void write(float* result) const {
     const convolution_shape& shape = of_.shape;
+    const size_t group = shape.outputs * shape.inputs * shape.taps();
     for (const output_sums& from : outputs_)
       for (size_t column = 0; column < columns_; ++column)
-        for (size_t y = 0; y < window_; ++y)
-          for (size_t g = groups_.begin; g < groups_.end; ++g)
-            result[(((g * shape.outputs + from.channel) * shape.inputs + input_of(column)) * window_ + y) * width_ +
-                   place_of_column(column)] =
-                from.totals[(column * window_ + y) * panel_width + g - groups_.begin];
+        for (size_t y = 0; y < window_; ++y) {
+          const float* const sums = from.totals + (column * window_ + y) * panel_width;
+          const size_t kernel = (groups_.begin * shape.outputs + from.channel) * shape.inputs + input_of(column);
+          float* to = result + (kernel * window_ + y) * width_ + place_of_column(column);
+          for (size_t g = 0; g < length(groups_); ++g, to += group) *to = sums[g];
+        }
   }
 
  private:
@@ -127,7 +129,7 @@ class group_sums {
     const range outputs = strip.outputs.columns;
     if (!taps_.empty() && passes_of(part_.order) == 1) return;               // all strips have the same columns
     taps_.resize(length(outputs) * columns_);
-    alike_ = {0, length(outputs)};
+    alike_ = {0, length(outputs)}, seen_ = {length(outputs), 0};
     for (size_t column = 0; column < columns_; ++column) {
       const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
       const size_t first = image_at(strip, met.begin, column),
@@ -141,16 +143,18 @@ class group_sums {
             static_cast<int32_t>(is_there ? first + at * step : 0),
             static_cast<int32_t>((is_there ? tile_at(column, part, 0) : tile_at(columns_, 0, 0)) * tile_)};
         if (part < rest) in_turn = {length(in_turn) ? in_turn.begin : x, x + 1};
+        if (is_there) seen_ = {std::min(seen_.begin, x), std::max(seen_.end, x + 1)};
       }
       alike_ = {std::max(alike_.begin, in_turn.begin), std::min(alike_.end, in_turn.end)};
     }
-    if (alike_.begin >= alike_.end) alike_ = {};
+    if (seen_.begin >= seen_.end) seen_ = {};
+    if (alike_.begin >= alike_.end) alike_ = {seen_.begin, seen_.begin};
   }
 
   // Which part of the sums a row adds to, in those of a row of the window; `down_parts` where they don't meet. Rows are
   // numbered from the top of the image there, so that they are the same for most rows of the window.
   size_t part_at(size_t y, size_t place) const {
-    const range met = outputs_meeting(of_.shape.rows, place);
+    const range met = rows_met_[place];
     if (y < met.begin || y >= met.end) return down_parts;
     return part_.order == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : down_ - 1;
   }
@@ -196,39 +200,39 @@ class group_sums {
              .next_delta = next_delta * panel_width,
              .next_image = next_image * panel_width});
       };
-      const range all{0, length(strip.outputs.columns)};
       if (length(strip.outputs.images) > 1) {
-        add(all, length(strip.outputs.images), strip.outputs.image_step(), strip.inputs.image_step());
+        add(seen_, length(strip.outputs.images), strip.outputs.image_step(), strip.inputs.image_step());
         continue;
       }
       if (length(rows) > 1) {
-        add(all, length(rows), strip.outputs.row_step(),
+        add(seen_, length(rows), strip.outputs.row_step(),
             static_cast<size_t>(of_.shape.rows.step) * strip.inputs.row_step());
         continue;
       }
       // Every eighth output adds to the same sums.
       const size_t together = length(alike_), blocks = together / 8, more = together % 8, first = alike_.begin;
       const size_t next = 8 * static_cast<size_t>(of_.shape.columns.step);
-      add({0, first}, 1, 0, 0);
+      add({seen_.begin, first}, 1, 0, 0);
       if (more) add({first, first + more}, blocks + 1, 8, next);
       if (blocks) add({first + more, first + 8}, blocks, 8, next);
-      add({alike_.end, all.end}, 1, 0, 0);
+      add({alike_.end, seen_.end}, 1, 0, 0);
     }
   }
 
-  void join(const output_sums& to) const {
+  void join() const {
     const std::vector<pixel_chain> chains = joined_chains(part_.order, true);
-    for (size_t column = 0; column < columns_; ++column) {
-      float* const sums = to.sums + tile_at(column, 0, 0) * tile_;
-      kernels_.add({nullptr, nullptr, window_, nullptr, chains.data(), chains.size(), sums});
-      std::copy_n(sums, tile_, to.totals + column * tile_);
-    }
+    for (const output_sums& to : outputs_)
+      for (size_t column = 0; column < columns_; ++column) {
+        float* const sums = to.sums + tile_at(column, 0, 0) * tile_;
+        kernels_.add({nullptr, nullptr, window_, nullptr, chains.data(), chains.size(), sums});
+        std::copy_n(sums, tile_, to.totals + column * tile_);
+      }
   }
 
   // Adds the sums of each weight to those of the images before.
   void join_image(const pixel_strip& strip, const output_sums& to) {
     for (size_t place = 0; place < window_; ++place) {
-      const range rows = outputs_meeting(of_.shape.rows, place);
+      const range rows = rows_met_[place];
       for (size_t column = 0; column < columns_; ++column) {
         const auto sums_of = [&](size_t chain) {
           const block_place at = place_of(part_.order, chain);
@@ -259,11 +263,12 @@ class group_sums {
   const range inputs_;
   const std::vector<pixel_strip> strips_;
   const size_t down_;                                  // parts of rows
+  std::vector<range> rows_met_;                        // by each row of the window
   std::vector<arranged_pixels> images_;                // of each input channel, one behind the other
   std::vector<output_sums> outputs_;
   platform::call_floats memory_;
   std::vector<window_tap> taps_;
-  range alike_{};                                      // outputs whose columns are all inside, and in whole blocks
+  range seen_{}, alike_{};                             // outputs that add anything; whose columns are all in whole blocks
 };
 
 }  // namespace
