@@ -78,31 +78,33 @@ constexpr size_t most_window_columns = 10;              // whose addresses are a
 
 template <size_t Rows, size_t Columns>
 [[gnu::noinline]] void add_window_tile(const window_sums& g, size_t row, size_t column) {
+  // Few sums would wait for each other, so they have twice as many channels.
+  using block = std::conditional_t<2 * Rows * Columns <= most_window_sums, twice<channels>, channels>;
   const window_sums at = g;                            // what is written can't be a part of it
   if (at.count == 0) __builtin_unreachable();
-  for (size_t lane = 0; lane < panel_width; lane += lanes_of<channels>) {
+  for (size_t lane = 0; lane < panel_width; lane += lanes_of<block>) {
     const float *deltas = at.deltas + lane, *const elements = at.images + row * at.line + lane;
     float* const all = at.sums + row * panel_width + lane;
     const window_tap* taps = at.taps + column;
     for (size_t x = 0; x < at.outputs; ++x, taps += at.columns, deltas += panel_width) {
       const float *delta = deltas, *images[Columns];
       float* to[Columns];
-      channels sums[Rows * Columns];
+      block sums[Rows * Columns];
 #pragma GCC unroll 10
       for (size_t c = 0; c < Columns; ++c) {
         images[c] = elements + taps[c].image, to[c] = all + taps[c].sum;
 #pragma GCC unroll 10
-        for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c] = channels::load(to[c] + r * panel_width);
+        for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c] = block::load(to[c] + r * panel_width);
       }
       for (size_t i = 0; i < at.count; ++i, delta += at.next_delta) {
-        const channels factor = channels::load(delta);
+        const block factor = block::load(delta);
 #pragma GCC unroll 10
         for (size_t c = 0; c < Columns; ++c) {
           const float* image = images[c];
           images[c] += at.next_image;
 #pragma GCC unroll 10
           for (size_t r = 0; r < Rows; ++r, image += at.line)
-            sums[r * Columns + c] = sums[r * Columns + c] + factor * channels::load(image);
+            sums[r * Columns + c] = sums[r * Columns + c] + factor * block::load(image);
         }
       }
 #pragma GCC unroll 10
