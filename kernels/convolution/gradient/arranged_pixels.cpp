@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t pixels_together = 128;                // turned at once, in the first cache
+constexpr size_t pixels_together = 256;                // turned at once, in the first cache
 
 bool are_same(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 

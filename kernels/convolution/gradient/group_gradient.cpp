@@ -134,7 +134,7 @@ class group_sums {
       const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
       const size_t first = image_at(strip, met.begin, column),
                    step = static_cast<size_t>(of_.shape.columns.step) * panel_width;
-      range in_turn{};
+      range in_turn{}, there{length(outputs), 0};
       for (size_t x = 0; x < length(outputs); ++x) {
         const size_t at = outputs.begin + x - met.begin,
                      part = at < length(met) ? part_across(at, length(met), pass) : across_parts;
@@ -143,8 +143,9 @@ class group_sums {
             static_cast<int32_t>(is_there ? first + at * step : 0),
             static_cast<int32_t>((is_there ? tile_at(column, part, 0) : tile_at(columns_, 0, 0)) * tile_)};
         if (part < rest) in_turn = {length(in_turn) ? in_turn.begin : x, x + 1};
-        if (is_there) seen_ = {std::min(seen_.begin, x), std::max(seen_.end, x + 1)};
+        if (is_there) there = {std::min(there.begin, x), x + 1};
       }
+      seen_ = {std::min(seen_.begin, there.begin), std::max(seen_.end, there.end)};
       alike_ = {std::max(alike_.begin, in_turn.begin), std::min(alike_.end, in_turn.end)};
     }
     if (seen_.begin >= seen_.end) seen_ = {};
