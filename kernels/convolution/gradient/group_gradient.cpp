@@ -275,11 +275,9 @@ class group_sums {
 }  // namespace
 
 bool fills_lanes_with_groups(const convolution_shape& shape) {
-  const size_t inputs = shape.inputs, outputs = shape.outputs,
-               alone = std::min(pieces_of(inputs, panel_width) * outputs, pieces_of(outputs, panel_width) * inputs);
-  // Factors that are read for each product take their time. Groups of eight channels and more never pay: so columns are
-  // never interleaved here.
-  return 4 * pieces_of(shape.groups, panel_width) * inputs * outputs < shape.groups * alone;
+  // Measured: eight channels and more fill the lanes on their own. (With so few, columns are never interleaved.)
+  return std::max(shape.inputs, shape.outputs) < 8 &&
+         pieces_of(shape.groups, panel_width) * shape.inputs * shape.outputs < 2 * shape.groups;
 }
 
 void gather_group_gradient(layer_planes of, float* result) {
