@@ -269,7 +269,7 @@ class group_sums {
   std::vector<output_sums> outputs_;
   platform::call_floats memory_;
   std::vector<window_tap> taps_;
-  range seen_{}, alike_{};                             // outputs that add anything; whose columns are all in whole blocks
+  range seen_{}, alike_{};                             // outputs that add anything, and all columns in whole blocks
 };
 
 }  // namespace

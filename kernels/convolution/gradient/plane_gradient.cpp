@@ -289,6 +289,10 @@ bool reads_planes(const convolution_shape& shape) {
   const bool is_large = parts[0].order == gradient_order::large;
   if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
   if (shape.rows.step % shape.columns.step != 0) return false;
+  // Each column is read in all images before the next one. Planes a multiple of 1024 bytes apart would drive each other
+  // out of the first cache: batches of 32 x 32 pixels took up to eight times as long.
+  const bool do_collide = shape.out_plane() % 256 == 0 && shape.images * shape.outputs > 12;
+  if (do_collide && !is_large && !is_pointwise(shape)) return false;
   // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
                threads = thread_count_for(shape.threads);

@@ -1,4 +1,8 @@
-// One side of the layer is in the lanes: 32 of its channels times a few of the other's, over the pixels of a chain.
+// There are three ways, which add in the same order (pixel_chains.h). They differ in what is side by side in the lanes:
+//
+//   neighbouring columns  plane_gradient.h  few channels for many pixels: no pixel is moved
+//   groups                group_gradient.h  groups of fewer than eight channels
+//   channels              here              all others: 32 of one side of the layer times a few of the other's
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
@@ -137,28 +141,30 @@ void add_images(const float* others, const convolution_shape& shape, size_t coun
   });
 }
 
+void gather_channel_gradient(const layer_gradient& gradient, float* result) {
+  const convolution_shape& shape = gradient.shape;
+  const std::vector<gradient_piece>& pieces = gradient.pieces.all;
+  const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
+  const bool are_apart = gradient.pieces.are_images_apart;
+  const platform::call_floats others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
+  parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
+    const size_t image = are_apart ? pieces[i].images.begin : 0;
+    weight_sums sums(gradient, pieces[i]);
+    sums.add_up();
+    sums.write((image ? others.get() + (image - 1) * all : result) + pieces[i].group * group);
+  });
+  if (are_apart) add_images(others.get(), shape, all, result);
+}
+
 }  // namespace
 
 int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
-  const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
+  const size_t all = shape.groups * shape.outputs * shape.inputs * shape.taps();
   if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
   try {
-    if (reads_planes(shape)) return gather_plane_gradient(shape, images, deltas, result), 0;
-    if (fills_lanes_with_groups(shape)) return gather_group_gradient(layer_planes(shape, images, deltas), result), 0;
-    const layer_gradient gradient(shape, images, deltas);
-    const std::vector<gradient_piece>& pieces = gradient.pieces.all;
-    const bool are_apart = gradient.pieces.are_images_apart;
-    const platform::call_floats others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
-    const auto result_of = [&](const gradient_piece& piece) {
-      const size_t image = are_apart ? piece.images.begin : 0;
-      return (image ? others.get() + (image - 1) * all : result) + piece.group * group;
-    };
-    parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
-      weight_sums sums(gradient, pieces[i]);
-      sums.add_up();
-      sums.write(result_of(pieces[i]));
-    });
-    if (are_apart) add_images(others.get(), shape, all, result);
+    if (reads_planes(shape)) gather_plane_gradient(shape, images, deltas, result);
+    else if (fills_lanes_with_groups(shape)) gather_group_gradient(layer_planes(shape, images, deltas), result);
+    else gather_channel_gradient(layer_gradient(shape, images, deltas), result);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;
