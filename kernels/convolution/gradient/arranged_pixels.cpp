@@ -15,9 +15,14 @@ bool are_same(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 
 }  // namespace
 
-arranged_pixels::arranged_pixels(const channel_planes& from, range channels, size_t width, bool fills, size_t most)
+arranged_pixels::arranged_pixels(const channel_planes& from, range channels, size_t width, size_t most)
     : from_(from), channels_(channels), width_(width), sets_(pieces_of(length(channels), width)),
-      set_size_(round_up(most * width, 16)), fills_(fills) {}
+      set_size_(round_up(most * width, 16)) {}
+
+void arranged_pixels::use(float* memory) {
+  memory_ = memory;
+  if (length(channels_) % width_) std::fill_n(memory + (sets_ - 1) * set_size_, set_size_, 0.0f);
+}
 
 range arranged_pixels::channels(size_t i) const {
   const size_t first = channels_.begin + i * width_;
@@ -70,8 +75,6 @@ void arranged_pixels::turn(range channels, const run& pixels, float* to) const {
     else gather(step);
     transpose_2d(sizeof(float), count, all, gathered, pixels_together, to, width_);
   }
-  for (size_t i = 0; fills_ && all < width_ && i < count; ++i)
-    std::fill(to + i * width_ + all, to + (i + 1) * width_, 0.0f);
 }
 
 }  // namespace velt

@@ -38,13 +38,12 @@ struct pixel_area {
 // The copies, in sets of neighbouring channels: one call of a kernel reads one set.
 class arranged_pixels {
  public:
-  // Areas have `most` pixels at the most, and sets `width` channels. `fills`: the last set has zeros for those it
-  // lacks.
-  arranged_pixels(const channel_planes& from, range channels, size_t width, bool fills, size_t most);
+  // Areas have `most` pixels at the most, and sets `width` channels: the last one has zeros for those that it lacks.
+  arranged_pixels(const channel_planes& from, range channels, size_t width, size_t most);
 
   size_t sets() const { return sets_; }
   size_t size() const { return sets_ * set_size_; }      // floats of memory
-  void use(float* memory) { memory_ = memory; }
+  void use(float* memory);
   const float* set(size_t i) const { return memory_ + i * set_size_; }
   range channels(size_t i) const;
 
@@ -63,7 +62,6 @@ class arranged_pixels {
   const channel_planes from_;
   const range channels_;
   const size_t width_, sets_, set_size_;
-  const bool fills_;
   float* memory_ = nullptr;
   pixel_area area_ = {};
 };

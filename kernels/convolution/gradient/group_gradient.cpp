@@ -38,9 +38,9 @@ class group_sums {
     const size_t most = most_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_)),
                  most_deltas = most_pixels(strips_, &pixel_strip::outputs, panel_width);
     for (size_t i = inputs_.begin; i < inputs_.end; ++i)
-      images_.emplace_back(across_groups(of.images, i, of.shape.inputs), groups, panel_width, true, most);
+      images_.emplace_back(across_groups(of.images, i, of.shape.inputs), groups, panel_width, most);
     for (size_t i = outputs.begin; i < outputs.end; ++i)
-      outputs_.push_back({i, {across_groups(of.deltas, i, of.shape.outputs), groups, panel_width, true, most_deltas}});
+      outputs_.push_back({i, {across_groups(of.deltas, i, of.shape.outputs), groups, panel_width, most_deltas}});
     const size_t sums = (columns_ * across_parts + 1) * down_ * tile_, totals = columns_ * tile_;
     memory_ = platform::allocate_floats(outputs_.size() * (sums + totals + outputs_[0].deltas.size()) +
                                         images_.size() * images_[0].size());

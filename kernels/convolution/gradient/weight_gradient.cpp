@@ -43,8 +43,8 @@ class weight_sums {
         strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
         are_joined_(are_joined(strips_)),
         width_(std::clamp<size_t>(std::bit_ceil(length(piece.wide)), 8, panel_width)),
-        wide_(arranged(of.pieces.are_outputs_wide, piece.wide, width_, true)),
-        narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together, false)),
+        wide_(arranged(of.pieces.are_outputs_wide, piece.wide, width_)),
+        narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
         kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0;
@@ -88,8 +88,8 @@ class weight_sums {
   }
 
  private:
-  arranged_pixels arranged(bool are_outputs, range channels, size_t width, bool fills) const {
-    return {of_.of_group(piece_.group, are_outputs), channels, width, fills,
+  arranged_pixels arranged(bool are_outputs, range channels, size_t width) const {
+    return {of_.of_group(piece_.group, are_outputs), channels, width,
             most_pixels(strips_, are_outputs ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
   }
 
