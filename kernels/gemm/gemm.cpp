@@ -98,28 +98,44 @@ class piece {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Rows from `first` on, a block of k after the other.
+  // Rows from `first` on. Lines of neighbouring rows are long and meet one block of k after the other. Where the values
+  // of p are neighbours, it is some rows at a time that meet many blocks, for which B is packed once.
   void multiply(size_t first) {
     const range rows = {place_.rows.begin + first, place_.rows.end};
-    const size_t strip = packs_in_passing() ? passing_rows : gemm_strip;
-    range p;
+    const bool goes_along = of_.a.stride[0] != 1;
+    const size_t together = goes_along ? passing_rows : rows.end - rows.begin,
+                 depth = (goes_along ? most_columns / place_.width() : 1) * gemm_depth;
+    range k;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
-      p = {p.end, std::min(p.end + gemm_depth, of_.k)};
-      gemm_block block{.n = place_.width(), .depth = p.end - p.begin, .a_rows = panels_.a_rows, .to = {}};
-      take_b(p, block);
-      pack_a(rows, p, block);
-      for (size_t i = rows.begin; i < rows.end; i += strip) {
-        block.m = std::min(strip, rows.end - i);
-        block.to = target(i - place_.rows.begin, p);
-        if (block.packed) {
-          const size_t next = i + strip;
-          block.lying = of_.a.at(i, p.begin);
-          block.ahead = next < rows.end ? of_.a.at(next, p.begin) : of_.a.at(rows.begin, p.end);
-        }
-        kernels_.multiply(block);
-        if (!block.packed) block.a += strip / gemm_sliver * block.a_group;
+      k = {k.end, std::min(k.end + depth, of_.k)};
+      const columns_of_b b = take_b(k);
+      for (size_t i = rows.begin; i < rows.end; i += together)
+        for (size_t p = k.begin; p == k.begin || p < k.end; p += gemm_depth)
+          multiply({i, std::min(i + together, rows.end)}, {p, std::min(p + gemm_depth, k.end)},
+                   b.data + (p - k.begin) / gemm_depth * b.block, b.column);
+    } while (k.end < of_.k);
+  }
+
+  void multiply(range rows, range p, const float* b, size_t b_column) {
+    const size_t strip = packs_in_passing() ? passing_rows : gemm_strip;
+    gemm_block block{.n = place_.width(),
+                     .depth = p.end - p.begin,
+                     .a_rows = panels_.a_rows,
+                     .b = b,
+                     .b_column = b_column,
+                     .to = {}};
+    pack_a(rows, p, block);
+    for (size_t i = rows.begin; i < rows.end; i += strip) {
+      block.m = std::min(strip, rows.end - i);
+      block.to = target(i - place_.rows.begin, p);
+      if (block.packed) {
+        const size_t next = i + strip;
+        block.lying = of_.a.at(i, p.begin);
+        block.ahead = next < rows.end ? of_.a.at(next, p.begin) : of_.a.at(rows.begin, p.end);
       }
-    } while (p.end < of_.k);
+      kernels_.multiply(block);
+      if (!block.packed) block.a += strip / gemm_sliver * block.a_group;
+    }
   }
 
   bool has_rows() const { return of_.a.stride[0] == 1 && of_.a.stride[1] > 0; }
@@ -147,16 +163,20 @@ class piece {
 
   // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
   // rows.
-  void take_b(range p, gemm_block& block) const {
+  struct columns_of_b {
+    const float* data;
+    size_t column, block;                            // from one column, and from one block of p, to the next
+  };
+  columns_of_b take_b(range k) const {
     const matrix& b = of_.b;
     const bool competes = b.stride[1] % 1024 == 0 && place_.height() > 64;
-    if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes) {
-      block.b = reinterpret_cast<const float*>(b.at(p.begin, place_.columns.begin));
-      block.b_column = static_cast<size_t>(b.stride[1]);
-    } else {
-      block.b = panels_.b;
-      pack_b(p, panels_.b, gemm_depth);
-    }
+    if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
+      return {reinterpret_cast<const float*>(b.at(k.begin, place_.columns.begin)), static_cast<size_t>(b.stride[1]),
+              gemm_depth};
+    const size_t block = place_.width() * gemm_depth;
+    for (size_t p = k.begin; p < k.end; p += gemm_depth)
+      pack_b({p, std::min(p + gemm_depth, k.end)}, panels_.b + (p - k.begin) / gemm_depth * block, gemm_depth);
+    return {panels_.b, gemm_depth, block};
   }
   void pack_b(range p, float* out, size_t column) const {
     pack(of_.b.part(p.begin, place_.columns.begin),

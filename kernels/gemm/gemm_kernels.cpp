@@ -390,50 +390,67 @@ gemm_target target_of_block(const gemm_thin& g, size_t first) {
   return to;
 }
 
-// Eight dot products at a time. A register holds the four sums of two rows, four apart.
-template <class Element> void thin(const gemm_thin& g) {
+// Products first to end of eight rows, from i on, by some columns, from j on. A pair of registers holds the four sums
+// each of rows r, r + 4, r + 2 and r + 6.
+template <class Element, size_t Columns>
+void thin_columns(const gemm_thin& g, size_t i, size_t j, size_t first, size_t end) {
   using type = typename Element::type;
   // What is fetched: a little ahead in long rows, which the processor itself reads only up to the end of a page; beside
   // short ones the next eight.
   constexpr size_t near = 1024 / sizeof(type);
   const ptrdiff_t ahead = g.k > near ? static_cast<ptrdiff_t>(near) : 8 * g.a_step;
-  for (size_t i = 0; i < g.m; i += 8) {
-    const type* a = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step;
-    for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth) {
-      const size_t end = g.k - first < gemm_depth ? g.k : first + gemm_depth;
-      const gemm_target to = target_of_block(g, first);
-      for (size_t j = 0; j < g.n; ++j) {
-        const float* b = g.b + j * g.b_column;
-        lanes sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
-        size_t p = first;
-        for (; end - p >= 8; p += 8) {
-          const lanes early = load_twice(b + p), late = load_twice(b + p + 4);
-          for (ptrdiff_t r = 0; r < 8 && p % 16 == 0; ++r)
-            __builtin_prefetch(a + r * g.a_step + p + ahead);
-          for (ptrdiff_t r = 0; r < 4; ++r) {
-            const lanes x = Element::load(a + r * g.a_step + p), y = Element::load(a + (r + 4) * g.a_step + p);
-            sums[r] = sums[r] + lower_halves(x, y) * early;
-            sums[r] = sums[r] + upper_halves(x, y) * late;
-          }
-        }
-        if (end - p >= 4) {
-          const lanes factors = load_twice(b + p);
-          for (ptrdiff_t r = 0; r < 4; ++r) {
-            const partial<type> x(a + r * g.a_step + p, 4), y(a + (r + 4) * g.a_step + p, 4);
-            sums[r] = sums[r] + lower_halves(Element::load(x.raw), Element::load(y.raw)) * factors;
-          }
-          p += 4;
-        }
-        lanes total = add_neighbours(add_neighbours(sums[0], sums[1]), add_neighbours(sums[2], sums[3]));
-        for (; p < end; ++p) {
-          type column[8];
-          for (ptrdiff_t r = 0; r < 8; ++r) column[r] = a[r * g.a_step + static_cast<ptrdiff_t>(p)];
-          total = total + Element::load(column) * lanes(b[p]);
-        }
-        update(to, i, j, total);
-      }
+  const type* const a = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step;
+  const float* const b = g.b + j * g.b_column;
+  twice<lanes> sums[Columns][2];
+  for (auto& s : sums) s[0] = s[1] = twice<lanes>(0.0f);
+  size_t p = first;
+  const auto add = [&](size_t r, twice<lanes> rows, size_t at) {
+    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * load_four_times(b + n * g.b_column + at);
+  };
+  const auto row = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * g.a_step + p; };
+  for (; end - p >= 8; p += 8) {
+    for (size_t r = 0; r < 8 && p % 16 == 0; ++r) __builtin_prefetch(row(r) + ahead);
+    for (size_t r = 0; r < 2; ++r) {
+      const twice<lanes> x(Element::load(row(r)), Element::load(row(r + 4))),
+          y(Element::load(row(r + 2)), Element::load(row(r + 6)));
+      add(r, even_quarters(x, y), p);
+      add(r, odd_quarters(x, y), p + 4);
     }
   }
+  if (end - p >= 4) {
+    const auto four = [&](size_t r) { return Element::load(partial<type>(row(r), 4).raw); };
+    for (size_t r = 0; r < 2; ++r)
+      add(r, even_quarters({four(r), four(r + 4)}, {four(r + 2), four(r + 6)}), p);
+    p += 4;
+  }
+  const gemm_target to = target_of_block(g, first);
+  for (size_t n = 0; n < Columns; ++n) {
+    const auto& [even, odd] = sums[n];
+    lanes total = add_neighbours(add_neighbours(even.lower(), odd.lower()), add_neighbours(even.upper(), odd.upper()));
+    for (size_t q = p; q < end; ++q) {
+      type column[8];
+      for (ptrdiff_t r = 0; r < 8; ++r) column[r] = a[r * g.a_step + static_cast<ptrdiff_t>(q)];
+      total = total + Element::load(column) * lanes(b[n * g.b_column + q]);
+    }
+    update(to, i, j + n, total);
+  }
+}
+
+// How many columns' sums the registers hold beside the rows.
+#ifdef __AVX512F__
+constexpr size_t most_thin_columns = 7;
+#elif defined(__AVX__)
+constexpr size_t most_thin_columns = 2;
+#else
+constexpr size_t most_thin_columns = 1;
+#endif
+
+template <class Element> void thin(const gemm_thin& g) {
+  for (size_t i = 0; i < g.m; i += 8)
+    for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth)
+      by_tiles<most_thin_columns>(g.n, [&](auto count, size_t j) {
+        thin_columns<Element, count>(g, i, j, first, std::min(g.k, first + gemm_depth));
+      });
 }
 
 // --- Some dozens of columns -------------------------------------------------------------------------

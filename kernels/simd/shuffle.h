@@ -74,6 +74,21 @@ inline void transpose(lanes (&r)[8]) {
 
 #endif
 
+// The same four floats four times; the even quarters of two pairs, side by side, and the odd ones.
+#ifdef __AVX512F__
+inline twice<lanes> load_four_times(const float* p) { return _mm512_broadcast_f32x4(_mm_loadu_ps(p)); }
+inline twice<lanes> even_quarters(twice<lanes> a, twice<lanes> b) { return _mm512_shuffle_f32x4(a.v, b.v, 0x88); }
+inline twice<lanes> odd_quarters(twice<lanes> a, twice<lanes> b) { return _mm512_shuffle_f32x4(a.v, b.v, 0xdd); }
+#else
+inline twice<lanes> load_four_times(const float* p) { return {load_twice(p), load_twice(p)}; }
+inline twice<lanes> even_quarters(twice<lanes> a, twice<lanes> b) {
+  return {lower_halves(a.a, a.b), lower_halves(b.a, b.b)};
+}
+inline twice<lanes> odd_quarters(twice<lanes> a, twice<lanes> b) {
+  return {upper_halves(a.a, a.b), upper_halves(b.a, b.b)};
+}
+#endif
+
 template <class V> inline twice<V> swap_neighbours(twice<V> x) {
   return {swap_neighbours(x.lower()), swap_neighbours(x.upper())};
 }
