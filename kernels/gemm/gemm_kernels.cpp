@@ -166,21 +166,62 @@ template <size_t Columns, class Rows> void last_columns(const gemm_block& g, siz
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
 
-// One of them by 8 columns. A register holds the four sums of two columns.
-void last_row(const gemm_block& g, size_t row, size_t i, size_t j) {
-  const float *a = g.a_rows + row * gemm_depth, *b = g.b + j * g.b_column;
-  lanes sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
-  size_t p = 0;
-  for (; g.depth - p >= 4; p += 4) {
-    const lanes factors = load_twice(a + p);
-    for (size_t n = 0; n < 4; ++n)
-      sums[n] = sums[n] + load_pair(b + p + n * g.b_column, b + p + (n + 4) * g.b_column) * factors;
+// How many columns' sums the registers hold beside eight rows.
+#ifdef __AVX512F__
+constexpr size_t most_thin_columns = 7;
+#elif defined(__AVX__)
+constexpr size_t most_thin_columns = 2;
+#else
+constexpr size_t most_thin_columns = 1;
+#endif
+
+// Products p to end of eight rows by some columns, in both of which values of p are neighbours: four sums by p % 4.
+// A pair of registers holds those of rows r, r + 4, r + 2 and r + 6. What lies `ahead` in the rows is fetched.
+template <class Element, size_t Columns>
+void dot_products(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t ahead, const float* b, size_t b_column,
+                  size_t p, size_t end, lanes (&totals)[Columns]) {
+  using type = typename Element::type;
+  twice<lanes> sums[Columns][2];
+  for (auto& s : sums) s[0] = s[1] = twice<lanes>(0.0f);
+  const auto add = [&](size_t r, twice<lanes> rows, size_t at) {
+    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * load_four_times(b + n * b_column + at);
+  };
+  const auto row = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * a_step + p; };
+  for (; end - p >= 8; p += 8) {
+    for (size_t r = 0; r < 8 && ahead && p % 16 == 0; ++r) __builtin_prefetch(row(r) + ahead);
+    for (size_t r = 0; r < 2; ++r) {
+      const twice<lanes> x(Element::load(row(r)), Element::load(row(r + 4))),
+          y(Element::load(row(r + 2)), Element::load(row(r + 6)));
+      add(r, even_quarters(x, y), p);
+      add(r, odd_quarters(x, y), p + 4);
+    }
   }
-  float total[8];
-  add_neighbours(add_neighbours(sums[0], sums[1]), add_neighbours(sums[2], sums[3])).store(total);
-  for (size_t n = 0; n < 8; ++n) {
-    for (size_t q = p; q < g.depth; ++q) total[n] += a[q] * b[q + n * g.b_column];
-    update(g.to, i, j + n, total[n]);
+  if (end - p >= 4) {
+    const auto four = [&](size_t r) { return Element::load(partial<type>(row(r), 4).raw); };
+    for (size_t r = 0; r < 2; ++r) add(r, even_quarters({four(r), four(r + 4)}, {four(r + 2), four(r + 6)}), p);
+    p += 4;
+  }
+  for (size_t n = 0; n < Columns; ++n) {
+    const auto& [even, odd] = sums[n];
+    totals[n] = add_neighbours(add_neighbours(even.lower(), odd.lower()), add_neighbours(even.upper(), odd.upper()));
+  }
+  for (; p < end; ++p) {
+    type column[8];
+    for (size_t r = 0; r < 8; ++r) column[r] = *row(r);
+    for (size_t n = 0; n < Columns; ++n)
+      totals[n] = totals[n] + Element::load(column) * lanes(b[n * b_column + p]);
+  }
+}
+
+// Some of them, from `first` on, by 8 columns.
+template <size_t Rows> void bottom_rows(const gemm_block& g, size_t first, size_t i, size_t j) {
+  lanes totals[Rows];
+  dot_products<f32>(g.b + j * g.b_column, static_cast<ptrdiff_t>(g.b_column), 0, g.a_rows + first * gemm_depth,
+                    gemm_depth, 0, g.depth, totals);
+  for (size_t r = 0; r < Rows; ++r) {
+    float total[8];
+    totals[r].store(total);
+    for (size_t n = 0; n < 8; ++n) update(g.to, i + r, j + n, total[n]);
   }
 }
 
@@ -240,11 +281,12 @@ void multiply_one(const gemm_block& g) {
       last_columns<count, Rows>(g, i, columns + j);
     });
   });
-  for (size_t i = whole; i < g.m; ++i) {
-    for (size_t j = 0; j < columns; j += 8) last_row(g, i - whole, i, j);
+  by_tiles<most_thin_columns>(g.m - whole, [&](auto count, size_t first) {
+    for (size_t j = 0; j < columns; j += 8) bottom_rows<count>(g, first, whole + first, j);
+  });
+  for (size_t i = whole; i < g.m; ++i)
     for (size_t j = columns; j < g.n; ++j)
       update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * g.b_column, 1));
-  }
 }
 
 // f(g) for one product after the other. g is a copy, which no result can overwrite: it stays in registers.
@@ -390,66 +432,20 @@ gemm_target target_of_block(const gemm_thin& g, size_t first) {
   return to;
 }
 
-// Products first to end of eight rows, from i on, by some columns, from j on. A pair of registers holds the four sums
-// each of rows r, r + 4, r + 2 and r + 6.
-template <class Element, size_t Columns>
-void thin_columns(const gemm_thin& g, size_t i, size_t j, size_t first, size_t end) {
+// Eight dot products at a time, by some columns.
+template <class Element> void thin(const gemm_thin& g) {
   using type = typename Element::type;
   // What is fetched: a little ahead in long rows, which the processor itself reads only up to the end of a page; beside
   // short ones the next eight.
   constexpr size_t near = 1024 / sizeof(type);
   const ptrdiff_t ahead = g.k > near ? static_cast<ptrdiff_t>(near) : 8 * g.a_step;
-  const type* const a = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step;
-  const float* const b = g.b + j * g.b_column;
-  twice<lanes> sums[Columns][2];
-  for (auto& s : sums) s[0] = s[1] = twice<lanes>(0.0f);
-  size_t p = first;
-  const auto add = [&](size_t r, twice<lanes> rows, size_t at) {
-    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * load_four_times(b + n * g.b_column + at);
-  };
-  const auto row = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * g.a_step + p; };
-  for (; end - p >= 8; p += 8) {
-    for (size_t r = 0; r < 8 && p % 16 == 0; ++r) __builtin_prefetch(row(r) + ahead);
-    for (size_t r = 0; r < 2; ++r) {
-      const twice<lanes> x(Element::load(row(r)), Element::load(row(r + 4))),
-          y(Element::load(row(r + 2)), Element::load(row(r + 6)));
-      add(r, even_quarters(x, y), p);
-      add(r, odd_quarters(x, y), p + 4);
-    }
-  }
-  if (end - p >= 4) {
-    const auto four = [&](size_t r) { return Element::load(partial<type>(row(r), 4).raw); };
-    for (size_t r = 0; r < 2; ++r)
-      add(r, even_quarters({four(r), four(r + 4)}, {four(r + 2), four(r + 6)}), p);
-    p += 4;
-  }
-  const gemm_target to = target_of_block(g, first);
-  for (size_t n = 0; n < Columns; ++n) {
-    const auto& [even, odd] = sums[n];
-    lanes total = add_neighbours(add_neighbours(even.lower(), odd.lower()), add_neighbours(even.upper(), odd.upper()));
-    for (size_t q = p; q < end; ++q) {
-      type column[8];
-      for (ptrdiff_t r = 0; r < 8; ++r) column[r] = a[r * g.a_step + static_cast<ptrdiff_t>(q)];
-      total = total + Element::load(column) * lanes(b[n * g.b_column + q]);
-    }
-    update(to, i, j + n, total);
-  }
-}
-
-// How many columns' sums the registers hold beside the rows.
-#ifdef __AVX512F__
-constexpr size_t most_thin_columns = 7;
-#elif defined(__AVX__)
-constexpr size_t most_thin_columns = 2;
-#else
-constexpr size_t most_thin_columns = 1;
-#endif
-
-template <class Element> void thin(const gemm_thin& g) {
   for (size_t i = 0; i < g.m; i += 8)
     for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth)
       by_tiles<most_thin_columns>(g.n, [&](auto count, size_t j) {
-        thin_columns<Element, count>(g, i, j, first, std::min(g.k, first + gemm_depth));
+        lanes totals[count];
+        dot_products<Element>(static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step, g.a_step, ahead,
+                              g.b + j * g.b_column, g.b_column, first, std::min(g.k, first + gemm_depth), totals);
+        for (size_t n = 0; n < count; ++n) update(target_of_block(g, first), i, j + n, totals[n]);
       });
 }
 
@@ -630,7 +626,12 @@ template <class Element> void pack(const gemm_packing& p) {
         transpose(rows);
         for (size_t k = 0; k < 8; ++k) rows[k].store(out + k * p.out_step);
       }
-      pack_slowly<Element>(p, u, v, 8);
+      if (u == p.u) continue;
+      lanes rows[8];
+      for (ptrdiff_t k = 0; k < 8; ++k)
+        rows[k] = Element::load(partial(in + k * p.v_step + u, p.u - u).raw) * scale;
+      transpose(rows);
+      for (size_t k = 0; k < p.u - u; ++k) rows[k].store(out + k * p.out_step);
     }
   } else {
     for (size_t v = 0; v < whole; v += 8) pack_slowly<Element>(p, 0, v, 8);

@@ -7,10 +7,7 @@ namespace velt::VELT_ISA {
 
 #ifdef __AVX__
 
-// Four floats from each of two places; the same four floats twice.
-inline lanes load_pair(const float* low, const float* high) {
-  return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_loadu_ps(low)), _mm_loadu_ps(high), 1);
-}
+// The same four floats twice.
 inline lanes load_twice(const float* p) { return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(p)); }
 
 // The same half of two registers, side by side.
@@ -43,9 +40,8 @@ inline void transpose(lanes (&r)[8]) {
 
 #else
 
-// Four floats from each of two places; the same four floats twice.
-inline lanes load_pair(const float* low, const float* high) { return {_mm_loadu_ps(low), _mm_loadu_ps(high)}; }
-inline lanes load_twice(const float* p) { return load_pair(p, p); }
+// The same four floats twice.
+inline lanes load_twice(const float* p) { return {_mm_loadu_ps(p), _mm_loadu_ps(p)}; }
 
 // The same half of two registers, side by side.
 inline lanes lower_halves(lanes a, lanes b) { return {a.lo, b.lo}; }
