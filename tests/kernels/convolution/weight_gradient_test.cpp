@@ -224,7 +224,7 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   // Small groups, which are summed side by side.
   for (const size_t size : {7, 30, 55})
     for (const int64_t step : {1, 2})
-      for (const auto& [groups, inputs, outputs] : {std::array<size_t, 3>{35, 1, 1}, {9, 3, 6}, {64, 9, 1}})
+      for (const auto& [groups, inputs, outputs] : {std::array<size_t, 3>{35, 1, 1}, {9, 3, 5}, {9, 3, 6}, {64, 9, 1}})
         check({2, groups, inputs, outputs, axis(size, 3, step, 1, 1), axis(size, 3, step, 1, 0), 3});
   for (const auto& [rows, columns] :
        {std::pair{axis(60, 5, 1, 1, 2), axis(67, 5, 1, 1, 2)}, {axis(70, 3, 1, 2, 2), axis(56, 3, 1, 1, 1)},
