@@ -56,14 +56,15 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
   chains_.clear(), ends_.clear();
   std::vector<pixel_chain> all =
       strip.ends_chains ? joined_chains(order, false, !strip.is_first) : kept_chains(order);
-  // Sums of an image that is cut wait behind those that are joined.
-  if (goes_by_image(order) && !(strip.begins_chains && strip.ends_chains))
-    for (size_t i = 0; i < all.size(); ++i) {
+  // Sums of an image that is cut wait behind those that are joined. Only the last strip has chains from the corner on.
+  if (goes_by_image(order) && !(strip.begins_chains && strip.ends_chains)) {
+    if (!strip.ends_chains) all.resize(corner);
+    for (size_t i = 0; i < corner; ++i) {
       const auto kept = static_cast<int16_t>(most_waiting + i);
       if (!strip.ends_chains) all[i].place = static_cast<uint16_t>(kept);
-      if (strip.begins_chains) all[i].start = no_tile;
-      else if (i != corner || !strip.ends_chains) all[i].start = kept;
+      all[i].start = strip.begins_chains ? no_tile : kept;
     }
+  }
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     list_tap(all, order, in_fours, tap, strip);
     ends_.push_back(chains_.size());

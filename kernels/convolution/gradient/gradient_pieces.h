@@ -29,7 +29,7 @@ gradient_pieces cut_gradient(const convolution_shape& shape);
 // Sums of a weight that wait for the next pixels: of the images before; or of each chain, with room to join them image
 // by image.
 constexpr size_t kept_sums(gradient_order order, bool are_joined) {
-  return are_joined ? 1 : chains_of(order) + (goes_by_image(order) ? most_waiting : 0);
+  return are_joined ? 1 : goes_by_image(order) ? corner + most_waiting : chains_of(order);
 }
 
 }  // namespace velt

@@ -65,8 +65,9 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
                       .ends_chains = goes_by_image(order) ? outputs.rows.end == rows.end : is_whole});
   };
   if (goes_by_image(order)) {
+    // Eight chains take the rows in turn: strips of whole turns have the same ones.
     const size_t near = std::max<size_t>(cut_pixels / length(columns), 1),
-                 each = !cuts_images(shape, order) ? rows.end : near > 4 ? (near + 4) / 8 * 8 : near,
+                 each = !cuts_images(shape, order) ? rows.end : near < 4 ? near : (near + 4) / 8 * 8,
                  last = first_left_over(shape.rows);
     for (size_t image = images.begin; image < images.end; ++image)
       for (size_t first = 0, end = 0; end < rows.end; first = end) {
