@@ -287,9 +287,14 @@ void gather_group_gradient(layer_planes of, float* result) {
     of.images.places.row_step = of.images.image, of.deltas.places.row_step = of.deltas.image;
     for (gradient_part& part : parts) part.order = gradient_order::blocks_of_single;
   }
-  const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads),
-               height = static_cast<size_t>(of.shape.rows.window), outputs = of.shape.outputs,
+  const size_t sets = pieces_of(of.shape.groups, panel_width), height = static_cast<size_t>(of.shape.rows.window),
+               outputs = of.shape.outputs,
                columns = of.shape.inputs * static_cast<size_t>(of.shape.columns.window);
+  // Another thread is worth waking for as many products, of which an element that is arranged takes the time of four.
+  constexpr size_t least_products = size_t{1} << 17;
+  const size_t products = of.shape.groups * of.shape.images * of.shape.out_plane() *
+                          (outputs * columns * height + 4 * (of.shape.inputs + outputs)),
+               threads = std::min(thread_count_for(of.shape.threads), pieces_of(products, least_products));
   // Pieces arrange groups for themselves, which takes as long as a few weights.
   constexpr size_t arranging = 3, most_sums = 128;       // of weights, whose chains all have some
   size_t shares = outputs, cuts = columns, least = SIZE_MAX;
