@@ -17,17 +17,18 @@ namespace {
 constexpr size_t most_rows = 1024, most_columns = 2048;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
 constexpr size_t few_columns = 128;                  // beside which reading A takes a good part of the time
+constexpr size_t near_columns = 512;                 // of B whose blocks of k stay in the second cache
 constexpr size_t passing_rows = 64;                  // of A that are packed while they meet the first of few columns
 constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
 
 // Packed operands and unfinished sums. Pages that no product touches are never made.
 struct panels {
   // No powers of two, for the reason that slivers have.
-  static constexpr size_t c_column = most_rows + 16, thin_column = most_thin_rows + 16;
+  static constexpr size_t c_column = most_rows + 16, thin_column = most_thin_rows + 16, b_column = gemm_depth + 16;
 
   alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
   alignas(64) float a_rows[8 * gemm_depth];
-  alignas(64) float b[most_columns * gemm_depth];
+  alignas(64) float b[most_columns * b_column];
   alignas(64) float bias[most_thin_rows];
   alignas(64) float c[c_column * most_columns];      // C, while its own place does not serve
   alignas(64) float sums[4 * most_thin_rows * 8];
@@ -104,15 +105,15 @@ class piece {
     const range rows = {place_.rows.begin + first, place_.rows.end};
     const bool goes_along = of_.a.stride[0] != 1;
     const size_t together = goes_along ? passing_rows : rows.end - rows.begin,
-                 depth = (goes_along ? most_columns / place_.width() : 1) * gemm_depth;
+                 blocks = goes_along ? std::max<size_t>(1, near_columns / place_.width()) : 1;
     range k;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
-      k = {k.end, std::min(k.end + depth, of_.k)};
-      const columns_of_b b = take_b(k);
+      k = {k.end, std::min(k.end + blocks * gemm_depth, of_.k)};
+      const auto [b, column] = take_b(k);
       for (size_t i = rows.begin; i < rows.end; i += together)
         for (size_t p = k.begin; p == k.begin || p < k.end; p += gemm_depth)
-          multiply({i, std::min(i + together, rows.end)}, {p, std::min(p + gemm_depth, k.end)},
-                   b.data + (p - k.begin) / gemm_depth * b.block, b.column);
+          multiply({i, std::min(i + together, rows.end)}, {p, std::min(p + gemm_depth, k.end)}, b + (p - k.begin),
+                   column);
     } while (k.end < of_.k);
   }
 
@@ -163,20 +164,15 @@ class piece {
 
   // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
   // rows.
-  struct columns_of_b {
-    const float* data;
-    size_t column, block;                            // from one column, and from one block of p, to the next
-  };
+  struct columns_of_b { const float* data; size_t column; };
   columns_of_b take_b(range k) const {
     const matrix& b = of_.b;
     const bool competes = b.stride[1] % 1024 == 0 && place_.height() > 64;
     if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
-      return {reinterpret_cast<const float*>(b.at(k.begin, place_.columns.begin)), static_cast<size_t>(b.stride[1]),
-              gemm_depth};
-    const size_t block = place_.width() * gemm_depth;
-    for (size_t p = k.begin; p < k.end; p += gemm_depth)
-      pack_b({p, std::min(p + gemm_depth, k.end)}, panels_.b + (p - k.begin) / gemm_depth * block, gemm_depth);
-    return {panels_.b, gemm_depth, block};
+      return {reinterpret_cast<const float*>(b.at(k.begin, place_.columns.begin)), static_cast<size_t>(b.stride[1])};
+    const size_t column = round_up(k.end - k.begin, gemm_depth) + panels::b_column - gemm_depth;
+    pack_b(k, panels_.b, column);
+    return {panels_.b, column};
   }
   void pack_b(range p, float* out, size_t column) const {
     pack(of_.b.part(p.begin, place_.columns.begin),
@@ -387,8 +383,8 @@ class cutting {
     } else {
       const size_t even = threads / std::gcd(threads, count);    // so that each thread gets as many
       const size_t goal = std::min(std::max<size_t>(1, wanted / (count * even)) * even, parts() * work / least_work);
-      const size_t shares = std::clamp<size_t>(of.n / 8, 1, 4) * threads;        // longer ones may wait for a core
-      if (goal > parts()) cut(goal, reads_lines ? least_line(of.m, shares) : row_unit, !reads_lines);
+      const size_t shares = std::clamp<size_t>(of.n / 8, 1, 2) * threads;        // longer ones may wait for a core
+      if (goal > parts()) cut(goal, even, reads_lines ? least_line(of.m, shares) : row_unit, !reads_lines);
     }
   }
 
@@ -408,12 +404,14 @@ class cutting {
     const size_t width = columns_ / in_columns_;
     return width >= 2 * least_width && width > 2 * rows_ * in_columns_ / parts;
   }
-  void cut(size_t parts, size_t least_rows, bool may_cut_columns) {
+  // All threads get as many parts: `even`, or several times that.
+  void cut(size_t parts, size_t even, size_t least_rows, bool may_cut_columns) {
     const size_t most_in_rows = pieces_of(rows_, least_rows), most_in_columns = pieces_of(columns_, column_unit);
     while (may_cut_columns && 2 * in_columns_ <= most_in_columns && in_columns_ < parts &&
            (in_columns_ * most_in_rows < parts || is_flat(parts)))
       in_columns_ *= 2;
-    in_rows_ = std::max(in_rows_, std::min(parts / in_columns_, most_in_rows));
+    const size_t rows = std::min(parts / in_columns_, most_in_rows), each = even / std::gcd(even, in_columns_);
+    in_rows_ = std::max(in_rows_, rows > each ? rows / each * each : rows);
   }
 
   static constexpr range share(size_t all, size_t unit, size_t i, size_t n) {
@@ -469,7 +467,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
     });
   };
   threads = thread_count_for(threads);
-  const cutting cut(first, count, threads, has_panels);
+  const cutting cut(first, count, threads_at_hand(threads), has_panels);
   try {
     parallel_apply(cut.parts() * pieces_of(count, cut.items()), threads, [&](size_t i, size_t) {
       const size_t begin = i / cut.parts() * cut.items();

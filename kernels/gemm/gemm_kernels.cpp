@@ -528,6 +528,7 @@ template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_
 template <class Element> void lines(const gemm_lines& g) {
   size_t p = 0;
   for (; g.depth - p >= lines_at_once; p += lines_at_once) add_lines<Element, lines_at_once>(g, p, g.keep || p > 0);
+  for (; g.depth - p >= 3; p += 3) add_lines<Element, 3>(g, p, g.keep || p > 0);
   for (; p < g.depth; ++p) add_lines<Element, 1>(g, p, g.keep || p > 0);
   if (g.depth == 0 && !g.keep) std::fill_n(g.sums, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
 }

@@ -35,12 +35,15 @@ constexpr shape shapes[] = {
     {"4096 cubed", 4096, 4096, 4096},
     {"1 row x 4096 x 4096", 4096, 1, 4096},
     {"1 row x 4096 x 4096 transposed", 4096, 1, 4096, 1, true},
+    {"7 rows x 768 x 768", 768, 7, 768},
+    {"7 rows x 768 x 768 transposed", 768, 7, 768, 1, true},
     {"8 rows x 4096 x 4096", 4096, 8, 4096},
     {"8 rows x 4096 x 4096 transposed", 4096, 8, 4096, 1, true},
     {"32 rows x 4096 x 4096", 4096, 32, 4096},
     {"128 rows x 4096 x 4096", 4096, 128, 4096},
     {"128 rows x 4096 x 4096 transposed", 4096, 128, 4096, 1, true},
     {"1000 times 32 cubed", 32, 32, 32, 1000},
+    {"1000 times 20 cubed", 20, 20, 20, 1000},
 };
 
 view matrix_of(const bench::array<float>& data, size_t rows, size_t columns, bool transposed = false) {
