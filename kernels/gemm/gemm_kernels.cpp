@@ -68,7 +68,7 @@ enum class tile_kind { plain, packing, running };
 template <tile_kind Kind, size_t Columns, class Rows, class Element>
 void tile(const gemm_block& g, size_t i, size_t j) {
   constexpr bool is_running = Kind == tile_kind::running;
-  const gemm_target& to = g.to;
+  const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
   float* const c = to.c + i + j * to.column;
   const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
   for (size_t n = 0; n < Columns; ++n)
