@@ -383,8 +383,8 @@ class cutting {
     } else {
       const size_t even = threads / std::gcd(threads, count);    // so that each thread gets as many
       const size_t goal = std::min(std::max<size_t>(1, wanted / (count * even)) * even, parts() * work / least_work);
-      const size_t shares = std::clamp<size_t>(of.n / 8, 1, 2) * threads;        // longer ones may wait for a core
-      if (goal > parts()) cut(goal, even, reads_lines ? least_line(of.m, shares) : row_unit, !reads_lines);
+      const size_t shares = std::clamp<size_t>(of.n / 8, 1, 4) * threads;        // longer ones may wait for a core
+      if (goal > parts()) cut(goal, reads_lines ? least_line(of.m, shares) : row_unit, !reads_lines);
     }
   }
 
@@ -404,14 +404,12 @@ class cutting {
     const size_t width = columns_ / in_columns_;
     return width >= 2 * least_width && width > 2 * rows_ * in_columns_ / parts;
   }
-  // All threads get as many parts: `even`, or several times that.
-  void cut(size_t parts, size_t even, size_t least_rows, bool may_cut_columns) {
+  void cut(size_t parts, size_t least_rows, bool may_cut_columns) {
     const size_t most_in_rows = pieces_of(rows_, least_rows), most_in_columns = pieces_of(columns_, column_unit);
     while (may_cut_columns && 2 * in_columns_ <= most_in_columns && in_columns_ < parts &&
            (in_columns_ * most_in_rows < parts || is_flat(parts)))
       in_columns_ *= 2;
-    const size_t rows = std::min(parts / in_columns_, most_in_rows), each = even / std::gcd(even, in_columns_);
-    in_rows_ = std::max(in_rows_, rows > each ? rows / each * each : rows);
+    in_rows_ = std::max(in_rows_, std::min(parts / in_columns_, most_in_rows));
   }
 
   static constexpr range share(size_t all, size_t unit, size_t i, size_t n) {
@@ -467,7 +465,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
     });
   };
   threads = thread_count_for(threads);
-  const cutting cut(first, count, threads_at_hand(threads), has_panels);
+  const cutting cut(first, count, threads, has_panels);
   try {
     parallel_apply(cut.parts() * pieces_of(count, cut.items()), threads, [&](size_t i, size_t) {
       const size_t begin = i / cut.parts() * cut.items();
