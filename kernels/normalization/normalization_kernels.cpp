@@ -78,7 +78,7 @@ template <class E, bool keeps_normal, class Finish, class Addend>
 }
 
 template <class E, class Statistic, bool in_steps, class Bound>
-void store_runs(const normalized_runs& r, size_t n, Bound bound) {
+void store_runs(const normalized_runs r, size_t n, Bound bound) {        // a copy, which no result can change
   const auto finish = [=]<class V>(V normal, V gamma, V beta, V addend) {
     const V value = scaled<E>(normal, gamma, beta);
     return bound((in_steps ? rounded<E>(value) : value) + addend);
