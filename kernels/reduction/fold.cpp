@@ -147,10 +147,16 @@ void group_fold::fold_part(group_states& states, const group_line& groups, reduc
   // Rows in a graph's order are one member each: their kernel takes any length.
   const size_t count = members.end - members.begin,
                length = adds_rows(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
-  add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part) {
-    fold_some(states, groups, step, shifts,
-              {members.begin + part.begin * length, members.begin + part.end * length});
-  });
+  // A few columns, such as the colours of an image, wait for every step of a sum: many parts are items side by side.
+  const bool are_few = takes_columns(groups) && groups.count <= 8 && groups.items == 1 && !shifts &&
+                       plan_.members.rank == 1;
+  add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
+    const size_t lines = (part.end - part.begin) / parts * length, first = members.begin + part.begin * length;
+    group_line some = groups;
+    some.count *= parts, some.items *= parts;
+    if (parts > 1) some.item_step = static_cast<ptrdiff_t>(lines) * member_step(0);
+    fold_some(states, some, step, shifts, {first, first + lines});
+  }, are_few ? 9 : 1);
 }
 
 bool group_fold::takes_columns(const group_line& groups) const {

@@ -76,13 +76,23 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
   if (details.items > 1) {                   // whatever lies behind an item's columns is overwritten by the next ones
     const V start = V::load(state);
     const auto* item = static_cast<const typename E::type*>(in);
-    for (size_t i = 1; i < details.items; ++i, item += details.item_step, state += columns) {
-      const lanes parameter = details.shifts ? lanes::load(details.shifts + i * columns - columns) : details.epsilon;
-      V folded = start;
+    size_t i = 1;
+    const auto fold_items = [&](auto several) {
+      V folded[several];
+      std::fill_n(folded, several, start);
       for (size_t k = 0; k < lines; ++k)
-        folded = Step::join(folded, Step::of(E::load(item + static_cast<ptrdiff_t>(k) * line_step), parameter));
-      store(state, folded);
-    }
+        for (size_t j = 0; j < several; ++j) {
+          const lanes parameter =
+              details.shifts ? lanes::load(details.shifts + (i + j) * columns - columns) : details.epsilon;
+          const auto* line = item + static_cast<ptrdiff_t>(j) * details.item_step + static_cast<ptrdiff_t>(k) * line_step;
+          folded[j] = Step::join(folded[j], Step::of(E::load(line), parameter));
+        }
+      for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
+      i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
+    };
+    // Side by side no sum waits for the step before; short ones overlap anyway.
+    while (lines > 32 && details.items - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
+    while (i < details.items) fold_items(std::integral_constant<size_t, 1>{});
     store(state, start);
     fold_details last = details.from((details.items - 1) * columns);
     last.items = 1;
