@@ -148,8 +148,9 @@ void group_fold::fold_part(group_states& states, const group_line& groups, reduc
   const size_t count = members.end - members.begin,
                length = adds_rows(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
   // A few columns, such as the colours of an image, wait for every step of a sum: many parts are items side by side.
+  // Those have to follow each other, as kernels read more than their columns.
   const bool are_few = takes_columns(groups) && groups.count <= 8 && groups.items == 1 && !shifts &&
-                       plan_.members.rank == 1;
+                       plan_.members.rank == 1 && member_step(0) > 0;
   add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
     const size_t lines = (part.end - part.begin) / parts * length, first = members.begin + part.begin * length;
     group_line some = groups;

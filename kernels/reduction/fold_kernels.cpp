@@ -84,8 +84,8 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
         for (size_t j = 0; j < several; ++j) {
           const lanes parameter =
               details.shifts ? lanes::load(details.shifts + (i + j) * columns - columns) : details.epsilon;
-          const auto* line = item + static_cast<ptrdiff_t>(j) * details.item_step + static_cast<ptrdiff_t>(k) * line_step;
-          folded[j] = Step::join(folded[j], Step::of(E::load(line), parameter));
+          const ptrdiff_t at = static_cast<ptrdiff_t>(j) * details.item_step + static_cast<ptrdiff_t>(k) * line_step;
+          folded[j] = Step::join(folded[j], Step::of(E::load(item + at), parameter));
         }
       for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
       i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
