@@ -31,6 +31,7 @@ struct SizedPointer {
   void* data() const { return argument.data_ptr; }
   void provide(std::byte* data, uint64_t size) const { argument = {data, size}; }
   void describe(const view&, const char*) const {}
+  bool has_room(uint64_t bytes) const { return argument.data_ptr_size >= bytes; }
   void finish(void*, uint64_t) const {}
 };
 
@@ -57,6 +58,7 @@ struct DescriptorArgument {
     std::ranges::copy(result.size, descriptor.size);
     std::ranges::copy(result.stride, descriptor.stride);
   }
+  static bool has_room(uint64_t) { return true; }          // nothing tells
   void finish(void* data, uint64_t) const { descriptor.data = data; }
 };
 
@@ -82,6 +84,7 @@ struct TensorArgument {
     std::copy_n(result.size, result.rank, tensor.size);
     std::copy_n(result.stride, result.rank, tensor.stride);
   }
+  bool has_room(uint64_t bytes) const { return tensor.data_size_in_bytes >= bytes; }
   void finish(void* data, uint64_t size) const {
     tensor.data = data;
     tensor.data_size_in_bytes = size;
@@ -249,6 +252,7 @@ class Binder {
     if (given.tensor.rank != tensor.rank)
       return fail_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank, unsigned{given.tensor.rank});
     if (const int result = take_shape(tensor, i, given)) return result;
+    if (given.data() && given.has_room(static_cast<uint64_t>(get_tensor_byte_size(context_, tensor)))) return 0;
     if (!given.data() || has_unknown_size(context_, tensor)) return refuse_overflow(context_, tensor, i);
     return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
@@ -483,9 +487,11 @@ int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& fun
       const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
       const Argument argument(context.bound_arguments[i]);
       argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
-      void* data = get_tensor_data(context, tensor);
+      const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
+      const bool is_used = argument.data() && argument.has_room(bytes);
+      void* const data = is_used ? argument.data() : get_tensor_data(context, tensor);
       if (!data) return -1;
-      argument.finish(data, static_cast<uint64_t>(get_tensor_byte_size(context, tensor)));
+      argument.finish(data, bytes);
     }
     return 0;
   });

@@ -49,15 +49,16 @@ void* OpCall::find_data(size_t operand, FoundPlace* noted) const {
   const IR::Storage storage = tensor.id.storage();
   const bool stays = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
                      (storage != IR::Storage::view && has_fixed_shape(context, tensor));
-  if (noted && data && stays) *noted = {data, context.memory->binding};
+  if (noted && data && stays) *noted = {data, memory->binding};
   return data;
 }
 
 void OpCall::note_ready(ReadyCall call) const {
-  call.binding = context.memory->binding;
-  const bool is_fixed = context.tensor_capacities.empty() || has_fixed_shapes(*this, {});
-  call.sizes = is_fixed ? KeptPlan::for_any_sizes : context.memory->sizes;
-  context.memory->ready[get_op_index(context, op)] = call;
+  ReadyCall& noted = memory->ready[get_op_index(context, op)];
+  const bool is_fixed = noted.run ? noted.sizes == KeptPlan::for_any_sizes
+                                  : context.tensor_capacities.empty() || has_fixed_shapes(*this, {});
+  call.binding = memory->binding, call.sizes = is_fixed ? KeptPlan::for_any_sizes : memory->sizes;
+  noted = call;
 }
 
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,

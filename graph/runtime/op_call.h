@@ -18,19 +18,19 @@ struct OpCall {
   const GraphInternal& context;
   const IR::SerializedOperationV3& op;
   std::span<std::byte> scratch;
+  ContextMemory* memory = context.memory;      // for what rounds repeat; null while tensors have no places yet
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
   // `get_tensor_data` of an operand, outputs first: found once for all rounds of a loop.
   void* data(size_t operand) const {
-    ContextMemory* const memory = context.memory;
     if (!memory) return find_data(operand, nullptr);
     FoundPlace& place = memory->places[op.operand_offset / sizeof(IR::TensorId) + operand];
     return place.binding == memory->binding ? place.data : find_data(operand, &place);
   }
   // Tells that run(data[0], &data[1], n) does the same again and cannot fail: the next rounds of a loop call only that.
   void repeat_by(ReadyCall::function run, const std::array<void*, 4>& data, size_t n) const {
-    if (context.memory && !context.memory->ready.empty() && !op.shape_pass) note_ready({run, data, n, 0, 0});
+    if (memory && !memory->ready.empty()) note_ready({run, data, n, 0, 0});
   }
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }

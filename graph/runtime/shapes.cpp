@@ -244,16 +244,15 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
       context.tensor_capacities.subspan(function.first_tensor, function.tensor_end - function.first_tensor), IR::none);
   const uint64_t size = plan_subgraph_workspace(context, function.top_subgraph, planning_mode(context));
   context.function_workspace_sizes[function.position] = size;
+  forget_places(context);
   return size == IR::none ? -1 : deduced.result;
 }
 
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   struct Unplanned {
-    GraphInternal& context;
-    uint32_t before;
-    ~Unplanned() { context.unplanned_from = before, forget_places(context); }
-  } const unplanned{context, std::exchange(context.unplanned_from, subgraph)};
-  forget_places(context);
+    uint32_t &from, before;
+    ~Unplanned() { from = before; }
+  } const unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
   const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;
@@ -278,7 +277,7 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
     all.result = std::max(all.result, deduced);
     all.is_open |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
     if (!op.shape_pass) continue;
-    const int result = outputs_fit(context, op) ? execute_op({context, op, {}}, find_kernel(op.kernel_id)) : -1;
+    const int result = outputs_fit(context, op) ? execute_op({context, op, {}, nullptr}, find_kernel(op.kernel_id)) : -1;
     if (result < 0) return {result, false, i, true};
   }
   return all;

@@ -4,6 +4,8 @@
 #include "ops/arithmetic/arithmetic_exec.h"
 #include "ops/arithmetic/records.h"
 
+#include <velt/functions.h>
+
 namespace velt {
 namespace {
 
