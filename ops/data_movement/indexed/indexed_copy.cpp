@@ -27,20 +27,35 @@ template <std::integral Index> size_t resolve(Index index, size_t size, index_ru
   return rule == index_rule::reject || rule == index_rule::wrap_or_reject ? size : 0;
 }
 
-// Whether n indices, `next` bytes apart, all lie inside of their dimension, where no rule is needed.
-template <std::integral Index> bool are_inside(const std::byte* at, ptrdiff_t next, size_t n, size_t size) {
-  using number = std::make_unsigned_t<Index>;                // negative ones are larger than any size
-  const auto limit = static_cast<number>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
-  number outside = 0;
-  const auto check = [&](ptrdiff_t step) {
-    for (size_t i = 0; i < n; ++i, at += step) {
-      number index;
-      std::memcpy(&index, at, sizeof index);
-      outside |= index >= limit;
+// Adds what n indices, `next` apart, name along a dimension to their places. Answers how many name something.
+template <std::integral Index>
+size_t add_positions(ptrdiff_t* __restrict places, const std::byte* __restrict indices, ptrdiff_t next, size_t n,
+                     const indexed_access::component& dimension, index_rule rule) {
+  const auto [size, distance] = dimension;
+  const auto add = [&](auto step) {
+    const auto read = [=](size_t i) {
+      Index index;
+      std::memcpy(&index, indices + static_cast<ptrdiff_t>(i) * step * ptrdiff_t{sizeof(Index)}, sizeof index);
+      return index;
+    };
+    using number = std::make_unsigned_t<Index>;              // negative ones are larger than any size
+    const auto limit = static_cast<number>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
+    number outside = 0;
+    for (size_t i = 0; i < n; ++i) outside |= static_cast<number>(read(i)) >= limit;
+    // Where all lie inside, no rule is needed. Vectors multiply numbers of 32 bits only.
+    if (outside == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(distance)) {
+      const auto narrow = static_cast<int32_t>(distance);
+      for (size_t i = 0; i < n; ++i) places[i] += int64_t{static_cast<int32_t>(read(i))} * narrow;
+      return n;
     }
+    for (size_t i = 0; i < n; ++i) {
+      const size_t position = resolve(read(i), size, rule);
+      if (position >= size) return i;
+      places[i] += static_cast<ptrdiff_t>(position) * distance;
+    }
+    return n;
   };
-  next == sizeof(Index) ? check(sizeof(Index)) : check(next);
-  return outside == 0;
+  return next == 1 ? add(std::integral_constant<ptrdiff_t, 1>{}) : add(next);
 }
 
 template <std::integral Index>
@@ -57,36 +72,13 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
   if (outer.rank != 0 && outer.stride[2][0] != 0) take(count, step);
   if (outer.rank != 0 && outer.stride[2][0] == 0) take(rows, row_step);
 
-  std::array<ptrdiff_t, 4096> named;
+  std::array<ptrdiff_t, 1024> named;
   // How many indices from `tuple` on name a place, of up to `wanted`: component by component.
   const auto find = [&](const std::byte* tuple, size_t wanted) {
-    if (access.component_count == 0)                         // all name the same place
-      for (size_t i = 0; i < wanted; ++i) named[i] = static_cast<ptrdiff_t>(i) * step[indexed_side];
-    const auto sum = [&](size_t i, size_t c, size_t position, ptrdiff_t distance) {
-      const ptrdiff_t before = c == 0 ? static_cast<ptrdiff_t>(i) * step[indexed_side] : named[i];
-      named[i] = before + static_cast<ptrdiff_t>(position) * distance;
-    };
-    const ptrdiff_t next = step[2] * ptrdiff_t{sizeof(Index)};
-    for (size_t c = 0; c < access.component_count; ++c, tuple += access.component_stride * ptrdiff_t{sizeof(Index)}) {
-      const auto [size, distance] = access.components[c];
-      const std::byte* at = tuple;
-      const auto read = [&] {
-        Index index;
-        std::memcpy(&index, at, sizeof index);
-        at += next;
-        return index;
-      };
-      if (are_inside<Index>(at, next, wanted, size)) {
-        for (size_t i = 0; i < wanted; ++i) sum(i, c, static_cast<size_t>(read()), distance);
-        continue;
-      }
-      for (size_t i = 0; i < wanted; ++i) {
-        const Index index = read();
-        const size_t position = resolve(index, size, rule);
-        if (position >= size) wanted = i;
-        else sum(i, c, position, distance);
-      }
-    }
+    ptrdiff_t place = 0;
+    for (size_t i = 0; i < wanted; ++i, place += step[indexed_side]) named[i] = place;
+    for (size_t c = 0; c < access.component_count; ++c, tuple += access.component_stride * ptrdiff_t{sizeof(Index)})
+      wanted = add_positions<Index>(named.data(), tuple, step[2], wanted, access.components[c], rule);
     return wanted;
   };
   bool refused = false;
@@ -160,25 +152,43 @@ bool gather_lines(const copied_side& side, const named_places& places) {
   return true;
 }
 
+template <size_t Bytes> void copy_word(std::byte* to, const std::byte* from, size_t) { std::memcpy(to, from, Bytes); }
+// From Half bytes to twice as many: the first and the last Half, which may overlap.
+template <size_t Half> void copy_halves(std::byte* to, const std::byte* from, size_t bytes) {
+  struct half { std::byte content[Half]; } first, last;
+  std::memcpy(&first, from, Half), std::memcpy(&last, from + bytes - Half, Half);
+  std::memcpy(to, &first, Half), std::memcpy(to + bytes - Half, &last, Half);
+}
+void copy_all(std::byte* to, const std::byte* from, size_t bytes) { std::memcpy(to, from, bytes); }
+
+// Row after row, so that each is read while it lies in the first cache. Long slices at random places wait for memory:
+// they are fetched a few indices ahead.
+template <auto copy> void move_rows(const copied_side& side, const named_places& places, size_t bytes) {
+  constexpr size_t ahead = 8, line = 64, longest = 1024;
+  const size_t fetched = copy == copy_all ? std::min(bytes, longest) : 0, count = places.named.size();
+  const ptrdiff_t size = side.target_element, step = places.packed_step * size;
+  for (size_t r = 0; r < places.rows; ++r) {
+    std::byte* to = side.target_at(places.row(r));
+    const std::byte* from = side.source_at(places.row(r));
+    if (side.to == indexed_side)
+      for (const ptrdiff_t place : places.named) copy(to + place * size, from, bytes), from += step;
+    else
+      for (size_t i = 0; i < count; ++i, to += step) {
+        for (size_t at = 0; at < fetched && i + ahead < count; at += line)
+          __builtin_prefetch(from + places.named[i + ahead] * size + at);
+        copy(to, from + places.named[i] * size, bytes);
+      }
+  }
+}
+
 // Single words: some indices at a time, in blocks of rows that stay in the first cache.
 template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
   constexpr size_t block = 64, group = 4;
-  const ptrdiff_t size = side.target_element, to_row = places.row_step[side.to] * size,
-                  from_row = places.row_step[1 - side.to] * size;
   const size_t count = places.named.size();
-  // One row, or many indices: row after row, so that each is read while it lies in the first cache.
-  if (places.rows == 1 || (side.to == packed_side && count >= 32)) {
-    const ptrdiff_t step = places.packed_step * size;
-    for (size_t r = 0; r < places.rows; ++r) {
-      std::byte* to = side.target_at(places.row(r));
-      const std::byte* from = side.source_at(places.row(r));
-      if (side.to == packed_side)
-        for (const ptrdiff_t place : places.named) std::memcpy(to, from + place * size, Bytes), to += step;
-      else
-        for (const ptrdiff_t place : places.named) std::memcpy(to + place * size, from, Bytes), from += step;
-    }
-    return;
-  }
+  if (places.rows == 1 || (side.to == packed_side && count >= 32))
+    return move_rows<copy_word<Bytes>>(side, places, Bytes);
+  const ptrdiff_t to_row = places.row_step[side.to] * side.target_element,
+                  from_row = places.row_step[1 - side.to] * side.target_element;
   const size_t grouped = side.to == packed_side && places.packed_step == 1 ? count / group * group : 0;
   for (size_t first = 0; first < places.rows; first += block) {
     const index_place start = places.row(first);
@@ -198,30 +208,6 @@ template <size_t Bytes> void move_words(const copied_side& side, const named_pla
       std::byte* to = side.target_at(place);
       const std::byte* from = side.source_at(place);
       for (size_t r = 0; r < rows; ++r, to += to_row, from += from_row) std::memcpy(to, from, Bytes);
-    }
-  }
-}
-
-// From Half bytes to twice as many: the first and the last Half, which may overlap.
-template <size_t Half> void copy_halves(std::byte* to, const std::byte* from, size_t bytes) {
-  struct half { std::byte content[Half]; } first, last;
-  std::memcpy(&first, from, Half), std::memcpy(&last, from + bytes - Half, Half);
-  std::memcpy(to, &first, Half), std::memcpy(to + bytes - Half, &last, Half);
-}
-void copy_all(std::byte* to, const std::byte* from, size_t bytes) { std::memcpy(to, from, bytes); }
-
-// Slices at random places wait for memory: they are fetched a few indices ahead.
-template <auto copy> void move_blocks(const copied_side& side, const named_places& places, size_t bytes) {
-  constexpr size_t ahead = 8, line = 64, longest = 1024;
-  const size_t fetched = std::min(bytes, longest), count = places.named.size();
-  for (size_t r = 0; r < places.rows; ++r) {
-    const index_place row = places.row(r);
-    for (size_t i = 0; i < count; ++i) {
-      if (i + ahead < count)
-        for (size_t at = 0; at < fetched; at += line)
-          __builtin_prefetch(side.source_at(places.in_row(row, i + ahead)) + at);
-      const index_place place = places.in_row(row, i);
-      copy(side.target_at(place), side.source_at(place), bytes);
     }
   }
 }
@@ -247,10 +233,12 @@ struct byte_mover final : slice_mover {
       case 4: return move_words<4>(side, places);
       case 8: return move_words<8>(side, places);
     }
-    if (bytes < 8 || bytes > 64) return move_blocks<copy_all>(side, places, bytes);
-    if (bytes <= 16) return move_blocks<copy_halves<8>>(side, places, bytes);
-    return bytes <= 32 ? move_blocks<copy_halves<16>>(side, places, bytes)
-                       : move_blocks<copy_halves<32>>(side, places, bytes);
+    if (bytes > 64) return move_rows<copy_all>(side, places, bytes);
+    if (bytes < 4) return move_rows<copy_halves<2>>(side, places, bytes);
+    if (bytes < 8) return move_rows<copy_halves<4>>(side, places, bytes);
+    if (bytes <= 16) return move_rows<copy_halves<8>>(side, places, bytes);
+    return bytes <= 32 ? move_rows<copy_halves<16>>(side, places, bytes)
+                       : move_rows<copy_halves<32>>(side, places, bytes);
   }
 
   void move_lines(std::byte* to, const std::byte* from, size_t bytes) const {

@@ -70,8 +70,11 @@ struct named_places {
     return {start[packed_side] + static_cast<ptrdiff_t>(i) * packed_step, start[indexed_side] + named[i]};
   }
   template <class F> void for_each(F&& f) const {
-    for (size_t r = 0; r < rows; ++r)
-      for (size_t i = 0; i < named.size(); ++i) f(in_row(row(r), i));
+    for (size_t r = 0; r < rows; ++r) {
+      const auto [packed, indexed] = row(r);
+      ptrdiff_t at = packed;
+      for (const ptrdiff_t place : named) f(index_place{at, indexed + place}), at += packed_step;
+    }
   }
 };
 class slice_mover {
