@@ -18,7 +18,7 @@ attention_cache::attention_cache(const multihead_attention_filter& f, size_t bat
     const size_t item = f.slot_bytes(static_cast<attention_slot>(slot));
     const auto size = checked_mul(item, batch_size);
     if (item == 0 || !size || *size > capacity - bytes) continue;
-    place[slot] = base + bytes;
+    if (base) place[slot] = base + bytes;                // a question for sizes brings none
     bytes += *size;
     // Callers' plans count a head's elements here, not its bytes.
     const size_t element = element_bytes(f.slot_type(static_cast<attention_slot>(slot)));

@@ -121,6 +121,12 @@ void set_default_activations(lstm_layer_parameters& layer) {
   layer.candidate_gate.activation.function = layer.hidden_activation.function = VELTActivationFunctionTanh;
 }
 
+// Whether memory may hold the sequences and the first layer's weights; no other tensor depends on the input's size.
+bool has_countable_inputs(const lstm_layer_parameters& layer) {
+  const uint64_t rows = std::max(layer.batch_size * layer.seq_len, 2 * layer.hidden_size);
+  return layer.input_size <= PTRDIFF_MAX / sizeof(double) / rows;
+}
+
 bool are_steps_shrinking(const lstm_layer_parameters& layer) {
   const auto* const sizes = static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   return !sizes || std::is_sorted(sizes, sizes + layer.seq_len, std::greater<>());
@@ -133,13 +139,13 @@ int lstm_init(lstm_layer_parameters& layer) {
   if (layer.lstm_flags & VELTLSTMFlagDefaultActivations) set_default_activations(layer);
   layer.num_layers = std::max<uint64_t>(layer.num_layers, 1);
   layer.seq_len = std::max<uint64_t>(layer.seq_len, 1);
-  if (!are_steps_shrinking(layer)) return refuse("VELT LSTM init: batch sizes must not grow from step to step");
   if (layer.batch_sizes_desc.data) layer.batch_size = *static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   else layer.batch_size = std::max<uint64_t>(layer.batch_size, 1);
   if (!(layer.dropout >= 0 && layer.dropout <= 1))
     return refuse("VELT LSTM init: dropout must be in the range [0.0, 1.0]");
-  if (lstm_training_cache_capacity(layer) == std::numeric_limits<uint64_t>::max())
+  if (lstm_training_cache_capacity(layer) == std::numeric_limits<uint64_t>::max() || !has_countable_inputs(layer))
     return refuse("VELT LSTM init: the sizes are too large");
+  if (!are_steps_shrinking(layer)) return refuse("VELT LSTM init: batch sizes must not grow from step to step");
 
   const size_t directions = layer.lstm_flags & VELTLSTMFlagBidirectional ? 2 : 1;
   const expected_sizes sizes = {layer.input_size, layer.hidden_size, layer.batch_size,

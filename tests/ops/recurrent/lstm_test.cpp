@@ -275,6 +275,7 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
       {[](auto& p) { p.hidden_size = 0; }, "hidden_size must be greater than zero"},
       {[](auto& p) { p.hidden_size = ~uint64_t{0} / 8; }, "the sizes are too large"},
       {[](auto& p) { p.seq_len = uint64_t{1} << 60; }, "the sizes are too large"},
+      {[](auto& p) { p.input_size = ~uint64_t{0}; }, "the sizes are too large"},
       {[](auto& p) { p.dropout = NAN; }, "dropout must be in the range"},
       {[](auto& p) { p.batch_sizes_desc.data = const_cast<uint32_t*>(growing); }, "batch sizes must not grow"},
       {[](auto& p) { p.input_descriptor.data_desc.size[1] = 3; }, "(size don't match input_size/batch_size/seq_len)"},
