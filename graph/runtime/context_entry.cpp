@@ -113,8 +113,12 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   if (!replacement || !same_signature(context, *function, other, *replacement))
     return refuse(
         context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
-  context.function_contexts[function->position] = &other;
-  return 0;
+  // Contexts that run each other's functions may form a circle.
+  GraphInternal*& runner = context.function_contexts[function->position];
+  GraphInternal* const before = std::exchange(runner, &other);
+  if (has_sound_calls({&other, replacement})) return 0;
+  runner = before;
+  return -1;
 }
 
 // --- Performance data --------------------------------------------------------------------------------------

@@ -119,6 +119,10 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
   return {&other, &other == &context ? function : find_function(other, name)};
 }
 
+bool has_sound_calls(const Callee& callee) {
+  return CallTree().walk(callee, [](const Callee&, bool) { return 0; }) == 0;
+}
+
 const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function) {
   const char* name = nullptr;
   for_each_call(context, function,

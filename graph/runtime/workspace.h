@@ -12,6 +12,8 @@ struct Callee {
   friend bool operator==(const Callee&, const Callee&) = default;
 };
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call);
+// Whether none of the functions that one calls stands twice among them, as in a circle; else after a message.
+bool has_sound_calls(const Callee& callee);
 // The first function that a function calls, or null.
 const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function);
 

@@ -662,6 +662,21 @@ TEST(Memory, ReplacedFunctionsRunInTheOtherContext) {
   EXPECT_EQ(VELTGraphContextReplaceFunctions(context, replacements, 2), 0);
   ASSERT_EQ(run(), 0) << context.last_message;
   EXPECT_EQ(z[0], 15);
+
+  // A function that would call itself by way of another context.
+  HandMadeGraph back;
+  auto *c = back.output("c", fp32, {1}), *d = back.input("d", fp32, {1});
+  back.call(ADD, {c}, {d, d});
+  back.function("plus");
+  auto *e = back.output("e", fp32, {1}), *f = back.input("f", fp32, {1});
+  struct { uint64_t length = 4; char name[8] = "main"; } record;
+  back.call(0x1b90, record, {e}, {f});
+  Context around(back);
+  velt_graph_function_replacement_t there{"plus", around}, here{"main", context};
+  EXPECT_EQ(VELTGraphContextReplaceFunctions(context, &there, 1), 0);
+  EXPECT_EQ(VELTGraphContextReplaceFunctions(around, &here, 1), -1);
+  ASSERT_EQ(run(), 0) << context.last_message;
+  EXPECT_EQ(z[0], 10);
 }
 
 }  // namespace
