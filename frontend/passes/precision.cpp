@@ -93,6 +93,9 @@ class precision_change {
     return true;
   }
 
+  // What is copied into a buffer may be a constant or an input, which no result can be cast into.
+  static bool is_computed(const Tensor& tensor) { return !tensor.is_constant() && !tensor.is_function_input; }
+
   // Where the function's own type begins. A buffer is copied into a tensor of its type first, and out of one last; a
   // state keeps its type, and the copies that read and write it convert.
   void find_boundary() {
@@ -108,7 +111,7 @@ class precision_change {
       if (!output->is_buffer()) outputs_.insert(output);
       else
         for (Operation* producer : function_.producers_of(output))
-          if (Tensor* plain = producer->find_input("input")) outputs_.insert(plain);
+          if (Tensor* plain = producer->find_input("input"); plain && is_computed(*plain)) outputs_.insert(plain);
     }
   }
 

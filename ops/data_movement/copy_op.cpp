@@ -103,7 +103,8 @@ bool copy::apply_fusion() {
 // --- Constants -----------------------------------------------------------------------------------------------------
 
 bool copy::can_constexpr_replace() const {
-  return !output("output")->has_dynamic_shape() && (is_cast() || !storage_root(output("output"))->is_function_output);
+  const Tensor& to = *output("output");
+  return !to.has_dynamic_shape() && !to.has_dynamic_strides() && (is_cast() || !storage_root(&to)->is_function_output);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> copy::constexpr_replace_op() const {
