@@ -29,8 +29,10 @@ int execute_random_op(const OpCall& call) {
   random_stream stream(VELTRandomGeneratorMethodKeystream, static_cast<uint32_t>(seed));
   if (kind == random_distribution::categorical) {
     const view rows = make_tensor_view(call.context, call.input());
-    if (!rows.data || rows.rank != out.rank || !std::equal(out.size, out.size + out.rank - 1, rows.size) ||
-        out.stride[out.rank - 1] != 1 || rows.stride[rows.rank - 1] != 1)
+    const size_t last = out.rank - 1;
+    const auto is_dense = [&](const view& v) { return v.size[last] < 2 || v.stride[last] == 1; };
+    if (!rows.data || rows.rank != out.rank || !std::equal(out.size, out.size + last, rows.size) || !is_dense(out) ||
+        !is_dense(rows))
       return -1;
     // Choices want their rows along dimension 0.
     return fill_choices(stream, reversed(out), reversed(rows), record.are_logits(), {});

@@ -31,9 +31,14 @@ lstm_cell make_lstm_cell(const lstm_params& record) {
           record.clip};
 }
 
+// The last stride means nothing to layers of one unit.
+bool has_dense_rows(const view& tensor) {
+  return tensor.size[tensor.rank - 1] == 1 || tensor.stride[tensor.rank - 1] == 1;
+}
+
 bool has_sizes(const view& tensor, std::initializer_list<size_t> sizes) {
   return tensor.rank == sizes.size() && std::equal(sizes.begin(), sizes.end(), tensor.size) &&
-         (element_count(tensor) == 0 || (tensor.data && tensor.stride[tensor.rank - 1] == 1));
+         (element_count(tensor) == 0 || (tensor.data && has_dense_rows(tensor)));
 }
 
 // Weights and biases of a direction, a row for each input.
@@ -69,7 +74,7 @@ class operand_reader {
     const view given = next();
     bias = given.data;
     if (is_whole) *is_whole = element_count(given) == width / 3 * 4;
-    return bias && (element_count(given) == width || (is_whole && *is_whole)) && given.stride[given.rank - 1] == 1;
+    return bias && (element_count(given) == width || (is_whole && *is_whole)) && has_dense_rows(given);
   }
 
   bool has_constant_weights = true;

@@ -31,6 +31,17 @@ TEST(Buffers, GroupsOfRows) {
   }
 }
 
+// The stride of a dimension of size 1 means nothing, also to layers that want their rows dense.
+TEST(Buffers, StatesOfOneUnitBetweenGaps) {
+  text_model model(R"(function main(x: fp32[2, 64, 1]) opset tza18 {
+    r, h = rnn(x: x, initial_h: fp32[64, 1]{3}, weight_ih: fp32[1, 1]{0}, weight_hh: fp32[1, 1]{1}, output_sequence: true, activation: "relu")
+    y: buffer(fp32[2, 64, 1], strides: [80, 1, 80]) = tensor_to_tensor_buffer(input: r)
+    return y })");
+  const fp32_tensor y = model.run({{"x", {{2, 64, 1}, std::vector<float>(128)}}})["y"];
+  ASSERT_EQ(y.sizes.size(), 3u) << model.error;
+  EXPECT_THAT(std::vector(y.values.begin(), y.values.begin() + 64), testing::Each(3.0f));
+}
+
 TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
   const struct { int64_t begin, end, start0, count0, start1, count1; } cases[] = {
       {2, 7, 2, 2, 0, 3}, {5, 9, 4, 0, 1, 4}, {1, 3, 1, 2, 0, 0}, {-3, 99, 4, 0, 3, 3}, {4, 4, 4, 0, 0, 0}};
