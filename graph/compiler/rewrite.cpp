@@ -8,7 +8,9 @@ Operation* sole_user(const Tensor* tensor, std::string_view kind) {
   const Subgraph* block = tensor->owner;
   if (!block || !block->keeps_to_itself(tensor)) return nullptr;
   const OperationList& users = block->users_of(tensor);
-  return users.has(1) && (kind.empty() || users.front()->kind == kind) ? users.front() : nullptr;
+  // The write of a state is among them when it only waits for the tensor.
+  return users.has(1) && (kind.empty() || users.front()->kind == kind) && users.front()->reads(tensor) ? users.front()
+                                                                                                       : nullptr;
 }
 
 std::optional<float> scalar_constant(const Tensor* tensor) {

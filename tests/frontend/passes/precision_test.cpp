@@ -140,5 +140,20 @@ TEST(Precision, StatesKeepTheirType) {
   EXPECT_EQ(g.function->sole_producer_of(next), write);
 }
 
+// A read that nobody uses, but that the write waits for, is widened: the write is not the cast back.
+TEST(Precision, StatesAreWrittenAfterIdleReads) {
+  model_settings host_without_conversions;
+  host_without_conversions.target = 1;
+  host_without_conversions.runs_anyway = true;
+  text_model model(R"(function main(x: fp32[2], s: state(fp16[2])) opset tza18 {
+    data: fp16[2] = cast(x: x)
+    idle = read_state(input: s)
+    write_state(input: s, data: data)
+    now = read_state(input: s)
+    y: fp32[2] = cast(x: now)
+    return y })", host_without_conversions);
+  EXPECT_EQ(model.run({{"x", {{2}, {3, 4}}}, {"s", {{2}, {0, 0}}}})["y"], (fp32_tensor{{2}, {3, 4}})) << model.error;
+}
+
 }  // namespace
 }  // namespace velt::test
