@@ -126,7 +126,7 @@ Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
 
 Tensor* narrow_sink(const Tensor* tensor) {
   if (tensor->data_type != VELTDataTypeFloat32) return nullptr;
-  const auto* cast = dynamic_cast<const copy*>(sole_user(tensor));
+  const copy* cast = copy_behind(tensor);
   if (!cast || !cast->is_cast()) return nullptr;
   Tensor* sink = cast->output("output");
   return is_fixed_half(*sink) ? sink : nullptr;

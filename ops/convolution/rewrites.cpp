@@ -53,7 +53,7 @@ bool conv::take_activation(bool apply) {
 // conv, copy, activation: the copy can come last.
 bool conv::swap_copy_and_activation(bool apply) {
   Tensor* const y = output("output");
-  auto* const between = activation ? nullptr : dynamic_cast<copy*>(sole_user(y));
+  auto* const between = activation ? nullptr : copy_behind(y);
   if (!between) return false;
   Tensor* const copied = between->output("output");
   elementwise_activation* const next = activation_behind(copied);

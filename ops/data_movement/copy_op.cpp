@@ -203,5 +203,10 @@ int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   return 0;
 }
 
+copy* copy_behind(const Tensor* tensor) {
+  auto* behind = dynamic_cast<copy*>(sole_user(tensor));
+  return behind && behind->order_after().empty() ? behind : nullptr;
+}
+
 }  // namespace op
 }  // namespace velt::graph_compiler

@@ -44,5 +44,8 @@ class copy : public Operation {
   copy* cast_back() const;
 };
 
+// The copy that alone reads a tensor, and whose work may be done earlier: the write of a state has to wait.
+copy* copy_behind(const Tensor* tensor);
+
 }  // namespace op
 }  // namespace velt::graph_compiler

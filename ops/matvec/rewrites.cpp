@@ -112,7 +112,7 @@ bool matvec::apply_fusion() {
 Operation* matvec::output_cast() const {
   const Tensor* out = output("output");
   if (out->data_type == VELTDataTypeFloat32 || compute_path == dense_with_bias) return nullptr;
-  auto* cast = dynamic_cast<copy*>(sole_user(out));
+  copy* cast = copy_behind(out);
   if (!cast) return nullptr;
   const Tensor* wide = cast->output("output");
   const bool fits = wide->data_type == VELTDataTypeFloat32 && wide->is_contiguous() &&

@@ -30,7 +30,7 @@ bool matmul_output_cast_fusable(const matmul& op) {
   if (x.has_dynamic_shape() || y.has_dynamic_shape() || out.data_type == VELTDataTypeFloat32) return false;
   // The kernel for weights of 8 bits writes fp16.
   if (op.int8_weights || matmul_affine_quantize_weight_fusable(op)) return false;
-  const auto* cast = dynamic_cast<const copy*>(sole_user(&out));
+  const copy* cast = copy_behind(&out);
   if (!cast) return false;
   const Tensor& wide = *cast->output("output");
   if (wide.data_type != VELTDataTypeFloat32 || !wide.is_contiguous() || wide.shape != out.shape) return false;

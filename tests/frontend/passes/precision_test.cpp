@@ -140,19 +140,26 @@ TEST(Precision, StatesKeepTheirType) {
   EXPECT_EQ(g.function->sole_producer_of(next), write);
 }
 
-// A read that nobody uses, but that the write waits for, is widened: the write is not the cast back.
-TEST(Precision, StatesAreWrittenAfterIdleReads) {
+// The casts around states stay where they are: a write is neither the cast back of a read that it waits for, nor done
+// by the operation that computes the new value earlier.
+TEST(Precision, StatesAreWrittenAfterTheyAreRead) {
   model_settings host_without_conversions;
   host_without_conversions.target = 1;
   host_without_conversions.runs_anyway = true;
-  text_model model(R"(function main(x: fp32[2], s: state(fp16[2])) opset tza18 {
+  text_model model(R"(function main(x: fp32[2], s: state(fp16[2]), t: state(fp16[2])) opset tza18 {
     data: fp16[2] = cast(x: x)
     idle = read_state(input: s)
     write_state(input: s, data: data)
     now = read_state(input: s)
-    y: fp32[2] = cast(x: now)
+    twice = add(x: data, y: data)
+    old = read_state(input: t)
+    write_state(input: t, data: twice)
+    sum = add(x: now, y: old)
+    y: fp32[2] = cast(x: sum)
     return y })", host_without_conversions);
-  EXPECT_EQ(model.run({{"x", {{2}, {3, 4}}}, {"s", {{2}, {0, 0}}}})["y"], (fp32_tensor{{2}, {3, 4}})) << model.error;
+  const fp32_tensor zeros{{2}, {0, 0}};
+  EXPECT_EQ(model.run({{"x", {{2}, {3, 4}}}, {"s", zeros}, {"t", zeros}})["y"], (fp32_tensor{{2}, {3, 4}}))
+      << model.error;
 }
 
 }  // namespace
