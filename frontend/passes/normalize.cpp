@@ -5,6 +5,20 @@
 #include "ops/data_movement/insert_copy.h"
 
 namespace velt::graph_compiler {
+namespace {
+
+// Nobody outside says how the buffers between operations lie. Where their sizes are known, no run would, either.
+void pack_inner_buffers(Subgraph& function) {
+  post_order(function, [](Subgraph& block) {
+    for (const auto& tensor : block.tensors)
+      if (tensor->is_buffer() && !tensor->is_function_input && tensor->has_dynamic_strides() &&
+          !tensor->has_dynamic_shape() && block.keeps_to_itself(tensor.get()))
+        tensor->set_shape(tensor->shape);
+    return true;
+  });
+}
+
+}  // namespace
 
 int normalize(Function& function) {
   for (Tensor* input : function.inputs)
@@ -20,6 +34,7 @@ int normalize(Function& function) {
 
   // What nobody needs is not looked at from now on, but the blocks of an operation would be.
   int changed = dead_code_elimination(function);
+  pack_inner_buffers(function);
   for (Tensor*& output : function.output_list) {
     if (!output->is_constant()) continue;
     Tensor* constant = output;
