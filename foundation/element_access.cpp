@@ -48,6 +48,13 @@ template <class T> float value_of(const VELTNDArrayDescriptor& descriptor, T ele
 
 }  // namespace
 
+bool has_element_access(const VELTNDArrayDescriptor& descriptor) {
+  const element_info* const element = find_element(descriptor.data_type);
+  const bool is_indexed = element && element->kind == element_class::indexed;
+  return element && (!is_indexed || descriptor.table_data) &&
+         with_type(is_indexed ? descriptor.table_data_type : descriptor.data_type, [](auto) {});
+}
+
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index) {
   const auto at = locate(descriptor, index, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16});
   if (!at) return 0;

@@ -11,6 +11,9 @@
 
 namespace velt {
 
+// Whether a tensor's type has it. Indices can be read, but not written.
+bool has_element_access(const VELTNDArrayDescriptor& descriptor);
+
 // Integers stand for data_scale * raw + data_bias.
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index);
 

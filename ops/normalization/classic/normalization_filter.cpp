@@ -1,5 +1,6 @@
 #include "ops/normalization/classic/normalization_filter.h"
 
+#include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
 #include "kernels/activation/activation.h"
@@ -18,7 +19,8 @@ bool is_fusible(VELTActivationFunction function) { return is_layer_activation(fu
 // Fills what the caller left to its default; false, with a message, for a tensor that is not sound.
 bool complete(VELTNDArrayDescriptor& tensor, const char* name) {
   ndarray_fill_default_strides(tensor);
-  return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0}) ||
+  return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0} &&
+          has_element_access(tensor)) ||
          refuse<false>("VELT Normalization: %s isn't set properly", name);
 }
 

@@ -203,11 +203,15 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, con
   if (!find_windows(made, *given)) return nullptr;
   if (!is_floating(layer.i_desc.data_type))
     return refuse<nullptr>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16");
+  if (!is_layer_activation(layer.activation.function))
+    return refuse<nullptr>("VELT Pooling: unsupported activation function");
   if (refuses_slow_path(layer, made.parameters.flags)) return nullptr;
   const size_t channels = layer.o_desc.size[2];
   const bool has_bias = keeps_bias(layer);
   if (has_bias && layer.bias.size[0] < channels)
     return refuse<nullptr>("VELT Pooling: bias has fewer values than there are channels");
+  if (has_bias && !has_element_access(layer.bias))
+    return refuse<nullptr>("VELT Pooling: bias data type isn't supported");
 
   void* const memory =
       claim_record(made.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));

@@ -16,8 +16,10 @@ namespace {
 
 // --- Sizes ---------------------------------------------------------------------------------------------------
 
-// Fills in sizes of 0; false when another one differs.
+// Fills in sizes of 0; false when another one differs, or for data that can't be read.
 bool complete_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
+  if (tensor.data && !has_element_access(tensor))
+    return refuse<false>("VELT LSTM init: the data type of a tensor isn't supported");
   size_t k = 0;
   for (const size_t size : expected)
     if (size_t& given = tensor.size[k++]; given == 0) given = size;

@@ -314,16 +314,18 @@ TEST(ClassicPooling, RefusesWhatDoesNotFit) {
     EXPECT_EQ(VELTFilterCreateLayerPooling(&l, nullptr), nullptr);
     EXPECT_THAT(log.take(), testing::HasSubstr(message));
   };
-  float bias[2] = {};
+  float bias[3] = {};
   refuses("channel counts", [](auto& l) { l.o_desc.size[2] = 2; });
   refuses("invalid kernel dimensions", [](auto& l) { l.kernel_width = 0; });
   refuses("output(3 x 2) is larger than input(4 x 4) with padding(0 x 0).\n stride (2 x 2)\n",
           [](auto& l) { l.o_desc.size[0] = 3; });
+  refuses("unsupported activation function",
+          [](auto& l) { l.activation.function = VELTActivationFunctionPReLUPerChannel; });
   refuses("wraparound", [](auto& l) { l.stride_x = ~uint64_t{0}; });
-  refuses("fewer values", [&](auto& l) {
-    l.bias.layout = VELTDataLayoutVector, l.bias.data_type = VELTDataTypeFloat32, l.bias.size[0] = 2,
-    l.bias.data = bias;
-  });
+  for (const size_t values : {2, 3})                   // of no type
+    refuses(values == 2 ? "fewer values" : "bias data type", [&](auto& l) {
+      l.bias.layout = VELTDataLayoutVector, l.bias.size[0] = values, l.bias.data = bias;
+    });
 }
 
 }  // namespace

@@ -281,6 +281,7 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
       {[](auto& p) { p.input_descriptor.data_desc.size[1] = 3; }, "(size don't match input_size/batch_size/seq_len)"},
       {[](auto& p) { p.output_descriptor.hidden_desc.size[3] = 1; }, "output descriptor.hidden isn't set correctly"},
       {[](auto& p) { p.output_gate.bias.size[2] = 1; }, "output_gate isn't set correctly"},
+      {[](auto& p) { p.input_gate.bias.data_type = 0; }, "the data type of a tensor isn't supported"},
       {[](auto& p) { p.lstm_flags = 0, p.hidden_activation.function = VELTActivationFunctionGumbel; },
        "hidden_activation is no activation"},
       {[](auto& p) { p.dropout = 0.5f; }, "Dropout is only supported in the presence of a training cache"},

@@ -366,6 +366,7 @@ TEST(NormalizationFilter, RefusesWhatDoesNotFit) {
       {2, [](parameters& d) { d.o_desc.size[1] = 4; }, "Error input size (60) different from output size (80)"},
       {2, [](parameters& d) { d.o_desc = describe({3, 5, 4}, 1); }, "Error input size (60) different from output"},
       {2, [&](parameters& d) { d.gamma_desc = vector(three); }, "Gamma descriptor size[0] must be the same as number"},
+      {2, [&](parameters& d) { d.gamma_desc = vector(four), d.gamma_desc.data_type = 0; }, "Gamma descriptor isn't"},
       {3, [&](parameters& d) { d.moving_variance_desc = vector(three); }, "Moving Variance descriptor size[0] must be"},
       {4, [](parameters& d) { d.normalization_axis = 3; }, "LayerNorm: Error Normalization axis must be 0, 1, or 2."},
       {4, [&](parameters& d) { d.beta_desc = vector(four); }, "Beta descriptor must match the shape of input up to"},
