@@ -1,5 +1,6 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "foundation/run_lines.h"
 #include "kernels/activation/channelwise.h"
@@ -158,7 +159,8 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   const activation_layer_parameters& layer = filter.layer;
   const VELTDataType in_type = layer.input_desc.data_type, out_type = layer.output_desc.data_type;
   const size_t in_size = element_bytes(in_type), out_size = element_bytes(out_type);
-  if ((in_size == 0 && !is_indexed(in_type)) || out_size == 0)
+  const bool is_copy = in_type == out_type && layer.activation.function == VELTActivationFunctionIdentity;
+  if (out_size == 0 || (!is_copy && !(has_element_access(layer.input_desc) && has_element_access(layer.output_desc))))
     return refuse("VELT Activation: unsupported types for conversion");
   const bool in_place = call.in == call.out;
   if (in_place && element_bits(out_type) > element_bits(in_type))

@@ -272,6 +272,11 @@ TEST(ActivationFilter, LooksUpIndexedElements) {
             0);
   EXPECT_EQ(delta, slopes);
   VELTFilterDestroy(filter);
+
+  layer.input_desc.table_data = nullptr;
+  const VELTFilter without_table = VELTFilterCreateLayerActivation(&layer, nullptr);
+  EXPECT_EQ(VELTFilterApplyBatch(without_table, 3, x.data(), 5, y.data(), 5), -1);
+  VELTFilterDestroy(without_table);
 }
 
 TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
