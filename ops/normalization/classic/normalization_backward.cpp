@@ -260,6 +260,8 @@ int check(const normalization_filter& filter, const filter_call& call, const fil
   }
   if (check_parameter_delta(filter, beta) != 0 || check_parameter_delta(filter, gamma) != 0) return -1;
   if (!g.out_delta || !g.out_delta->data) return fail("out delta data is NULL");
+  for (const VELTNDArrayDescriptor* each : {g.in_delta, g.out_delta, beta.delta, gamma.delta})
+    if (each && !with_type(each->data_type, [](auto) {})) return fail("the data type of a delta isn't supported");
   return check_image_delta(filter, *g.out_delta, filter.layer.o_desc,
                            "Error Normalization output delta and output must have the same sizes",
                            "out delta should be contiguous and same size as input size");

@@ -399,6 +399,7 @@ TEST(NormalizationFilter, RefusesGradientsThatDoNotFit) {
       {true, [](gradients& g) { g.in.size[0] = 4; }, "input delta and input must have the same sizes"},
       {true, [](gradients& g) { g.in.stride[1] = 6, g.in.stride[2] = 18; }, "in delta should be contiguous"},
       {true, [](gradients& g) { g.out.data = nullptr; }, "out delta data is NULL"},
+      {true, [](gradients& g) { g.in.data_type = 0; }, "the data type of a delta isn't supported"},
       {true, [](gradients& g) { g.gamma.data = nullptr; }, "gamma delta pointer is NULL"},
       {true, [](gradients& g) { g.gamma.size[0] = 3; }, "gamma delta and gamma must have the same"},
       {true, [](gradients& g) { g.gamma.flags = VELTNDArrayFlagBackpropAccumulate; },
