@@ -50,28 +50,28 @@ template <class E> struct max_op : on_bits {
 
 // The quotient can round up onto an integer that it does not reach. The remainder then has the wrong sign, and
 // the quotient goes one step back. A zero divisor makes the remainder a NaN, which changes nothing.
-inline lanes is_below_zero(lanes remainder, lanes sign_of) {
-  return (remainder ^ (sign_of & lanes(-0.0f))) < lanes(0.0f);
+template <class V> V is_below_zero(V remainder, V sign_of) {
+  return (remainder ^ (sign_of & V(-0.0f))) < V(0.0f);
 }
-inline lanes truncated_quotient(lanes a, lanes b) {
-  const lanes q = truncate(a / b);
-  const lanes step = (q & lanes(-0.0f)) | lanes(1.0f);
+template <class V> V truncated_quotient(V a, V b) {
+  const V q = truncate(a / b);
+  const V step = (q & V(-0.0f)) | V(1.0f);
   return q - (is_below_zero(a - b * q, a) & step);
 }
-struct floor_div_op {
+struct floor_div_op : brief {
   static constexpr uint32_t code = VELTArithmeticFloorDiv;
-  static lanes each(lanes a, lanes b) {
-    const lanes q = floor(a / b);
-    return q - (is_below_zero(a - b * q, b) & lanes(1.0f));
+  template <class V> static V each(V a, V b) {
+    const V q = floor(a / b);
+    return q - (is_below_zero(a - b * q, b) & V(1.0f));
   }
 };
-struct trunc_div_op {
+struct trunc_div_op : brief {
   static constexpr uint32_t code = VELTArithmeticTruncDiv;
-  static lanes each(lanes a, lanes b) { return truncated_quotient(a, b); }
+  template <class V> static V each(V a, V b) { return truncated_quotient(a, b); }
 };
-struct trunc_remainder_op {
+struct trunc_remainder_op : brief {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
-  static lanes each(lanes a, lanes b) { return a - b * truncated_quotient(a, b); }
+  template <class V> static V each(V a, V b) { return a - b * truncated_quotient(a, b); }
 };
 
 template <class E> struct pow_op {

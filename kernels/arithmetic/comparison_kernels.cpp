@@ -5,33 +5,41 @@ namespace velt::VELT_ISA {
 namespace {
 
 // As the processor compares: a NaN is unequal to everything, zeros are equal.
-struct equal_op {
+struct equal_op : brief {
   static constexpr uint32_t code = VELTComparisonEqual;
   template <class V> static V each(V a, V b) { return a == b; }
 };
-struct less_op {
+struct less_op : brief {
   static constexpr uint32_t code = VELTComparisonLess;
   template <class V> static V each(V a, V b) { return a < b; }
 };
-struct less_equal_op {
+struct less_equal_op : brief {
   static constexpr uint32_t code = VELTComparisonLessEqual;
   template <class V> static V each(V a, V b) { return a <= b; }
 };
-struct greater_op {
+struct greater_op : brief {
   static constexpr uint32_t code = VELTComparisonGreater;
   template <class V> static V each(V a, V b) { return a > b; }
 };
-struct greater_equal_op {
+struct greater_equal_op : brief {
   static constexpr uint32_t code = VELTComparisonGreaterEqual;
   template <class V> static V each(V a, V b) { return a >= b; }
 };
-struct not_equal_op {
+struct not_equal_op : brief {
   static constexpr uint32_t code = VELTComparisonNotEqual;
   template <class V> static V each(V a, V b) { return a != b; }
 };
 
+struct answers : truth {
+#ifdef __AVX512F__
+  static void store_pair(boolean* p, lane_pair mask) {
+    const __mmask16 set = _mm512_movepi32_mask(_mm512_castps_si512(mask.v));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm_maskz_set1_epi8(set, 1));
+  }
+#endif
+};
 template <class E, class... Ops> struct comparison_rows {
-  static constexpr function_row<arithmetic_kernel> rows[] = {{Ops::code, forward<truth, Ops, E, E>::kernel}...};
+  static constexpr function_row<arithmetic_kernel> rows[] = {{Ops::code, forward<answers, Ops, E, E>::kernel}...};
 };
 template <class E>
 using comparisons = comparison_rows<E, equal_op, less_op, less_equal_op, greater_op, greater_equal_op, not_equal_op>;

@@ -95,12 +95,12 @@ template <class Out, class Op, class... In> class forward {
     } else {
       if (n < shortest_run) return singles_of(out, in, n, unit_strides<still>, all_inputs);
       const auto each = [](auto... x) { return Op::each(x...); };
-      if constexpr (std::is_base_of_v<brief, Op>)
+      constexpr bool reads_lanes = (std::is_same_v<decltype(run<In>{}.load(0)), lanes> && ...);
+      if constexpr (std::is_base_of_v<brief, Op> && reads_lanes)
         each_two_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
       else if constexpr (std::is_base_of_v<light, Op>)
         each_many_blocks<Out>(out, n, each, reader<In, false>(in[I])...);
-      else if constexpr ((std::is_same_v<decltype(run<In>{}.load(0)), lanes> && ...) &&
-                         requires(several_lanes x) { Op::each((static_cast<void>(I), x)...); })
+      else if constexpr (reads_lanes && requires(several_lanes x) { Op::each((static_cast<void>(I), x)...); })
         each_several_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
       else
         each_block<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
@@ -134,6 +134,13 @@ template <class Out, class Op, class... In> class forward {
   }
 
   static void singles_kernel(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+    if constexpr (shortest_run == 1) {                 // neighbours are a run, beside inputs that stand still
+      unsigned still = 0;
+      for (size_t i = 1; i <= inputs; ++i) still |= unsigned{stride[i] == 0} << (i - 1);
+      const auto is_neighbour = [](ptrdiff_t step) { return step == 0 || step == 1; };
+      if (stride[0] == 1 && still != all && std::all_of(stride + 1, stride + 1 + inputs, is_neighbour))
+        return kernel.run[still](out, in, n);
+    }
     singles_of(static_cast<type*>(out), in, n, stride, indices{});
   }
 

@@ -5,9 +5,9 @@
 namespace velt::VELT_ISA {
 namespace {
 
-struct sqrt_op {
+struct sqrt_op : brief {
   static constexpr uint32_t code = VELTArithmeticSqrt;
-  static lanes each(lanes x) { return sqrt(x); }
+  template <class V> static V each(V x) { return sqrt(x); }
 };
 
 // In runs -0 and +infinity give NaN. A single fp16 element rounds its root before the division.

@@ -50,10 +50,12 @@ template <size_t N> class kernel_run {
   }
 
   bool has_short_runs() const {
-    constexpr size_t longest = 128;                  // bytes
+    constexpr size_t longest = 128;                  // bytes of the widest elements
+    size_t widest = size_;
+    for (const VELTDataType type : operands_.type) widest = std::max(widest, element_bytes(type));
     // Functions of one input compute up to three elements of fp16 as single ones.
     const bool all_stand_still = form_of(plan_.fixed) + 1 == 1u << (N - 1);
-    return velt::has_short_runs(plan_.nest, longest / size_) && !all_stand_still && (N > 2 || plan_.nest.run > 3);
+    return velt::has_short_runs(plan_.nest, longest / widest) && !all_stand_still && (N > 2 || plan_.nest.run > 3);
   }
   void join_runs() const {
     const size_t run = plan_.nest.run;
