@@ -184,6 +184,14 @@ static const uses movements{
             const auto inside = [](size_t at) { return at == 0 ? 1 : at == 57 ? 54 : at - 1; };
             return x[0][(i / 58 * 56 + inside(i % 58)) * 56 + inside(k)];
           })),
+    graph("neighbours of points, 65536 of 1000 x 3", "i: fp32[65536], x: fp32[1000, 3]",
+          "part = square(x: i)\n  place = mul(x: part, y: 999.0)\n  near: int32[65536] = cast(x: place)\n"
+          "  y = gather(x: x, indices: near, axis: 0)",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 65536; ++i)
+              for (size_t k = 0, at = static_cast<size_t>(x[0][i] * x[0][i] * 999); k < 3; ++k)
+                y[i * 3 + k] = x[1][at * 3 + k];
+          }),
     graph("sums added to some rows, 4096 x 64", "x: fp32[4096, 64], u: fp32[4, 64]",
           "scatter(data: x, indices: [3, 1, 40, 7], updates: u, axis: 0, mode: \"add\")",
           [](float* y, inputs x) {
