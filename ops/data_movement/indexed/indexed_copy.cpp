@@ -72,7 +72,7 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
   if (outer.rank != 0 && outer.stride[2][0] != 0) take(count, step);
   if (outer.rank != 0 && outer.stride[2][0] == 0) take(rows, row_step);
 
-  std::array<ptrdiff_t, 1024> named;
+  std::array<ptrdiff_t, 4096> named;
   // How many indices from `tuple` on name a place, of up to `wanted`: component by component.
   const auto find = [&](const std::byte* tuple, size_t wanted) {
     ptrdiff_t place = 0;
