@@ -166,6 +166,7 @@ void copy_all(std::byte* to, const std::byte* from, size_t bytes) { std::memcpy(
 template <auto copy> void move_rows(const copied_side& side, const named_places& places, size_t bytes) {
   constexpr size_t ahead = 8, line = 64, longest = 1024;
   const size_t fetched = copy == copy_all ? std::min(bytes, longest) : 0, count = places.named.size();
+  const ptrdiff_t* const named = places.named.data();         // which no write changes
   const ptrdiff_t size = side.target_element, step = places.packed_step * size;
   for (size_t r = 0; r < places.rows; ++r) {
     std::byte* to = side.target_at(places.row(r));
@@ -175,8 +176,8 @@ template <auto copy> void move_rows(const copied_side& side, const named_places&
     else
       for (size_t i = 0; i < count; ++i, to += step) {
         for (size_t at = 0; at < fetched && i + ahead < count; at += line)
-          __builtin_prefetch(from + places.named[i + ahead] * size + at);
-        copy(to, from + places.named[i] * size, bytes);
+          __builtin_prefetch(from + named[i + ahead] * size + at);
+        copy(to, from + named[i] * size, bytes);
       }
   }
 }
