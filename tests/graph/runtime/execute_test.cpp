@@ -143,6 +143,20 @@ TEST(Execute, OperationsKeepTheSizesOfInputs) {
   EXPECT_EQ(sum[2], 7);
 }
 
+TEST(Execute, ViewsWithWiderStridesMakeNothingLonger) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {-1}), *n = graph.input("n", VELTDataTypeInt32, {1});
+  auto *w = graph.intermediate(fp32, {-1}), *wide = graph.intermediate(fp32, {-1});
+  wide->storage = IR::Storage::view, wide->target = w, wide->strides = {int64_t{1} << 40};
+  graph.call(VALUE_LENGTH, {w}, {n});
+  graph.call(ADD, {wide}, {w, w});
+  graph.call(ADD, {z}, {w, w});
+  Context context(graph);
+  std::vector<float> sums(3);
+  std::vector<int32_t> length = {3};
+  EXPECT_LT(context.run({bytes_of(sums), bytes_of(length)}), 0);
+}
+
 TEST(Execute, AnEmptyBatchIsNoneOfTheSizesBefore) {
   Sum graph(-1);
   Context context(graph);
