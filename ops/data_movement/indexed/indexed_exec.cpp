@@ -218,18 +218,26 @@ struct list_rows {
   bool lie_there;                // a loop changes its list where it lies
 };
 
-bool plan_rows(const OpCall& call, size_t written, list_rows& rows) {
-  const IR::SerializedTensor &before = call.input(), &output = call.output();
-  const TensorShape value = get_tensor_shape(call.context, call.input(call.input_count() - 1));
-  TensorShape row = get_tensor_shape(call.context, before);
-  if (row.data_type != value.data_type || element_bytes(row.data_type) == 0) return false;
+// How long a row of a list is, or -1 when the rows don't follow each other.
+int64_t row_size(const TensorShape& list) {
+  TensorShape row = list;
   --row.rank, ++row.sizes;
   if (row.strides) ++row.strides;
+  const int64_t bytes = shape_byte_size(row), element = static_cast<int64_t>(element_bytes(list.data_type));
+  return !list.strides || (list.strides[0] <= bytes && list.strides[0] * element == bytes) ? bytes : -1;
+}
+
+bool plan_rows(const OpCall& call, size_t written, list_rows& rows) {
+  const IR::SerializedTensor &before = call.input(), &output = call.output();
+  const TensorShape list = get_tensor_shape(call.context, before),
+                    value = get_tensor_shape(call.context, call.input(call.input_count() - 1));
+  if (list.data_type != value.data_type || element_bytes(list.data_type) == 0) return false;
   const int64_t given = shape_byte_size(value);
   const bool is_view = output.id.storage() == IR::Storage::view;
-  rows = {shape_byte_size(row),
+  rows = {row_size(list),
           &output == &before || (is_view && output.target() == before.id && output.data_offset == 0)};
-  return rows.bytes >= 0 && given >= 0 && (rows.bytes == 0 || given / rows.bytes >= static_cast<int64_t>(written));
+  return rows.bytes >= 0 && rows.bytes == row_size(get_tensor_shape(call.context, output)) && given >= 0 &&
+         (rows.bytes == 0 || given / rows.bytes >= static_cast<int64_t>(written));
 }
 
 // Makes room for a list that is changed where it lies, or for the new one, to which the old rows are copied.
@@ -252,12 +260,12 @@ bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64
 
 // What is new and not written holds zeros.
 int write_list(const OpCall& call, std::span<const int64_t> indices) {
+  const int64_t before = get_tensor_sizes(call.context, call.input())[0];
+  if (op_has_dynamic_outputs(call.context, call.op) && !grow_list(writable_context(call), call.op, indices)) return -1;
   const std::array lists{size_t{0}, call.output_count()};
   const auto plan = [&](list_rows& made) { return plan_rows(call, indices.size(), made); };
   const SizedPlan<list_rows> rows(call, plan, lists);
   if (!rows) return -1;
-  const int64_t before = get_tensor_sizes(call.context, call.input())[0];
-  if (op_has_dynamic_outputs(call.context, call.op) && !grow_list(writable_context(call), call.op, indices)) return -1;
   const int64_t after = get_tensor_sizes(call.context, call.output())[0], row = rows->bytes;
   int64_t bytes;
   if (before < 0 || after < before || __builtin_mul_overflow(after, row, &bytes)) return -1;
