@@ -258,11 +258,11 @@ void turn_channels(size_t count, size_t n, const std::byte* from, std::byte* to,
 }
 
 // Where lines of the destination keep out of each other's way, strips are turned in place, as wide as the first cache
-// allows.
+// allows. They all lie in one place where an output repeats one element.
 template <size_t Size> void turn_strips(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                         std::byte* destination, size_t destination_stride) {
   constexpr size_t cached = 0x4000, block = line / Size;
-  const size_t strip = std::min(width, std::max(block, cached / destination_stride / block * block));
+  const size_t strip = std::min(width, std::max(block, cached / std::max(destination_stride, Size) / block * block));
   for (size_t next = 0; next < width; next += strip) {
     const size_t x = std::min(next, width - strip);
     turn<Size>(strip, height, source + x * Size, source_stride, destination + x * destination_stride,

@@ -271,14 +271,14 @@ TEST(Transpose, EverySizeAndStride) {
                {1, 100, 1, 100}, {3, 1000, 3, 1000}, {2, 37, 2, 40},       {4, 37, 4, 37},
                {37, 2, 40, 2},   {1000, 3, 1001, 3}, {37, 4, 37, 4},       {16, 16, 16, 16},
                {17, 33, 20, 40}, {1000, 3, 1024, 4}, {300, 200, 512, 256}, {257, 513, 257, 515},
-               {3, 1024, 3, 1024}};
+               {3, 1024, 3, 1024}, {1, 5, 1, 0}};
   for (size_t size : {1, 2, 4, 8})
     for (const auto& [width, height, source_stride, destination_stride] : cases)
       for (bool streaming : {false, true}) {
         SCOPED_TRACE(testing::Message() << width << " x " << height << ", " << size << " bytes, streaming "
                                         << streaming);
         std::vector<uint8_t> in = elements<uint8_t>(std::max<size_t>(1, height * source_stride * size));
-        std::vector<uint8_t> out(width * destination_stride * size + 64, 0xee), expected = out;
+        std::vector<uint8_t> out(std::max(width * destination_stride, height) * size + 64, 0xee), expected = out;
         const size_t first = -reinterpret_cast<uintptr_t>(out.data()) % 64;        // where a line begins
         for (size_t x = 0; x < width; ++x)
           for (size_t y = 0; y < height; ++y)
