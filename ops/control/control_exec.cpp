@@ -56,6 +56,19 @@ int execute_subgraph_cond_op(const OpCall& call) {
   return GraphExecute(writable_context(call), holds ? record.then_branch : record.else_branch);
 }
 
+// What a part writes outside of itself, such as the result of a branch, had no size yet when its place was planned.
+static int make_room_for_results(GraphInternal& context, uint32_t subgraph) {
+  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.nested_end];
+  const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
+  for (uint64_t i = first.first_operation; i < last.operations().end; ++i) {
+    const IR::SerializedOperationV3& op = context.operations[i];
+    if (!outputs_fit(context, op) && std::ranges::none_of(get_op_outputs(context, op), is_unknown) &&
+        make_room(context, op) != 0)
+      return -1;
+  }
+  return 0;
+}
+
 int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   GraphInternal& context = writable_context(call);
   const uint32_t subgraph = op_params<subgraph_params>(call).subgraph;
@@ -78,7 +91,9 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     resolve_workspace_addresses(context, function);
     if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
   }
-  return allocate_function_outputs(context, subgraph) == 0 ? 0 : fail("allocate outputs");
+  if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
+  // Other parts make room as they run.
+  return deduced.is_open || make_room_for_results(context, subgraph) == 0 ? 0 : fail("make room for results");
 }
 
 namespace {

@@ -84,6 +84,21 @@ TEST(Shapes, SizesThatOnlyTheRunCanTellAreZero) {
   }
 }
 
+// Its place was planned before anybody knew how long it is.
+TEST(Shapes, ABranchFindsALongResult) {
+  text_model model(R"(function main(x: fp32[?], way: fp32) opset tza18 {
+      short = less(x: way, y: 1.0)
+      found = cond(pred: short)
+          do { a = sub(x: x, y: 1.0) return a }
+          do { i = non_zero(x: x) s = gather_nd(x: x, indices: i) return s }
+      back = reverse(x: x)
+      y = concat(values: (back, found), axis: 0)
+      return y })");
+  const fp32_tensor x{{5000}, std::vector<float>(5000, 3)};
+  EXPECT_EQ(model.run({{"x", x}, {"way", {{}, {2}}}})["y"], (fp32_tensor{{10000}, std::vector<float>(10000, 3)}))
+      << model.error;
+}
+
 // A plan holds for other sizes only where inputs that gave their memory away still can.
 TEST(Shapes, ReusedPlansGiveTheSameResults) {
   shaped_model model(R"(function main(x: fp32[?, 2], y: fp32[?, 2]) opset tza18 {
