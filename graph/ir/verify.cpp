@@ -233,11 +233,7 @@ class Verifier {
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
     if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;     // callers measure it by its type
-    // Steps that no memory is long enough for would overflow, even where a tensor turns out to be empty.
-    constexpr int64_t longest_step = int64_t{1} << 48;
-    if (shape.strides && std::any_of(shape.strides, shape.strides + shape.rank,
-                                     [](int64_t stride) { return stride > longest_step; }))
-      return false;
+    if (!is_conceivable(shape)) return false;
     const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
     return !dynamic || function.has_dynamic_sizes();
   }
@@ -393,6 +389,17 @@ class Verifier {
 };
 
 }  // namespace
+
+bool is_conceivable(const TensorShape& shape) {
+  constexpr int64_t most = int64_t{1} << 56;
+  int64_t elements = 1, distance;
+  for (uint32_t k = 0; k < shape.rank; ++k) {
+    const int64_t size = std::max<int64_t>(shape.sizes[k], 1), step = shape.strides ? shape.strides[k] : 0;
+    if (__builtin_mul_overflow(elements, size, &elements)) return false;
+    if (step > 0 && (__builtin_mul_overflow(step, size, &distance) || distance > most)) return false;
+  }
+  return elements <= most;
+}
 
 std::optional<ImageFault> verify_image(GraphInternal& view, bool unsealed) { return Verifier(view, unsealed).run(); }
 std::optional<ImageFault> verify_arguments(GraphInternal& view) { return Verifier(view, false).run_for_arguments(); }

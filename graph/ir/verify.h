@@ -7,6 +7,8 @@
 
 namespace velt {
 
+struct TensorShape;
+
 // The first record that breaks a rule: its kind and its index.
 struct ImageFault { const char* record; uint64_t index; };
 
@@ -17,5 +19,9 @@ std::optional<ImageFault> verify_image(GraphInternal& view, bool unsealed);
 
 // Only functions, their arguments and what belongs to them, for a caller that asks for nothing else.
 std::optional<ImageFault> verify_arguments(GraphInternal& view);
+
+// Whether a memory could hold the tensor if sizes that are 0 or unknown were 1. What is computed from longer sizes and
+// strides overflows, even where a tensor turns out to be empty.
+bool is_conceivable(const TensorShape& shape);
 
 }  // namespace velt

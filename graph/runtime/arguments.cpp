@@ -252,8 +252,10 @@ class Binder {
     if (given.tensor.rank != tensor.rank)
       return fail_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank, unsigned{given.tensor.rank});
     if (const int result = take_shape(tensor, i, given)) return result;
-    if (given.data() && given.has_room(static_cast<uint64_t>(get_tensor_byte_size(context_, tensor)))) return 0;
-    if (!given.data() || has_unknown_size(context_, tensor)) return refuse_overflow(context_, tensor, i);
+    const int64_t bytes = get_tensor_byte_size(context_, tensor);
+    if (bytes != 0 && given.data() && given.has_room(static_cast<uint64_t>(bytes))) return 0;
+    if (bytes == 0 || !given.data() || has_unknown_size(context_, tensor))
+      return refuse_overflow(context_, tensor, i);
     return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 

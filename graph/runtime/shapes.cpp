@@ -6,6 +6,7 @@
 #include "graph/ir/lookup.h"
 #include "graph/ir/options.h"
 #include "graph/ir/plan.h"
+#include "graph/ir/verify.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/execute.h"
 #include "graph/runtime/shape_routines.h"
@@ -199,7 +200,9 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
 }
 
 int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
-  if (get_tensor_byte_size(context, argument) >= 0 || has_unknown_size(context, argument)) return 0;
+  const TensorShape shape = get_tensor_shape(context, argument);
+  const bool fits = shape_byte_size(shape) >= 0 && is_conceivable(shape);
+  if (fits || has_unknown_size(context, argument)) return 0;
   const char* name = get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
   return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name);
 }

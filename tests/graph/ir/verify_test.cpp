@@ -83,6 +83,8 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"a size that does not fit", [](Records& r) { r.shape_word(3, 1) = uint64_t{1} << 62; }, "tensor 3"},
       {"a step that no memory is long enough for",
        [](Records& r) { r.shape_word(6, 1) = 0, r.shape_word(6, 3) = INT64_MAX; }, "tensor 6"},
+      {"such a size beside an empty one",
+       [](Records& r) { r.shape_word(6, 1) = 0, r.shape_word(6, 2) = INT64_MAX; }, "tensor 6"},
       {"a constant outside the data", [](Records& r) { r.tensors[3].data_offset = uint64_t{1} << 40; }, "tensor 3"},
       {"a view past its target", [](Records& r) { r.tensors[7].data_offset = 20; }, "tensor 7"},
       {"a view of itself", [](Records& r) { r.tensors[7].link = r.tensors[7].id.word; }, "tensor 7"},

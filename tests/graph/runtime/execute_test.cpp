@@ -97,8 +97,10 @@ TEST(Execute, OneContextServesEveryBatchSize) {
     ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0) << context.last_message;
     for (size_t i = 0; i < z.size(); ++i) ASSERT_EQ(z[i], float(i) + 2 * y[i % 3]) << batch << " " << i;
   }
-  EXPECT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, uint64_t{1} << 62), -1);
-  EXPECT_EQ(context.last_message, "VELT Graph: args[0] is too large (argument 'z')");
+  for (const int bits : {62, 57}) {                        // more bytes than can be told, or than any memory has
+    EXPECT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, uint64_t{1} << bits), -1);
+    EXPECT_EQ(context.last_message, "VELT Graph: args[0] is too large (argument 'z')");
+  }
 }
 
 // Callers keep their arguments, with what the library has put there.
