@@ -93,8 +93,8 @@ int execute_non_zero_op(const OpCall&, const view& to, const view& from) {
 
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
+  if (!sizes.known()) return call.executing ? -1 : leave_unknown(call);
   if (!call.has_values(0)) {                     // every element may count
-    if (!sizes.known()) return leave_unknown(call);
     const int result = write_sizes(call, {}, {QEF::shape_rules::count(sizes.sizes()), sizes.rank});
     return result ? result : 2;
   }

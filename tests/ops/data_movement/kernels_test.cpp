@@ -1,5 +1,7 @@
 // Which kernels models come to, and those kernels that only graphs from elsewhere use.
+#include "graph/ir/control_flow.h"
 #include "ops/data_movement/copy_plan.h"
+#include "ops/data_movement/fill/records.h"
 #include "ops/data_movement/records.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/support/text_model.h"
@@ -140,6 +142,24 @@ TEST(Kernels, UpdateThatIsAView) {
   ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes), 0) << context.last_message;
   ASSERT_EQ(context.run({bytes_of(to), bytes_of(from)}), 0) << context.last_message;
   EXPECT_THAT(to, ElementsAre(1, 2, 8, 4, 9));
+}
+
+// Damaged graphs read what is computed later: nobody knows its sizes yet.
+TEST(Kernels, NonZeroOfWhatIsNotThereYet) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", int32, {-1, 2}), *x = graph.input("x", int32, {1});
+  auto* plan = graph.intermediate(VELTDataType{1}, {1});
+  const uint32_t part = graph.begin_block(false);
+  auto* later = graph.intermediate(int32, {-1, 2});
+  z->owner = graph.builder.current;
+  graph.call(KERNEL_MISC_NON_ZERO, {z}, {later});
+  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, int32}, {later}, {z});
+  graph.end_block();
+  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {x});
+  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, x});
+  Context context(graph);
+  std::vector<int32_t> places(100), one{1};
+  EXPECT_EQ(context.run({bytes_of(places), bytes_of(one)}), -1);
 }
 
 TEST(Kernels, ShapesAsValues) {
