@@ -332,7 +332,8 @@ void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTe
 
 std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const void* data = get_tensor_data(context, tensor);
-  if (!data) return std::nullopt;
+  const bool is_empty = tensor.rank != 0 && get_tensor_byte_size(context, tensor) <= 0;
+  if (!data || is_empty) return std::nullopt;
   const auto load = [&]<class T>(T value) { std::memcpy(&value, data, sizeof value); return to_float(value); };
   switch (get_tensor_data_type(context, tensor)) {
     case VELTDataTypeFloat32: return load(float{});

@@ -54,6 +54,17 @@ TEST(Image, OpensAndAnswersWhatWasPutIn) {
   EXPECT_EQ(shape.stride[0], 3);
 }
 
+TEST(Image, NoNumberIsReadFromAnEmptyTensor) {
+  HandMadeGraph graph;
+  graph.output("z", fp32, {1});
+  graph.constant<float>({0}, {});
+  graph.constant<float>({1}, {3});
+  const GraphInternal view = open(graph);
+  ASSERT_EQ(view.status, ViewStatus::valid);
+  EXPECT_EQ(get_tensor_scalar_as_float(view, view.tensors[1]), std::nullopt);
+  EXPECT_EQ(get_tensor_scalar_as_float(view, view.tensors[2]), 3);
+}
+
 TEST(Image, TwoWritesGiveTheSameBytes) {
   const auto make = [](HandMadeGraph& graph) {
     graph.call(0x7fff, uint64_t{2}, {graph.output("z", fp32, {4})}, {graph.constant<float>({4}, {1, 2, 3, 4})});
