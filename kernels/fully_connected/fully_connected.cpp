@@ -155,13 +155,29 @@ class piece {
       all.neurons = line;
     }
     all.w = w.data, all.w_step = w.stride[1];
-    kernels_.of[w.type].strips(all);
+    // Fewer than 8 k are one part: a plain product. It writes several rows at a time, in whole registers.
+    if (of_.k > 0 && of_.k < 8 && w.type == 0 && place_.height() % 8 == 0)
+      gemm_.accumulate({.m = all.neurons,
+                        .n = all.rows,
+                        .depth = all.k,
+                        .a = static_cast<const float*>(all.w),
+                        .a_group = gemm_sliver,
+                        .a_step = static_cast<size_t>(all.w_step),
+                        .b = static_cast<const float*>(all.x),
+                        .b_column = static_cast<size_t>(all.x_step),
+                        .to = gemm_target::running(sums_, column_, false)});
+    else
+      kernels_.of[w.type].strips(all);
   }
 
   // Rows of input as those kernels want them, and where their sums go: side by side.
   thin_layer thin_inputs() {
     sums_ = panels_.thin_sums;
     column_ = place_.height();
+    if (of_.y.type == 0 && of_.y.stride[0] == 1 && of_.y.stride[1] > 0 && column_ % 8 == 0) {      // y serves itself
+      sums_ = reinterpret_cast<float*>(of_.y.at(place_.rows.begin, place_.columns.begin));
+      column_ = static_cast<size_t>(of_.y.stride[1]);
+    }
     thin_layer thin{.k = of_.k,
                     .rows = place_.width(),
                     .x = of_.x.at(0, place_.columns.begin),
@@ -339,7 +355,8 @@ class piece {
       kernels_.scale_and_bias(line, of_.scale, bias, count);
       if (!is_softmax(of_.activation.function))
         apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, count, 0);
-      write_column(of_.y, place_.rows.begin, place_.columns.begin + row, count, line);
+      const matrix y = of_.y.part(place_.rows.begin, place_.columns.begin + row);
+      if (y.data != reinterpret_cast<char*>(line)) write_column(y, 0, 0, count, line);
     }
   }
 

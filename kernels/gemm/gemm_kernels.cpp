@@ -77,7 +77,7 @@ void tile(const gemm_block& g, size_t i, size_t j) {
       if (old && old != c) __builtin_prefetch(old + line + n * to.old_column);
     }
   Rows sums[Columns];
-  for (size_t n = 0; n < Columns; ++n) sums[n] = is_running && old ? Rows::load(old + n * to.old_column) : Rows(0.0f);
+  for (size_t n = 0; n < Columns; ++n) sums[n] = is_running ? Rows::load(old + n * to.old_column) : Rows(0.0f);
   const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
   if constexpr (Kind == tile_kind::packing) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
@@ -303,7 +303,10 @@ void multiply(const gemm_block& g) { each_product(g, multiply_one); }
 void accumulate(const gemm_block& g) {
   if (g.depth == 0 && !g.to.old) return add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
   if (g.depth == 0) return;
-  by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<tile_kind::running, count>(g, j); });
+  by_tiles(g.n, [&](auto count, size_t j) {
+    if (g.to.old) column_of_tiles<tile_kind::running, count>(g, j);
+    else column_of_tiles<tile_kind::plain, count>(g, j);
+  });
 }
 
 // --- Few values of p --------------------------------------------------------------------------------
