@@ -248,13 +248,13 @@ bool is_shallow(const product& of) {
   return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
 }
 
-// What the first cache holds, with its operands as the tiles want them. It is never cut.
+// What the first cache holds, with its operands as the tiles want them. It needs no panels, and is never cut.
 bool is_small(const product& of) {
   constexpr size_t most = 1 << 12;                   // elements of an operand
   const auto serves = [](const matrix& m, size_t columns) {
     return m.stride[0] == 1 && m.stride[1] > 0 && static_cast<size_t>(m.stride[1]) * columns <= most;
   };
-  return of.m % 8 == 0 && of.n % 8 == 0 && of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && !of.bias.data &&
+  return of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && !of.bias.data &&
          of.m * of.n <= most && serves(of.a, of.k) && serves(of.b, of.n);
 }
 
@@ -262,7 +262,8 @@ bool is_small(const product& of) {
 auto kernel_in_place(const product& of) -> decltype(gemm_kernels::multiply) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   if (of.a.type != 0 || of.b.type != 0 || of.c.type != 0) return nullptr;
-  if (is_small(of)) return kernels.multiply;
+  const bool has_few_last_rows = of.m >= 8 && of.m % 8 * 4 <= of.k;      // which that kernel multiplies one by one
+  if (is_small(of) && (has_few_last_rows || !is_shallow(of))) return kernels.multiply;
   return is_shallow(of) && (!of.bias.data || (of.bias.type == 0 && of.bias.stride[0] == 1)) ? kernels.shallow : nullptr;
 }
 

@@ -77,6 +77,8 @@ void tile(const gemm_block& g, size_t i, size_t j) {
       if (old && old != c) __builtin_prefetch(old + line + n * to.old_column);
     }
   Rows sums[Columns];
+  // Else the compiler clears memory first, which takes longer than some steps.
+#pragma GCC unroll 12
   for (size_t n = 0; n < Columns; ++n) sums[n] = is_running ? Rows::load(old + n * to.old_column) : Rows(0.0f);
   const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
   if constexpr (Kind == tile_kind::packing) {
@@ -213,11 +215,11 @@ void dot_products(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t a
   }
 }
 
-// Some of them, from `first` on, by 8 columns.
-template <size_t Rows> void bottom_rows(const gemm_block& g, size_t first, size_t i, size_t j) {
+// Some of them, which lie at a_rows, by 8 columns.
+template <size_t Rows> void bottom_rows(const gemm_block& g, const float* a_rows, size_t i, size_t j) {
   lanes totals[Rows];
-  dot_products<f32>(g.b + j * g.b_column, static_cast<ptrdiff_t>(g.b_column), 0, g.a_rows + first * gemm_depth,
-                    gemm_depth, 0, g.depth, totals);
+  dot_products<f32>(g.b + j * g.b_column, static_cast<ptrdiff_t>(g.b_column), 0, a_rows, gemm_depth, 0,
+                    g.depth, totals);
   for (size_t r = 0; r < Rows; ++r) {
     float total[8];
     totals[r].store(total);
@@ -232,8 +234,8 @@ lanes from_end(size_t n) { return lanes::load(reinterpret_cast<const float*>(las
 
 float sum_across(lanes x) {
   float v[8];
-  x.store(v);
-  return ((v[0] + v[4]) + (v[2] + v[6])) + ((v[1] + v[5]) + (v[3] + v[7]));
+  (x + upper_halves(x, x)).store(v);
+  return (v[0] + v[2]) + (v[1] + v[3]);
 }
 
 // Sum of x[i] * y[i] for n >= 8 neighbours. Four sums of 8 lanes take turns; the last block ends with the last
@@ -275,6 +277,11 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
 void multiply_one(const gemm_block& g) {
   if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
   const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
+  float last[7 * gemm_depth];
+  const float* const a_rows = g.a_rows ? g.a_rows : last;
+  if (!g.a_rows)
+    for (size_t i = whole; i < g.m; ++i)
+      for (size_t p = 0; p < g.depth; ++p) last[(i - whole) * gemm_depth + p] = g.a[i + p * g.a_step];
   all_tiles(g, columns);
   by_tiles<most_last_columns>(g.n - columns, [&](auto count, size_t j) {
     by_rows<last_rows>(whole, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
@@ -282,11 +289,11 @@ void multiply_one(const gemm_block& g) {
     });
   });
   by_tiles<most_thin_columns>(g.m - whole, [&](auto count, size_t first) {
-    for (size_t j = 0; j < columns; j += 8) bottom_rows<count>(g, first, whole + first, j);
+    for (size_t j = 0; j < columns; j += 8) bottom_rows<count>(g, a_rows + first * gemm_depth, whole + first, j);
   });
   for (size_t i = whole; i < g.m; ++i)
     for (size_t j = columns; j < g.n; ++j)
-      update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * g.b_column, 1));
+      update(g.to, i, j, sdot(g.depth, a_rows + (i - whole) * gemm_depth, 1, g.b + j * g.b_column, 1));
 }
 
 // f(g) for one product after the other. g is a copy, which no result can overwrite: it stays in registers.

@@ -45,6 +45,7 @@ struct gemm_block {
   const float* a = nullptr;
   size_t a_group = gemm_sliver_size, a_step = gemm_sliver;
   const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
+                                             // (or null, if all rows of A lie as they are)
   const float* b = nullptr;                  // B(p, j) at b[p + j * b_column]
   size_t b_column = gemm_depth;
   gemm_target to;
