@@ -254,17 +254,18 @@ bool is_small(const product& of) {
   const auto serves = [](const matrix& m, size_t columns) {
     return m.stride[0] == 1 && m.stride[1] > 0 && static_cast<size_t>(m.stride[1]) * columns <= most;
   };
-  return of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && !of.bias.data &&
-         of.m * of.n <= most && serves(of.a, of.k) && serves(of.b, of.n);
+  return of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && of.m * of.n <= most && serves(of.a, of.k) &&
+         serves(of.b, of.n);
 }
 
 // The kernel that computes a product of fp32 where it lies, or null.
 auto kernel_in_place(const product& of) -> decltype(gemm_kernels::multiply) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   if (of.a.type != 0 || of.b.type != 0 || of.c.type != 0) return nullptr;
+  if (of.bias.data && (of.bias.type != 0 || of.bias.stride[0] != 1)) return nullptr;
   const bool has_few_last_rows = of.m >= 8 && of.m % 8 * 4 <= of.k;      // which that kernel multiplies one by one
   if (is_small(of) && (has_few_last_rows || !is_shallow(of))) return kernels.multiply;
-  return is_shallow(of) && (!of.bias.data || (of.bias.type == 0 && of.bias.stride[0] == 1)) ? kernels.shallow : nullptr;
+  return is_shallow(of) ? kernels.shallow : nullptr;
 }
 
 gemm_block where_it_lies(const product& of) {
