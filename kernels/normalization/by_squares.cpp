@@ -6,38 +6,25 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace velt {
-namespace {
-
-// An infinite sum gives NaN.
-float inverse_root(float x) {
-  const float root = 1 / std::sqrt(x);
-  return root <= 0 ? std::numeric_limits<float>::quiet_NaN() : root;
-}
-
-}  // namespace
-
 void normalize_by_squares(const spatial_norm& how, const squares_plan& groups, VELTDataType type, const void* x,
                           void* out, const void* scale) {
   const float_tensor in(elements_of_type(type), x);
   const input_elements elements(in);
   const element_kernels& kernels = *find_element_kernels(type);
   const float count = static_cast<float>(groups.members()), root = how.divides_by_count ? std::sqrt(count) : 1;
-  const auto factor_of = [&, share = 1 / count](float squares) {
-    return how.rounds_each_step ? 1 / std::sqrt((squares * share + how.epsilon) + how.root_epsilon)
-                                : inverse_root(squares) * root;
-  };
+  const squares_factor factor{how.rounds_each_step, 1 / count, how.epsilon, how.root_epsilon, root};
   const float first = how.rounds_each_step ? 0 : (how.epsilon * root) * root;
   static constexpr float no_means[squares_plan::most] = {};
   groups.for_each(how.threads, [&](const squares_plan::neighbours& some) {
     float factors[squares_plan::most];
     groups.sum(elements, some, no_means, factors, first);
-    std::transform(factors, factors + some.n, factors, factor_of);       // short rows don't wait for each other's roots
-    groups.for_each_run_of(some, [&](const auto& at, size_t n, size_t group) {
+    for_this_processor(normalizations).find_factors(factors, some.n, factor);
+    groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
       const normalization_operand by{scale ? element_at(scale, type, at[2]) : nullptr, groups.is_fixed(2)};
-      kernels.scale(element_at(out, type, at[1]), element_at(x, type, at[0]), by, factors[group], n, how.is_packed);
+      kernels.scale({element_at(out, type, at[1]), element_at(x, type, at[0]), step[1], step[0], runs, n, by, factors,
+                     how.is_packed});
     });
   });
 }

@@ -55,8 +55,8 @@ template <size_t N> class norm_groups {
            float first = 0) const {
     if (!lie_densely_) {
       std::fill_n(sums, groups.n, first);
-      return for_each_run_of(groups, [&](const offsets& at, size_t n, size_t group) {
-        sums[group] += elements.sum(at[0], n, means ? means + group : nullptr);
+      return for_each_runs_of(groups, [&](const offsets& at, const offsets& step, size_t n, size_t runs) {
+        elements.add_rows(sums, at[0], n, runs, step[0], means);
       });
     }
     std::fill_n(sums + groups.n, (8 - groups.n % 8) % 8, 0.0f);
@@ -107,7 +107,7 @@ template <size_t N> class norm_groups {
   // So many that they stay in the cache with all their members, or that whole images are read.
   size_t together() const {
     if (has_parted_groups()) return std::clamp<size_t>(0x10000 / plan_.members.run, 1, most);
-    if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 64);
+    if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 256);
     return four_parts_ && plan_.groups.run == 5 ? 4 : std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
   }
 

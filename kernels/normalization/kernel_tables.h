@@ -59,18 +59,34 @@ struct normalized_rows {
   float most = 0;                              // of a result, which 0 bounds as well; 0: there are no bounds
 };
 
+// From the sum of a row's squares to the factor of its elements: 1 / sqrt((squares * share + epsilon) + root_epsilon),
+// each step rounded, or root / sqrt(squares), which infinite sums make NaN.
+struct squares_factor {
+  bool rounds_each_step = false;
+  float share = 1, epsilon = 0, root_epsilon = 0, root = 1;
+};
+
+// out = x * factor * scale, with a factor for each row. It comes first, or the scale, with which a single one is
+// joined; bf16 rounds after each step.
+struct scaled_rows {
+  void* out = nullptr;
+  const void* x = nullptr;
+  ptrdiff_t out_stride = 0, x_stride = 0;      // from row to row
+  size_t rows = 0, n = 0;
+  normalization_operand scale;
+  const float* factors = nullptr;              // with room up to a multiple of 16
+  bool factor_first = false;
+};
+
 // For elements of one type.
 struct element_kernels {
-  // The sum of a row, or that of the squares of its distances from a mean that isn't null.
-  float (*sum)(const void* x, size_t n, const float* mean);
+  // Adds the sum of each row, or that of the squares of its distances from its mean, if `means` aren't null.
+  void (*add_rows)(float* sums, const void* x, size_t n, size_t rows, ptrdiff_t stride, const float* means);
   // The same for columns: sums[c] takes the elements of column c, line after line; `stride` elements lie between the
   // lines.
   void (*add_lines)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* means);
 
-  // out = x * factor * scale. The factor comes first, or the scale, with which a single one is joined; bf16 rounds
-  // after each step.
-  void (*scale)(void* out, const void* x, const normalization_operand& scale, float factor, size_t n,
-                bool factor_first);
+  void (*scale)(const scaled_rows& rows);
   void (*normalize_rows)(const normalized_rows& rows);                 // null for bf16
   // out = x * (sums * alpha * share + k) ^ -beta; 16-bit types round the power too.
   void (*respond)(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta);
@@ -95,6 +111,7 @@ struct normalization_kernels {
   store_normalized store_fp32, store_fp16;     // statistics are fp32
   store_normalized store_fp16_in_steps;        // rounds before the addend, too
   store_normalized store_fp16_from_fp16;       // so are mean and inverse
+  void (*find_factors)(float* squares, size_t n, const squares_factor& how);     // in their place
   gradient_kernels gradients;
 };
 

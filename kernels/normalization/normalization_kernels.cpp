@@ -2,6 +2,8 @@
 #include "kernels/normalization/operands.h"
 #include "kernels/simd/math.h"
 
+#include <limits>
+
 namespace velt::VELT_ISA {
 namespace {
 
@@ -122,19 +124,44 @@ template <class E, class V> V round_bf16(V x) {
   else return x;
 }
 
-template <class E>
-void scale(void* out, const void* x, const normalization_operand& scale, float factor, size_t n, bool factor_first) {
+void find_factors(float* squares, size_t n, const squares_factor& how) {
+  each_two_blocks<f32>(squares, n, [&]<class V>(V sum) {
+    if (how.rounds_each_step) return V(1.0f) / sqrt((sum * V(how.share) + V(how.epsilon)) + V(how.root_epsilon));
+    const V root = V(1.0f) / sqrt(sum);
+    return select(root <= V(0.0f), V(std::numeric_limits<float>::quiet_NaN()), root) * V(how.root);
+  }, run<f32>{squares});
+}
+
+template <class E> void scale(const scaled_rows& r) {
   const auto round = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
-  const auto store = [&](auto by, float f) {
-    const auto finish = [=]<class V>(V v, V s) {
-      return factor_first ? round_bf16<E>(v * V(f)) * s : round_bf16<E>(v * s) * V(f);
-    };
-    each_two_blocks<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, by);
+  const auto finish = [first = r.factor_first]<class V>(V x, V factor, V by) {
+    return first ? round_bf16<E>(x * factor) * by : round_bf16<E>(x * by) * factor;
   };
-  if (!scale.is_fixed) return store(run<E>{elements<E>(scale.data)}, round(factor));
-  const float by = value_for<E>(scale, 0, 1);
-  if (factor_first) store(one_value{by}, round(factor));
-  else store(one_value{1}, round(round(factor) * by));
+  const float single = r.scale.is_fixed ? value_for<E>(r.scale, 0, 1) : 1;
+  const bool joins = r.scale.is_fixed && !r.factor_first;
+  const auto store = [&](auto by) {
+    const auto* x = elements<E>(r.x);
+    auto* out = static_cast<typename E::type*>(r.out);
+    for (size_t k = 0; k < r.rows; ++k, x += r.x_stride, out += r.out_stride) {
+      const float factor = joins ? round(round(r.factors[k]) * single) : round(r.factors[k]);
+      each_two_blocks<E>(out, r.n, [=]<class V>(V x, V by) { return finish(x, V(factor), by); }, run<E>{x}, by);
+    }
+  };
+  if constexpr (std::is_same_v<E, f32>)
+    if (r.n <= longest_short_row && r.x_stride == static_cast<ptrdiff_t>(r.n) && r.out_stride == r.x_stride) {
+      float by[8];
+      operand<E>(r.scale, 1.0f).load(0, r.n).store(by);
+      if (joins) std::fill_n(by, 8, 1.0f);
+      return with_length(r.n, [&](auto n) {
+        each_sixteen_rows<n>(elements<E>(r.x), r.rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
+          const sixteen_rows factors = sixteen_rows::load(r.factors + first) * sixteen_rows(joins ? single : 1.0f);
+          for (size_t k = 0; k < n; ++k) x[k] = finish(x[k], factors, sixteen_rows(by[k]));
+          store_rows(static_cast<float*>(r.out) + first * n, x, count);
+        });
+      });
+    }
+  if (r.scale.is_fixed) store(one_value{joins ? 1 : single});
+  else store(run<E>{elements<E>(r.scale.data)});
 }
 
 template <class E>
@@ -188,7 +215,7 @@ void input_delta(const input_delta_run& r, float members, size_t n) {
 }
 
 template <class E> constexpr element_kernels make_kernels(void (*normalize_rows)(const normalized_rows&)) {
-  return {sum<E>, add_lines<E>, scale<E>, normalize_rows, respond<E>};
+  return {add_rows<E>, add_lines<E>, scale<E>, normalize_rows, respond<E>};
 }
 
 }  // namespace
@@ -201,6 +228,7 @@ constinit const normalization_kernels normalizations = {
     store<f16, f32>,
     store<f16, f32, true>,
     store<f16, f16>,
+    find_factors,
     {sum_gradients, add_gradients, input_delta}};
 
 }  // namespace velt::VELT_ISA

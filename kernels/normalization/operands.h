@@ -11,11 +11,14 @@ template <class E> const typename E::type* elements(const void* data) {
   return static_cast<const typename E::type*>(data);
 }
 
-// The sum of a row, or that of the squares of its distances from a mean.
-template <class E> float sum(const void* x, size_t n, const float* mean = nullptr) {
-  const run<E> row{elements<E>(x)};
-  if (!mean) return row_sum(n, [](auto v) { return v; }, row);
-  return row_sum(n, [mean = *mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); }, row);
+// Adds the sum of each row, or that of the squares of its distances from its mean.
+template <class E>
+void add_rows(float* sums, const void* x, size_t n, size_t rows, ptrdiff_t stride, const float* means) {
+  const auto add = [=](const float* means, auto f) {
+    add_row_sums<E>(sums, elements<E>(x), n, rows, stride, means, f);
+  };
+  if (means) add(means, [](auto v, auto mean) { return (v - mean) * (v - mean); });
+  else add(sums, [](auto v, auto) { return v; });
 }
 
 // Elements in a row, or one for all of them.

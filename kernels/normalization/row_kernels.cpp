@@ -5,6 +5,12 @@
 namespace velt::VELT_ISA {
 namespace {
 
+// The inverse deviations of rows, from their sums of squares.
+template <class V> V inverse_deviation_of(V squares, const group_statistics& how) {
+  const V variance = squares * V(how.variance_share), epsilon(how.epsilon);
+  return V(1.0f) / (how.adds_epsilon_to_deviation ? sqrt(variance) + epsilon : sqrt(variance + epsilon));
+}
+
 // Three rows at a time, each a step behind the next: while one is written, the squares of the next and the sum of the
 // one after it are added up. So memory is read and written all the time, and no addition waits for the one before.
 template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
@@ -18,24 +24,51 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
                  r.out_stride % 16 == 0) {}
 
   void run_all() {
-    for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k) means_[k] = r_.statistics.mean(sum<E>(x(k), r_.n));
-    if (r_.rows) inverse_ = inverse_deviation(sum<E>(x(0), r_.n, means_));
+    if (std::is_same_v<E, f32> && r_.n <= longest_of_eight) return run_together();
+    for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k)
+      means_[k] = r_.statistics.mean(row_sum(r_.n, same, run<E>{x(k)}));
+    if (r_.rows) inverse_ = inverse_deviation(squares(0, means_[0]));
     size_t k = 0;
     for (; k + 2 < r_.rows; ++k) step(k);
     for (; k < r_.rows; ++k) {
       write(k, 0);
       if (k + 1 < r_.rows) {
         means_[0] = means_[1];
-        inverse_ = inverse_deviation(sum<E>(x(k + 1), r_.n, means_));
+        inverse_ = inverse_deviation(squares(k + 1, means_[0]));
       }
     }
     if (streams_) _mm_sfence();
   }
 
  private:
+  // Short rows: the statistics of many are found side by side.
+  void run_together() {
+    constexpr size_t most = 64;
+    for (size_t first = 0, some; first < r_.rows; first += some) {
+      some = std::min(most, r_.rows - first);
+      float means[most] = {}, inverses[most] = {};
+      add_rows<E>(means, x(first), r_.n, some, r_.x_stride, nullptr);
+      for (float& mean : means) mean = r_.statistics.mean(mean);
+      add_rows<E>(inverses, x(first), r_.n, some, r_.x_stride, means);
+      const auto invert = [&]<class V>(V squares) { return inverse_deviation_of(squares, r_.statistics); };
+      each_two_blocks<f32>(inverses, most, invert, run<f32>{inverses});
+      for (size_t k = 0; k < some; ++k) {
+        const auto finish = [bound = bound_, mean = means[k], inverse = inverses[k]]<class V>(V x, V gamma, V beta) {
+          return bound(scaled<E>((x - V(mean)) * V(inverse), gamma, beta));
+        };
+        each_two_blocks<E>(out(first + k), r_.n, finish, run<E>{x(first + k)}, gamma_, beta_);
+      }
+    }
+  }
+
   const element* x(size_t k) const { return elements<E>(r_.x) + static_cast<ptrdiff_t>(k) * r_.x_stride; }
   element* out(size_t k) const { return static_cast<element*>(r_.out) + static_cast<ptrdiff_t>(k) * r_.out_stride; }
 
+  static constexpr auto same = [](auto v) { return v; };
+  static auto square_from(float mean) {
+    return [mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
+  }
+  float squares(size_t k, float mean) const { return row_sum(r_.n, square_from(mean), run<E>{x(k)}); }
   float inverse_deviation(float squares) const {
     return r_.statistics.inverse_deviation(r_.statistics.variance(squares));
   }
@@ -70,8 +103,7 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   template <bool streams, class Sum> void step(size_t k) {
     const run<E> first{x(k)}, second{x(k + 1)}, third{x(k + 2)};
     element* const to = out(k);
-    const auto square = [mean = means_[1]]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
-    const auto same = [](auto v) { return v; };
+    const auto square = square_from(means_[1]);
     Sum squares, total;
     size_t i = 0;
     for (; r_.n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
@@ -107,21 +139,16 @@ void normalize_short_rows(const normalized_rows& r, Bound bound, float* out, con
   operand<E>(r.gamma, 1.0f).load(0, n).store(gammas);
   operand<E>(r.beta, -0.0f).load(0, n).store(betas);
   each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
-    const sixteen_rows none(0.0f), epsilon(how.epsilon), mean = add_rows_to(none, x) * sixteen_rows(how.mean_share);
+    const sixteen_rows none(0.0f), mean = add_rows_to(none, x) * sixteen_rows(how.mean_share);
     sixteen_rows squares[n];
     for (size_t k = 0; k < n; ++k) {
       x[k] = x[k] - mean;
       squares[k] = x[k] * x[k];
     }
-    const sixteen_rows variance = add_rows_to(none, squares) * sixteen_rows(how.variance_share);
-    const sixteen_rows inverse = sixteen_rows(1.0f) / (how.adds_epsilon_to_deviation ? sqrt(variance) + epsilon
-                                                                                     : sqrt(variance + epsilon));
+    const sixteen_rows inverse = inverse_deviation_of(add_rows_to(none, squares), how);
     for (size_t k = 0; k < n; ++k)
       x[k] = bound(scaled<E>(x[k] * inverse, sixteen_rows(gammas[k]), sixteen_rows(betas[k])));
-    if (count == 16) return store_rows(out + first * n, x);
-    float last[16 * n];
-    store_rows(last, x);
-    std::copy_n(last, count * n, out + first * n);
+    store_rows(out + first * n, x, count);
   });
 }
 template <class E, class Bound> void normalize_short_rows(const normalized_rows& r, Bound bound) {

@@ -257,9 +257,8 @@ template <class E> void turn(void* lines, const void* const* rows, size_t length
 // --- Rows in the order of `row_sum` --------------------------------------------------------------------------------
 
 template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
-  const auto* from = static_cast<const typename E::type*>(in);
-  for (; rows != 0; --rows, ++sums, from += row_step)
-    *sums += row_sum(length, [](auto x) { return x; }, run<E>{from});
+  add_row_sums<E>(sums, static_cast<const typename E::type*>(in), length, rows, row_step, sums,
+                  [](auto x, auto) { return x; });
 }
 
 // --- The table -----------------------------------------------------------------------------------------------------

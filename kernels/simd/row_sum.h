@@ -3,6 +3,7 @@
 
 #include "kernels/simd/double_lanes.h"
 #include "kernels/simd/each_block.h"
+#include "kernels/simd/short_rows.h"
 #include "kernels/simd/shuffle.h"
 
 namespace velt::VELT_ISA {
@@ -87,6 +88,65 @@ struct long_sum {
 // are a `long_sum`, and this for the last n mod 64 elements.
 template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
   return n <= longest_plain_row ? sum_from<plain_sum>(0, n, f, in...) : sum_from<long_sum>(0, n, f, in...);
+}
+
+// --- The sums of many rows, in the same order ----------------------------------------------------------------------
+
+// Rows of more elements are as fast one after another.
+constexpr size_t longest_of_eight = 47;
+
+// Of eight rows of 4 elements or more: each register has four sums of two of them.
+template <class F>
+void add_eight_rows(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F f) {
+  lanes four[8];
+  for (ptrdiff_t k = 0; k < 4; ++k) {
+    const float *const a = x + k * stride, *const b = x + (k + 4) * stride;
+    const lanes mean = lower_halves(means[k], means[k + 4]);
+    const auto load = [=](size_t i) { return f(load_halves(a + i, b + i), mean); };
+    lanes parts[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+    size_t i = 0;
+    for (; n - i >= 16; i += 16)
+      for (size_t part = 0; part < 4; ++part) parts[part] = parts[part] + load(i + 4 * part);
+    four[k] = (parts[0] + parts[1]) + (parts[2] + parts[3]);
+    for (; n - i >= 4; i += 4) four[k] = four[k] + load(i);
+    four[k + 4] = n % 4 ? load(n - 4) : four[k];
+  }
+  transpose(four);
+  lanes sum = lower_halves((four[0] + four[2]) + (four[1] + four[3]), (four[4] + four[6]) + (four[5] + four[7]));
+  for (size_t i = 1; i < 4; ++i)
+    if (i + n % 4 >= 4) sum = sum + upper_halves(four[i], four[i + 4]);
+  (lanes::load(sums) + sum).store(sums);
+}
+
+// Adds the sums of rows that are short enough to be taken side by side, and answers how many these are. The loop over
+// all others stays small, so that sums become part of it.
+template <class F>
+[[gnu::noinline]] size_t add_short_rows(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t stride,
+                                        const float* means, F f) {
+  size_t r = 0;
+  if (n <= longest_short_row && stride == static_cast<ptrdiff_t>(n))
+    with_length(n, [&](auto length) {
+      each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, sixteen_rows (&lines)[length], size_t) {
+        for (sixteen_rows& each : lines) each = f(each, sixteen_rows::load(means + first));
+        add_rows_to(sixteen_rows::load(sums + first), lines).store(sums + first);
+      });
+    });
+  for (; n >= 4 && rows - r >= 8; r += 8)
+    add_eight_rows(sums + r, x + static_cast<ptrdiff_t>(r) * stride, n, stride, means + r, f);
+  return r;
+}
+
+// sums[r] += f(x[0], means[r]) + ... + f(x[n - 1], means[r]) for rows that lie `stride` apart. There always are
+// `means`, if only to be ignored.
+template <class E, class F>
+void add_row_sums(float* sums, const typename E::type* x, size_t n, size_t rows, ptrdiff_t stride, const float* means,
+                  F f) {
+  size_t r = 0;
+  if constexpr (std::is_same_v<E, f32>)
+    if (n <= longest_of_eight && rows >= 8) r = add_short_rows(sums, x, n, rows, stride, means, f);
+  for (; r < rows; ++r)
+    sums[r] += row_sum(n, [=, mean = means[r]]<class V>(V v) { return f(v, V(mean)); },
+                       run<E>{x + static_cast<ptrdiff_t>(r) * stride});
 }
 
 }  // namespace velt::VELT_ISA

@@ -72,6 +72,14 @@ template <size_t n> void store_rows(float* __restrict out, const sixteen_rows (&
 
 #endif
 
+// The first `count` rows alone.
+template <size_t n> void store_rows(float* out, const sixteen_rows (&lines)[n], size_t count) {
+  if (count == 16) return store_rows(out, lines);
+  float last[16 * n];
+  store_rows(last, lines);
+  std::copy_n(last, count * n, out);
+}
+
 // f(first, lines, count) for all rows, sixteen or the last few at a time; rows that are missing are zeros.
 template <size_t n, class F> void each_sixteen_rows(const float* x, size_t rows, F f) {
   sixteen_rows lines[n];

@@ -10,6 +10,11 @@ namespace velt::VELT_ISA {
 // The same four floats twice.
 inline lanes load_twice(const float* p) { return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(p)); }
 
+// Four floats from here and four from there.
+inline lanes load_halves(const float* a, const float* b) {
+  return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_loadu_ps(a)), _mm_loadu_ps(b), 1);
+}
+
 // The same half of two registers, side by side.
 inline lanes lower_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x20); }
 inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x31); }
@@ -42,6 +47,9 @@ inline void transpose(lanes (&r)[8]) {
 
 // The same four floats twice.
 inline lanes load_twice(const float* p) { return {_mm_loadu_ps(p), _mm_loadu_ps(p)}; }
+
+// Four floats from here and four from there.
+inline lanes load_halves(const float* a, const float* b) { return {_mm_loadu_ps(a), _mm_loadu_ps(b)}; }
 
 // The same half of two registers, side by side.
 inline lanes lower_halves(lanes a, lanes b) { return {a.lo, b.lo}; }

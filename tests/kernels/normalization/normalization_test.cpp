@@ -152,10 +152,16 @@ template <class T> void compare_builds(element_kernels normalization_kernels::* 
   const auto sums = [&](const normalization_kernels& kernels) {
     const element_kernels& s = kernels.*of_type;
     std::vector<float> found(64);
-    const float mean = 1.5f;
+    const std::vector<float> means(21, 1.5f);
     for (const size_t n : {0, 3, 7, 14, 16, 33, 5000})
-      for (const float* given : {static_cast<const float*>(nullptr), &mean})
-        found.push_back(s.sum(x.data.data(), n, given));
+      for (const float* given : {static_cast<const float*>(nullptr), means.data()}) {
+        const size_t rows = n == 5000 ? 1 : means.size();
+        std::vector<float> together(rows), alone(rows);
+        s.add_rows(together.data(), x.data.data(), n, rows, static_cast<ptrdiff_t>(n), given);
+        for (size_t r = 0; r < rows; ++r) s.add_rows(&alone[r], x.data.data() + r * n, n, 1, 0, given);
+        EXPECT_EQ(together, alone) << n;
+        found.insert(found.end(), together.begin(), together.end());
+      }
     s.add_lines(found.data(), x.data.data(), 21, 19, 30, nullptr);
     s.add_lines(found.data() + 24, x.data.data(), 21, 19, 30, found.data());
     return found;
