@@ -223,28 +223,25 @@ void pool_planes::list_sums() {
   const int64_t down = sums_.goes_down ? rows.step : 0, right = sums_.goes_down ? 0 : pool_block * columns.step;
   const bool share = down < rows.window && right < columns.window && rows.dilation * columns.dilation == 1 &&
                      !sums_.in_pairs;
-  const int64_t together = share ? 4 : 1, lines = rows.window + (together - 1) * down,
-                width = columns.window + (together - 1) * right;
-  for (int64_t block = 0; block < 4; block += together) {
-    const int64_t offset = block * (sums_.goes_down ? rows.distance : pool_block);
-    const auto add = [&](int64_t y, int64_t x) {
-      const int64_t i = down ? y : x, window = (down ? rows : columns).window, apart = down + right;
-      const auto first = static_cast<uint8_t>(block + (share && i >= window ? (i - window) / apart + 1 : 0)),
-                 end = static_cast<uint8_t>(share ? std::min<int64_t>(4, i / apart + 1) : block + 1);
-      if (sums_.runs.empty() || sums_.runs.back().first != first || sums_.runs.back().end != end)
-        sums_.runs.push_back({0, first, end});
-      for (int64_t z = 0; z < depth.window; ++z, ++sums_.runs.back().count)
-        sums_.places.push_back(static_cast<int32_t>(offset + depth.place(z * depth.dilation) +
-                                                    rows.place(y * rows.dilation) +
-                                                    columns.place(x * columns.dilation)));
-    };
-    if (pool_.order == pool_order::lines)
-      for (int64_t y = 0; y < lines; ++y)
-        for (int64_t x = 0; x < width; ++x) add(y, x);
-    else
-      for (int64_t x = 0; x < width; ++x)
-        for (int64_t y = 0; y < lines; ++y) add(y, x);
-  }
+  if (!share) sums_.apart = sums_.goes_down ? rows.distance : pool_block;
+  const int64_t more = share ? 3 : 0, lines = rows.window + more * down, width = columns.window + more * right;
+  const auto add = [&](int64_t y, int64_t x) {
+    const int64_t i = down ? y : x, window = (down ? rows : columns).window, apart = down + right;
+    const auto first = static_cast<uint8_t>(i >= window ? (i - window) / apart + 1 : 0),
+               end = static_cast<uint8_t>(std::min<int64_t>(4, i / apart + 1));
+    if (share && (sums_.runs.empty() || sums_.runs.back().first != first || sums_.runs.back().end != end))
+      sums_.runs.push_back({0, first, end});
+    if (share) sums_.runs.back().count += static_cast<int32_t>(depth.window);
+    for (int64_t z = 0; z < depth.window; ++z)
+      sums_.places.push_back(static_cast<int32_t>(depth.place(z * depth.dilation) + rows.place(y * rows.dilation) +
+                                                  columns.place(x * columns.dilation)));
+  };
+  if (pool_.order == pool_order::lines)
+    for (int64_t y = 0; y < lines; ++y)
+      for (int64_t x = 0; x < width; ++x) add(y, x);
+  else
+    for (int64_t x = 0; x < width; ++x)
+      for (int64_t y = 0; y < lines; ++y) add(y, x);
 }
 
 void pool_planes::pool_laid_out(const std::byte* in, std::byte* out, const window_axis& whole, range part) const {

@@ -4,6 +4,7 @@
 #include "kernels/simd/bounded.h"
 #include "kernels/simd/parted.h"
 #include "kernels/simd/row_sum.h"
+#include "kernels/simd/short_rows.h"
 
 #include <cmath>
 #include <limits>
@@ -250,107 +251,111 @@ template <class Pool, int K, int S, class In, class Out> void by_lines(const poo
 
 // --- Windows that are laid out -------------------------------------------------------------------------------------
 
-// Calls f(place in the image, distance in the room) along an axis, in the order of the room.
-template <class F> void each_place(const pool_room::axis& axis, F&& f) {
-  const int64_t phases = axis.phases(), places = axis.places();
-  for (int64_t phase = 0; phase < phases; ++phase)
-    for (int64_t i = 0; i < places; ++i)
-      f(i * axis.step + phase - axis.before, phase * axis.phase + i * axis.distance);
+// Lines of neighbouring planes, and those below them.
+template <class T> struct plane_lines {
+  int64_t rows, planes;
+  const T* in;
+  ptrdiff_t in_row, in_plane;
+  float* to;
+  int64_t to_row, to_plane;
+};
+
+// Calls f(row, plane, element) for all blocks of lines. The last block of a line reaches back, so that it ends there.
+// What is known of one block of a narrow line holds for all lines: it comes first in each of them. Whatever is written
+// behind a line of less than a block is the beginning of the next one, and written later.
+template <class F> void each_block_of(int64_t rows, int64_t planes, int64_t width, F&& f) {
+  const int64_t last = std::max<int64_t>(0, width - pool_block), together = width > 2 * pool_block ? width : pool_block;
+  for (int64_t first = 0; first < width; first += together)
+    for (int64_t row = 0; row < rows; ++row)
+      for (int64_t plane = 0; plane < planes; ++plane)
+        for (int64_t i = first; i < first + together; i += pool_block) f(row, plane, std::min(i, last));
 }
 
-// Lines of neighbouring planes.
-template <class T> struct plane_lines { const T* in; ptrdiff_t in_distance; float* to; int64_t to_distance, count; };
-
-// Calls f(line, element) for all blocks of lines. What is known of one block of a narrow line holds for all lines: it
-// comes first in each of them. Whatever is written behind a line is the beginning of the next one, and written later.
-template <class F> void each_block_of(int64_t lines, int64_t width, F&& f) {
-  if (width > 2 * pool_block) {
-    for (int64_t line = 0; line < lines; ++line)
-      for (int64_t i = 0; i < width; i += pool_block) f(line, i);
-  } else {
-    for (int64_t i = width > pool_block ? pool_block : 0; i >= 0; i -= pool_block)
-      for (int64_t line = 0; line < lines; ++line) f(line, i);
+// Every n-th float of n blocks: from the first, the second and so on.
+template <size_t n> void part(block (&x)[n]) {
+  if constexpr (n % 2 == 0) {
+    block even[n / 2], odd[n / 2];
+    for (size_t k = 0; k < n / 2; ++k) part(x[2 * k], x[2 * k + 1], even[k], odd[k]);
+    part(even), part(odd);
+    for (size_t k = 0; k < n / 2; ++k) x[2 * k] = even[k], x[2 * k + 1] = odd[k];
+  } else if constexpr (n > 1) {
+    float all[n * pool_block];
+    for (size_t k = 0; k < n; ++k) x[k].store(all + k * pool_block);
+    turn_rows(x, all);
   }
-}
-
-// Every third float of three blocks: from the first, the second and the third one on.
-void part(block (&x)[3]) {
-#ifdef __AVX512F__
-  const __m512i numbers = _mm512_cvtps_epi32(_mm512_loadu_ps(lane_numbers)),
-                thirds = _mm512_add_epi32(numbers, _mm512_add_epi32(numbers, numbers));
-  const __m512 a = x[0].v, b = x[1].v, c = x[2].v;
-  for (int phase = 0; phase < 3; ++phase) {
-    const __m512i places = _mm512_add_epi32(thirds, _mm512_set1_epi32(phase));
-    const __mmask16 is_in_c = _mm512_cmpge_epi32_mask(places, _mm512_set1_epi32(2 * pool_block));
-    x[phase] = _mm512_mask_permutexvar_ps(_mm512_permutex2var_ps(a, places, b), is_in_c, places, c);
-  }
-#else
-  float all[3 * pool_block], third[pool_block];
-  for (int k = 0; k < 3; ++k) x[k].store(all + k * pool_block);
-  for (int phase = 0; phase < 3; ++phase) {
-    for (int i = 0; i < pool_block; ++i) third[i] = all[3 * i + phase];
-    x[phase] = block::load(third);
-  }
-#endif
 }
 
 // Lines whose elements are parted in blocks.
-template <class Pool, class In, int step>
-void lay_out_blocks(const pool_room::axis& columns, plane_lines<typename In::type> lines) {
+template <class Pool, class In, size_t step>
+[[gnu::flatten]] void lay_out_blocks(const pool_room::axis& columns, const plane_lines<typename In::type>& lines) {
+  constexpr auto n = static_cast<int64_t>(step);
   const int64_t phases = columns.phases(), distance = columns.phase, before = columns.before;
   bounded_row<In> row{nullptr, before, before + columns.in, Pool::start};
-  each_block_of(lines.count, columns.places(), [&](int64_t line, int64_t i) {
-    row.data = lines.in + line * lines.in_distance - before;
+  each_block_of(lines.rows, lines.planes, columns.places(), [&](int64_t y, int64_t z, int64_t i) {
+    row.data = lines.in + y * lines.in_row + z * lines.in_plane - before;
     block x[step];
-    for (int k = 0; k < step; ++k)
-      x[k] = Pool::laid_out(row.template load<block>(i * step + k * pool_block));
-    if constexpr (step == 2) part(x[0], x[1], x[0], x[1]);
-    if constexpr (step == 3) part(x);
-    if constexpr (step == 4) {
-      block even[2], odd[2];
-      part(x[0], x[1], even[0], odd[0]), part(x[2], x[3], even[1], odd[1]);
-      part(even[0], even[1], x[0], x[2]), part(odd[0], odd[1], x[1], x[3]);
-    }
-    for (int phase = 0; phase < step; ++phase)
-      if (phase < phases) x[phase].store(lines.to + line * lines.to_distance + phase * distance + i);
+    const auto load = [&](const auto& from) {
+      for (int64_t k = 0; k < n; ++k) x[k] = Pool::laid_out(from.template load<block>(i * n + k * pool_block));
+    };
+    if (i * n >= row.first && (i + pool_block) * n <= row.end) load(endless_row<In>{row.data});
+    else load(row);
+    part(x);
+    float* const to = lines.to + y * lines.to_row + z * lines.to_plane + i;
+    for (int64_t phase = 0; phase < n; ++phase)
+      if (phase < phases) x[phase].store(to + phase * distance);
   });
 }
 
 template <class Pool, class In>
-void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, plane_lines<typename In::type> lines) {
-  if (stride == 1 && columns.step == 1) return lay_out_blocks<Pool, In, 1>(columns, lines);
-  if (stride == 1 && columns.step == 2) return lay_out_blocks<Pool, In, 2>(columns, lines);
-  if (stride == 1 && columns.step == 3) return lay_out_blocks<Pool, In, 3>(columns, lines);
-  if (stride == 1 && columns.step == 4) return lay_out_blocks<Pool, In, 4>(columns, lines);
-  for (; lines.count > 0; --lines.count, lines.in += lines.in_distance, lines.to += lines.to_distance)
-    each_place(columns, [&](int64_t x, int64_t place) {
-      const bool is_inside = x >= 0 && x < columns.in;
-      lines.to[place] = is_inside ? Pool::laid_out(to_float(lines.in[x * stride])) : Pool::start;
-    });
+void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane_lines<typename In::type>& lines) {
+  if (stride == 1 && columns.step <= int64_t{longest_short_row})
+    return with_length(static_cast<size_t>(columns.step),
+                       [&](auto step) { lay_out_blocks<Pool, In, step>(columns, lines); });
+  const int64_t phases = columns.phases(), places = columns.places();
+  for (int64_t y = 0; y < lines.rows; ++y)
+    for (int64_t z = 0; z < lines.planes; ++z)
+      for (int64_t phase = 0; phase < phases; ++phase)
+        for (int64_t i = 0; i < places; ++i) {
+          const int64_t x = i * columns.step + phase - columns.before;
+          const bool is_inside = x >= 0 && x < columns.in;
+          lines.to[y * lines.to_row + z * lines.to_plane + phase * columns.phase + i] =
+              is_inside ? Pool::laid_out(to_float(lines.in[y * lines.in_row + z * lines.in_plane + x * stride]))
+                        : Pool::start;
+        }
 }
 
 template <class Pool, class In> void lay_out(const pool_room& room, const void* in, const pool_strides& strides) {
   const auto& [depth, rows, columns, data] = room;
-  const auto fill = [&](int64_t place, int64_t planes) {
-    for (int64_t phase = 0; phase < columns.phases(); ++phase)
-      std::fill_n(data + place + phase * columns.phase, planes * depth.distance, Pool::start);
+  // The places of a phase that lie inside of the image.
+  struct places { int64_t begin, end; };
+  const auto find_inside = [](const pool_room::axis& axis, int64_t phase) {
+    const int64_t first = phase - axis.before, all = axis.places();
+    const auto below = [&](int64_t i) { return i <= first ? 0 : std::min(all, (i - first - 1) / axis.step + 1); };
+    return places{below(0), below(axis.in)};
   };
-  for (int64_t phase = 0; phase < depth.phases(); ++phase) {
-    // Planes from `begin` to `end` lie inside of the image.
-    const int64_t planes = depth.places(), first = phase - depth.before;
-    const auto below = [&](int64_t z) { return z <= first ? 0 : std::min(planes, (z - first - 1) / depth.step + 1); };
-    const int64_t begin = below(0), end = below(depth.in);
-    const auto* const from = static_cast<const typename In::type*>(in) + (first + begin * depth.step) * strides.depth;
-    each_place(rows, [&](int64_t y, int64_t line) {
-      const int64_t place = line + phase * depth.phase;
-      if (y < 0 || y >= rows.in) return fill(place, planes);
-      if (begin > 0) fill(place, begin);
-      lay_out_lines<Pool, In>(columns, strides.column,
-                              {from + y * strides.line, depth.step * strides.depth,
-                               data + place + begin * depth.distance, depth.distance, end - begin});
-      if (end < planes) fill(place + end * depth.distance, planes - end);
-    });
-  }
+  for (int64_t deep = 0; deep < depth.phases(); ++deep)
+    for (int64_t phase = 0; phase < rows.phases(); ++phase) {
+      const places planes = find_inside(depth, deep), lines = find_inside(rows, phase);
+      float* const to = data + deep * depth.phase + phase * rows.phase;
+      lay_out_lines<Pool, In>(
+          columns, strides.column,
+          {lines.end - lines.begin, planes.end - planes.begin,
+           static_cast<const typename In::type*>(in) +
+               (lines.begin * rows.step + phase - rows.before) * strides.line +
+               (planes.begin * depth.step + deep - depth.before) * strides.depth,
+           rows.step * strides.line, depth.step * strides.depth,
+           to + lines.begin * rows.distance + planes.begin * depth.distance, rows.distance, depth.distance});
+      const auto fill = [&](int64_t line, int64_t begin, int64_t end) {
+        for (int64_t k = 0; k < columns.phases() && begin < end; ++k)
+          std::fill_n(to + line * rows.distance + begin * depth.distance + k * columns.phase,
+                      (end - begin) * depth.distance, Pool::start);
+      };
+      for (int64_t line = 0; line < rows.places(); ++line) {
+        const bool is_inside = line >= lines.begin && line < lines.end;
+        fill(line, 0, is_inside ? planes.begin : depth.places());
+        if (is_inside) fill(line, planes.end, depth.places());
+      }
+    }
 }
 
 // From the first result to the last one, with what lies between.
@@ -372,10 +377,13 @@ void sum_blocks(const float* from, const pool_sums& sums, block (&results)[4]) {
   const int32_t* places = sums.places.data();
   if (sums.in_pairs) {
     const auto load = [&](int i) { return block::load(from + places[i]); };
-    for (int i = 0; i < 4; ++i, places += 4) results[i] = (load(0) + load(1)) + (load(2) + load(3));
+    for (int i = 0; i < 4; ++i, from += sums.apart) results[i] = (load(0) + load(1)) + (load(2) + load(3));
     return;
   }
   block x[4] = {block(0.0f), block(0.0f), block(0.0f), block(0.0f)};
+  if (sums.apart)
+    for (const int32_t place : sums.places)
+      for (int i = 0; i < 4; ++i) x[i] = x[i] + block::load(from + place + i * sums.apart);
   for (const pool_sums::run& run : sums.runs) {
     switch (run.first * 4 + run.end) {
       case 1: places = add_run<0, 1>(from, places, run.count, x); break;
@@ -453,18 +461,17 @@ template <class Out> void write(const pool_room& room, const pool_results& r) {
   const pool_strides strides = r.strides;
   const int64_t line = rows.step / room.rows.step * room.rows.distance,
                 plane = depth.step / room.depth.step * room.depth.distance, column = columns.step / room.columns.step;
-  for (int64_t y = 0; y < rows.out; ++y) {
-    const float* const from = room.data + y * line;
-    auto* const to = static_cast<typename Out::type*>(r.out) + y * strides.line;
-    if (column == 1 && strides.column == 1)
-      each_block_of(depth.out, columns.out, [&, width = columns.out](int64_t z, int64_t i) {
-        store_first<Out>(to + z * strides.depth + i, block::load(from + z * plane + i), width - i);
-      });
-    else
-      for (int64_t z = 0; z < depth.out; ++z)
-        for (int64_t i = 0; i < columns.out; ++i)
-          to[z * strides.depth + i * strides.column] = from_float<typename Out::type>(from[z * plane + i * column]);
-  }
+  auto* const to = static_cast<typename Out::type*>(r.out);
+  if (column == 1 && strides.column == 1)
+    return each_block_of(rows.out, depth.out, columns.out, [&, width = columns.out](int64_t y, int64_t z, int64_t i) {
+      store_first<Out>(to + y * strides.line + z * strides.depth + i,
+                       block::load(room.data + y * line + z * plane + i), width - i);
+    });
+  for (int64_t y = 0; y < rows.out; ++y)
+    for (int64_t z = 0; z < depth.out; ++z)
+      for (int64_t i = 0; i < columns.out; ++i)
+        to[y * strides.line + z * strides.depth + i * strides.column] =
+            from_float<typename Out::type>(room.data[y * line + z * plane + i * column]);
 }
 
 // --- Windows of any size -------------------------------------------------------------------------------------------

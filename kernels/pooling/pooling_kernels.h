@@ -56,12 +56,13 @@ struct pool_scale {
   const float *depth = nullptr, *rows = nullptr, *columns = nullptr;
 };
 
-// The order in which four blocks of windows take their elements. They lie below one another or in one line, and share
-// most elements: each is read once.
+// The order in which four blocks of windows take their elements. They lie below one another or in one line. Where they
+// share elements, each is read once.
 struct pool_sums {
   struct run { int32_t count; uint8_t first, end; };     // so many elements for the blocks from `first` to `end`
   std::vector<run> runs;
   std::vector<int32_t> places;
+  int64_t apart = 0;                     // blocks that share nothing lie so far apart, and have no runs
   bool goes_down = false;
   bool in_pairs = false;                 // four elements are summed as (0 + 1) + (2 + 3)
   int64_t divisors = 0;                  // where the room has memory for those of a line
