@@ -54,7 +54,7 @@ struct room_memory { float data[(1 << 16) + 8 * pool_block]; };
 // Maxima are found for every place where windows have gaps or are much longer than their steps, and along lines that
 // can't be parted at once.
 window_axis axis_of_maxima(window_axis axis, bool is_line) {
-  const bool is_parted_slowly = is_line && axis.step != 2 && axis.step != 4 && axis.step <= axis.window;
+  const bool is_parted_slowly = is_line && axis.step > 8 && axis.step <= axis.window;
   if (axis.dilation == 1 && axis.window <= 4 * axis.step && !is_parted_slowly) return axis;
   axis.out = (axis.out - 1) * axis.step + 1;
   axis.step = 1;

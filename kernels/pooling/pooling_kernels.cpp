@@ -264,11 +264,17 @@ template <class T> struct plane_lines {
 // What is known of one block of a narrow line holds for all lines: it comes first in each of them. Whatever is written
 // behind a line of less than a block is the beginning of the next one, and written later.
 template <class F> void each_block_of(int64_t rows, int64_t planes, int64_t width, F&& f) {
-  const int64_t last = std::max<int64_t>(0, width - pool_block), together = width > 2 * pool_block ? width : pool_block;
-  for (int64_t first = 0; first < width; first += together)
+  const int64_t last = std::max<int64_t>(0, width - pool_block);
+  const auto each_line = [&](auto&& g) {
     for (int64_t row = 0; row < rows; ++row)
-      for (int64_t plane = 0; plane < planes; ++plane)
-        for (int64_t i = first; i < first + together; i += pool_block) f(row, plane, std::min(i, last));
+      for (int64_t plane = 0; plane < planes; ++plane) g(row, plane);
+  };
+  if (width > 2 * pool_block)
+    return each_line([&](int64_t row, int64_t plane) {
+      for (int64_t i = 0; i < width; i += pool_block) f(row, plane, std::min(i, last));
+    });
+  if (last > 0) each_line([&](int64_t row, int64_t plane) { f(row, plane, last); });
+  each_line([&](int64_t row, int64_t plane) { f(row, plane, 0); });
 }
 
 // Every n-th float of n blocks: from the first, the second and so on.
