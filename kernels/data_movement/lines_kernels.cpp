@@ -144,8 +144,36 @@ const piece_movers& movers_for(size_t bytes) {
                                                   : blocks;
 }
 
+#ifdef __AVX512BW__
+// Columns that lie side by side go between others: a register writes those of several rows. Answers how many it moved.
+size_t spread(size_t bytes, size_t count, const std::byte* source, std::byte* destination, size_t step) {
+  const size_t words = bytes / 2, apart = step / 2, together = (32 - words) / apart + 1;
+  uint16_t places[32] = {};
+  uint32_t written = 0;
+  for (size_t i = 0; i < together * words; ++i) {
+    const size_t to = i / words * apart + i % words;
+    places[to] = static_cast<uint16_t>(i), written |= 1u << to;
+  }
+  const __m512i from = _mm512_loadu_si512(places);
+  const uint32_t read = (1u << together * words) - 1;
+  const size_t rows = count / together;
+  for (size_t i = 0; i < rows; ++i, source += together * bytes, destination += together * step)
+    _mm512_mask_storeu_epi16(destination, written,
+                             _mm512_permutexvar_epi16(from, _mm512_maskz_loadu_epi16(read, source)));
+  return rows * together;
+}
+#endif
+
 void move(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
           ptrdiff_t destination_step) {
+#ifdef __AVX512BW__
+  const auto size = static_cast<ptrdiff_t>(bytes);
+  const bool are_columns = source_step == size && destination_step > size && destination_step <= 16;
+  if (are_columns && (size | destination_step) % 2 == 0) {
+    const size_t moved = spread(bytes, count, source, destination, static_cast<size_t>(destination_step));
+    count -= moved, source += moved * bytes, destination += static_cast<ptrdiff_t>(moved) * destination_step;
+  }
+#endif
   if (bytes != 0) movers_for(bytes).line(bytes, count, source, source_step, destination, destination_step);
 }
 
