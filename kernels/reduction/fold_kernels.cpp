@@ -196,8 +196,11 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
       place.store(places + column);
       if (column + 8 >= columns) line += count;
     });
-    for (size_t i = 0; i < columns; ++i)
-      if (places[i] >= 0) details.positions[i] = first + static_cast<uint64_t>(places[i]);
+    uint64_t* const positions = details.positions;
+    for (size_t i = 0; i < columns; ++i) {               // as vector code
+      const auto place = static_cast<int32_t>(places[i]);
+      positions[i] = place >= 0 ? first + static_cast<uint64_t>(place) : positions[i];
+    }
     in = static_cast<const typename E::type*>(in) + static_cast<ptrdiff_t>(some) * line_step;
     first += some;
     lines -= some;
