@@ -123,7 +123,7 @@ class network {
       for (size_t i = begin, done = 1; i < end; i += done)
         for (int time = 0; time < times; ++time) {
           if (times > 1) forget_weights(held, held.operations[i]);
-          const OpCall call{held, held.operations[i], scratch, get_workspace_binding(held, main).address};
+          const OpCall call{held, held.operations[i], scratch};
           const kernel_row* const row = find_kernel(call.op.kernel_id);
           double& best = least[i - begin];
           best = std::min(best, seconds([&] {
