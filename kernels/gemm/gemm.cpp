@@ -371,8 +371,10 @@ class cutting {
  public:
   cutting(const product& of, size_t count, size_t threads, bool has_panels) : rows_(of.m), columns_(of.n) {
     const bool reads_lines = of.a.stride[0] == 1 && of.n <= few_columns && of.m >= (of.n < 8 ? 8 : 128);
-    in_rows_ = pieces_of(of.m, piece::has_lines(of) || piece::has_dots(of) ? most_thin_rows : most_rows);
-    in_columns_ = has_panels ? pieces_of(of.n, most_columns) : 1;
+    if (has_panels) {
+      in_rows_ = pieces_of(of.m, piece::has_lines(of) || piece::has_dots(of) ? most_thin_rows : most_rows);
+      in_columns_ = pieces_of(of.n, most_columns);
+    }
     constexpr size_t least_work = 1 << 19;           // about 5 microseconds
     const size_t wanted = 6 * threads;               // enough for the last ones to end together
     constexpr size_t least_columns = 32;             // with fewer, reading A takes longer than their products
@@ -419,7 +421,7 @@ class cutting {
     return {units * i / n * unit, std::min(all, units * (i + 1) / n * unit)};
   }
 
-  size_t rows_, columns_, items_ = 1, in_rows_, in_columns_;
+  size_t rows_, columns_, items_ = 1, in_rows_ = 1, in_columns_ = 1;
 };
 
 }  // namespace
@@ -443,7 +445,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   if (!has_floats || c.stride[0] != 1) return -1;
 
   const auto multiply_in_place = kernel_in_place(first);
-  const bool has_panels = !is_shallow(first);
+  const bool has_panels = !multiply_in_place && !is_shallow(first);
   const auto compute = [&](range items, const area& place) {
     if (multiply_in_place) {
       gemm_block block = where_it_lies(first);

@@ -103,6 +103,7 @@ TEST(Gemm, EqualsADoubleReference) {
                                            {300, 7, 260},
                                            {23, 31, 128, true, true, 0.5f, 2},
                                            {1030, 1040, 3},
+                                           {2048, 2, 1, false, false, 1, 1},
                                            {3, 100, 3},
                                            {2, 16, 2, true, true},
                                            {64, 64, 64, false, true, 1, 1, fp32, fp32, fp32, fp32, 3},
