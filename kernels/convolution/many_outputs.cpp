@@ -113,11 +113,14 @@ class many_outputs : bands {
 
  private:
   void compute(const band& b) const {
-    // Parts of the results are summed on their own: each of them should fill the registers.
-    const size_t parts = std::min(static_cast<size_t>(of_.row_gap), b.height()) *
-                         std::min(static_cast<size_t>(of_.column_gap), b.width()),
-                 most = most_positions * std::min<size_t>(parts, 4), fitting = std::max<size_t>(1, most / b.width()),
-                 rows = b.positions() <= most ? b.height() : pieces_of(b.height(), pieces_of(b.height(), fitting));
+    // Parts of the results are summed on their own: each of them should fill the registers, and the first, which may
+    // have a row more than others, has to fit into a list.
+    const auto row_gap = static_cast<size_t>(of_.row_gap), column_gap = static_cast<size_t>(of_.column_gap);
+    const size_t parts = std::min(row_gap, b.height()) * std::min(column_gap, b.width()),
+                 most = most_positions * std::min<size_t>(parts, 4),
+                 listed = position_list::most / pieces_of(b.width(), column_gap) * row_gap,
+                 fitting = std::clamp<size_t>(most / b.width(), 1, listed),
+                 rows = pieces_of(b.height(), pieces_of(b.height(), fitting));
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
     term* next = m.terms;
     for (const result_part& part : parts_)
