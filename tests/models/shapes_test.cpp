@@ -99,6 +99,18 @@ TEST(Shapes, ABranchFindsALongResult) {
       << model.error;
 }
 
+// Each part of the run is planned when the one before it has found how much there is.
+TEST(Shapes, EachRunFindsSizesOfItsOwn) {
+  text_model model(R"(function main(x: fp32[?], w: fp32[1]) opset tza18 {
+      i = non_zero(x: x) v = gather_nd(x: x, indices: i) s = sub(x: v, y: 1.0)
+      j = non_zero(x: s) c = gather_nd(x: s, indices: j) y = concat(values: (c, w), axis: 0)
+      return y })");
+  const std::pair<fp32_tensor, fp32_tensor> runs[] = {{{{3}, {0, 1, 2}}, {{2}, {1, 7}}},
+                                                      {{{4}, {1, 2, 3, 4}}, {{4}, {1, 2, 3, 7}}},
+                                                      {{{3}, {1, 0, 1}}, {{1}, {7}}}};
+  for (const auto& [x, y] : runs) EXPECT_EQ(model.run({{"x", x}, {"w", {{1}, {7}}}})["y"], y) << model.error;
+}
+
 // A plan holds for other sizes only where inputs that gave their memory away still can.
 TEST(Shapes, ReusedPlansGiveTheSameResults) {
   shaped_model model(R"(function main(x: fp32[?, 2], y: fp32[?, 2]) opset tza18 {
