@@ -16,10 +16,10 @@ template <class E> using kept = std::conditional_t<std::is_same_v<E, f32>, f32, 
 
 // Booleans as masks of whole lanes.
 struct conditions {
-  using type = uint8_t;
-  static lanes load(const uint8_t* p) { return from_bits(integers<uint8_t>::load(p) > int_lanes(0)); }
+  using type = boolean;
+  static lanes load(const boolean* p) { return from_bits(truth::load(p)); }
 #ifdef __AVX512F__
-  static lane_pair load_pair(const uint8_t* p) {
+  static lane_pair load_pair(const boolean* p) {
     const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
     return lanes_of_mask(_mm_test_epi8_mask(bytes, bytes));
   }

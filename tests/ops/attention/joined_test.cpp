@@ -135,6 +135,7 @@ const Shape shapes[] = {
     {1, 8, 8, 267, 261, 16, 16, {}, true, VELTDataTypeFloat16},
     {1, 4, 4, 267, 261, 20, 12, {267, 261}, false, 0, true, 1},
     {1, 4, 4, 267, 261, 20, 12, {1, 4, 267, 1}, true, VELTDataTypeFloat16, true, 0},
+    {1, 4, 4, 267, 261, 20, 12, {267, 1}, false, 0, false, 1},   // all keys of a query
     {2, 4, 4, 267, 261, 20, 12, {2, 1, 1, 261}, false, 0, true, 0, true},
     {2, 4, 4, 267, 261, 20, 12, {2, 1, 267, 261}, false, 0, true, -1, false, true},
 };
