@@ -10,6 +10,7 @@
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
 #include "ops/data_movement/slice/slice_op.h"
+#include "ops/data_movement/stack_op.h"
 #include "ops/matmul/matmul_op.h"
 
 #include <algorithm>
@@ -82,7 +83,11 @@ bool turns_its_own_pairs(Tensor& result, PatternMatchResult& match) {
 PatternPointer make_rotation_pattern() {
   const auto column = [](std::string_view name) { return produced_by("squeeze", {{"input", make_any_pattern(name)}}); };
   const auto negated = either_way("mul", column("second"), make_constant_pattern({}, constant_is(-1)));
-  const auto pairs = produced_by("stack", {{"input0", negated}, {"input1", column("first")}});
+  const auto are_neighbours = [](const Tensor& pairs, PatternMatchResult&) {
+    return producer_of<op::stack>(&pairs)->axis + 1 == int64_t(pairs.rank());
+  };
+  const auto pairs =
+      produced_by("stack", {{"input0", negated}, {"input1", column("first")}}, {.predicate = are_neighbours});
   const auto sines = either_way("mul", produced_by("reshape", {{"input", pairs}}), make_any_pattern("sin"));
   return either_way("add", sines, produced_by("mul", {}, {.name = "x * cos"}), {.predicate = turns_its_own_pairs});
 }

@@ -5,14 +5,15 @@ namespace velt::test {
 namespace {
 
 // Pairs of neighbours in x turn by tables of cosines and sines.
-std::string rotation(const std::string& table, const char* first, const char* second, const char* factor) {
+std::string rotation(const std::string& table, const char* first, const char* second, const char* factor,
+                     const std::string& axis = "3") {
   return "function main(x: fp32[2, 3, 64], c: fp32" + table + ", s: fp32" + table + ") opset tza18 { " +
          "p = reshape(x: x, shape: [2, 3, 32, 2]) a = slice_by_index(x: p, begin: [0, 0, 0, " + first +
          "], end: [2, 3, 32, " + std::to_string(std::stoi(first) + 1) +
          "]) b = slice_by_index(x: p, begin: [0, 0, 0, " + second + "], end: [2, 3, 32, " +
          std::to_string(std::stoi(second) + 1) +
          "]) even = squeeze(x: a, axes: [3]) odd = squeeze(x: b, axes: [3]) n = mul(x: odd, y: " + factor +
-         ") t = stack(values: (n, even), axis: 3) r = reshape(x: t, shape: [2, 3, 64]) xc = mul(x: x, y: c) "
+         ") t = stack(values: (n, even), axis: " + axis + ") r = reshape(x: t, shape: [2, 3, 64]) xc = mul(x: x, y: c) "
          "rs = mul(x: r, y: s) y = add(x: xc, y: rs) return y }";
 }
 
@@ -22,6 +23,7 @@ TEST(RotationPattern, TurnsPairsOfNeighbours) {
       {rotation("[64]", "0", "1", "-1.0"), true},
       {rotation("[3, 64]", "0", "1", "-2.0"), false},
       {rotation("[3, 64]", "1", "0", "-1.0"), false},
+      {rotation("[3, 64]", "0", "1", "-1.0", "2"), false},
       {rotation("[3, 1]", "0", "1", "-1.0"), false}};
   for (const auto& [text, fits] : cases)
     EXPECT_EQ(fused_kernels(text, {.tolerance = 1e-6}) == "ROTATION", fits) << text;
