@@ -50,9 +50,10 @@ typedef struct {
    block is allocated with the functions of the parameters, or by posix_memalign; the caller frees it. Otherwise it is
    written there, and there must be room for it: as many bytes as the dense weights have are enough for most. Weights
    may be dense, or their non-zero values with pairs of places (input, output; the other way round for a column-major
-   shape), or with places and the end of each row. Options, workspace and parameters may be null. With
-   VELTFlagsNarrowSums in the parameters, fp16 weights stay fp16, else they become fp32. `batch_size` is the number of
-   rows that the layer will mostly see. 0; -1 for weights that are not worth it, and, after a message, for failures. */
+   shape), or with places and the end of each row, behind a first entry that isn't read. Options, workspace and
+   parameters may be null. With VELTFlagsNarrowSums in the parameters, fp16 weights stay fp16, else they become fp32.
+   `batch_size` is the number of rows that the layer will mostly see. 0; -1 for weights that are not worth it, and, after
+   a message, for failures. */
 VELT_API int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters);

@@ -73,7 +73,7 @@ int encode(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dens
 // Puts values into dense weights. False for places outside.
 bool spread(const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& values,
             const VELTNDArrayDescriptor& dense) {
-  const size_t step = indices.stride[0] == 0 ? 4 : indices.stride[0],
+  const size_t step = std::max<size_t>(indices.stride[0], 4),         // a packed list may say 1
                value_step = std::max<size_t>(values.stride[0], 1);
   for (size_t k = 0; k < values.size[0]; ++k) {
     size_t place = 0;

@@ -12,7 +12,7 @@
 namespace velt {
 namespace {
 
-size_t step_of(const VELTNDArrayDescriptor& d, size_t usual = 1) { return d.stride[0] == 0 ? usual : d.stride[0]; }
+size_t step_of(const VELTNDArrayDescriptor& d) { return std::max<size_t>(d.stride[0], 1); }
 
 // Spreads weights over a matrix of the shape's sizes. `fill` writes them through a function of both places, which
 // answers false for one outside, and the value's number.
@@ -59,9 +59,9 @@ int sparsify_pairs(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescript
                    const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparse_request& request) {
   if (!out) return refuse("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   if (!shape || !indices || !values) return -1;
-  const size_t step = step_of(*indices, 2);
-  if (step == 1)
-    refuse_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", step);
+  const size_t step = std::max<size_t>(indices->stride[0], 2);       // a packed list may say 1
+  if (indices->stride[0] == 1)
+    refuse_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   return sparsify_places(*shape, *values, *out, request, [&](auto&& put) {
     const auto place = [&](size_t index) { return static_cast<uint64_t>(ndarray_get_int(*indices, index)); };
     for (size_t i = 0; i < values->size[0]; ++i)

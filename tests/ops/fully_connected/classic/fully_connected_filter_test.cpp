@@ -396,6 +396,7 @@ TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
   const auto integers = [](std::vector<int32_t>& data) {
     VELTNDArrayDescriptor d = vector_of(data.size(), data.data());
     d.data_type = VELTDataTypeInt32;
+    d.stride[0] = 1;
     return d;
   };
   const VELTNDArrayDescriptor shape = matrix_of(64, 40, nullptr), numbers = vector_of(values.size(), values.data());
