@@ -20,6 +20,7 @@ namespace {
 bool complete_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
   if (tensor.data && !has_element_access(tensor))
     return refuse<false>("VELT LSTM init: the data type of a tensor isn't supported");
+  if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // sizes begin with the fastest in any layout
   size_t k = 0;
   for (const size_t size : expected)
     if (size_t& given = tensor.size[k++]; given == 0) given = size;

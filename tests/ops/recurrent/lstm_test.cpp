@@ -255,6 +255,7 @@ TEST(LstmLayouts, GiveTheSameResults) {
   for (size_t i = 0; i < 18; ++i) halves.push_back(to_half(net.values[net.hidden[1] + i]));
   other.forget_gate.recurrent_weights.data_type = VELTDataTypeFloat16;
   other.forget_gate.recurrent_weights.data = halves.data();
+  other.output_gate.recurrent_weights.layout = VELTDataLayout4DFirstMajor;   // the sizes keep their order
   other.output_gate.input_weights[1].data = nullptr;             // they follow the first ones in this vector
   std::vector<float> by_batch;
   for (size_t b = 0; b < 2; ++b)
