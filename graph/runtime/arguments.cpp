@@ -462,7 +462,8 @@ int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
   return 0;
 }
 
-int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {
+int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result,
+                 bool is_own) {
   const uint64_t index = resolve_version(context, version).id.index();
   IR::SerializedTensor& tensor = context.tensors[index];
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
@@ -471,10 +472,11 @@ int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, co
   auto* const data = static_cast<std::byte*>(result.data_ptr);
   if (tensor.id.storage() == Storage::workspace) {
     place_tensor(context, tensor, {data, result.data_ptr_size});
-  } else if (tensor.id.storage() == Storage::user_output &&
+  } else if (is_own && tensor.id.storage() == Storage::user_output &&
              context.outputs_to_allocate[index - function.first_tensor]) {
     provide_output(context, function, tensor, data, result.data_ptr_size);
   } else {
+    if (tensor.id.storage() == Storage::user_output && make_room(context, tensor) != 0) return -1;
     void* const to = get_tensor_data(context, tensor);
     if (!to || !is_packed(make_tensor_shape_view(context, tensor))) return -1;
     std::memcpy(to, data, static_cast<size_t>(bytes));

@@ -22,9 +22,11 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 int make_room(GraphInternal& context, const IR::SerializedTensor& tensor);
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op);
 
-// Gives a tensor of this context the memory in which a called function has left its result; what lies in the caller's
-// own memory gets a copy. 0 or -1.
-int adopt_result(GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& result);
+// Gives a tensor of this context the memory in which a called function has left its result. What lies in the caller's
+// own memory gets a copy, and so does an output when the function has run in another context: that one may overwrite it
+// for others. 0 or -1.
+int adopt_result(GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& result,
+                 bool is_own);
 
 // Writes shapes and data of the outputs into the caller's descriptors or tensors. 0 or -1.
 int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function);

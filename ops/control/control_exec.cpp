@@ -141,7 +141,8 @@ int execute_call_op(const OpCall& call) {
   if (const int result = run_callee(call, callee, {arguments.data(), arguments.size()})) return result;
   take_callee_shapes(caller, call.op, callee);
   for (size_t i = 0; i < call.output_count(); ++i)
-    if (!given[i].data_ptr && adopt_result(caller, call.output(i), arguments[i]) != 0) return -1;
+    if (!given[i].data_ptr && adopt_result(caller, call.output(i), arguments[i], callee.context == &caller) != 0)
+      return -1;
   return 0;
 }
 

@@ -163,5 +163,28 @@ TEST(Shapes, RoundsFollowTheirTensors) {
   }
 }
 
+// Two contexts let a third one run a function that finds the size of its result. Each keeps its own.
+TEST(FoundShapes, StayWhenOthersRunTheSameFunction) {
+  const std::string text = R"(
+function some(x: fp32[?]) opset tza18 { i = non_zero(x: x) y = gather_nd(x: x, indices: i) return y }
+function main(x: fp32[?]) opset tza18 { y: fp32[?] = call(x: x) with (function: "some") return y }
+)";
+  const text_model shared(text), one(text), two(text);
+  ASSERT_TRUE(shared.ready() && one.ready() && two.ready()) << shared.error;
+  std::vector<float> inputs[] = {{1, 0, 2}, {7, 8, 9}};
+  VELTTensor results[2];
+  for (size_t i = 0; i < 2; ++i) {
+    const text_model& model = i ? two : one;
+    VELTGraphContextReplaceAllFunctions(model.context(), shared.context());
+    VELTGraphContextSetArgumentType(model.context(), VELTGraphArgumentTypeTensor);
+    VELTTensor x{VELTDataTypeFloat32, 1, {3}, {1}, inputs[i].data(), 12, nullptr};
+    VELTGraphGetTensor(model.graph(), "main", "y", false, &results[i]);
+    velt_graph_argument_t arguments[] = {{&results[i], sizeof x}, {&x, sizeof x}};
+    ASSERT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 2, arguments, 0, nullptr), 0);
+  }
+  EXPECT_EQ(static_cast<const float*>(results[0].data)[0], 1);
+  EXPECT_EQ(static_cast<const float*>(results[0].data)[1], 2);
+}
+
 }  // namespace
 }  // namespace velt::test
