@@ -1,6 +1,7 @@
 #include "graph/ir/verify.h"
 
 #include "graph/ir/access.h"
+#include "graph/ir/control_flow.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
 
@@ -192,8 +193,10 @@ class Verifier {
       if (kind != Storage::view || target < function.first_tensor || target >= index ||
           graph_.tensors[target].id != tensor.target())
         return false;
-      if (view_levels_.empty()) view_levels_.resize(graph_.tensors.size());
-      if ((view_levels_[index] = view_levels_[target] + 1) > most_levels) return false;
+      if (views_.empty()) views_.resize(graph_.tensors.size());
+      const view_place& behind = views_[target];
+      views_[index] = {behind.level + 1, behind.level ? behind.memory : target};
+      if (views_[index].level > most_levels) return false;
       if (is_version &&
           (graph_.tensors[target].layout == Layout::mutable_version || graph_.tensors[target].rank != tensor.rank))
         return false;
@@ -316,6 +319,7 @@ class Verifier {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)
         return false;
+      if (!has_place(id, op, subgraph)) return false;
       const Layout layout = resolve_version(graph_, graph_.tensors[id.index()]).layout;
       const bool is_grouped = layout == Layout::interleaved || layout == Layout::interleaved_dynamic;
       if (layout >= Layout::interleaved && !(is_grouped && row && row->reads_groups))
@@ -329,6 +333,17 @@ class Verifier {
         op.output_count < row->outputs || op.input_count < row->inputs)
       return false;
     return !row->verify || row->verify({graph_, op, subgraph, &calls_, &is_run_});
+  }
+
+  // Workspace tensors are placed when their subgraph is planned: for itself and for those nested in it. Only an operation
+  // that runs others knows what is theirs.
+  bool has_place(IR::TensorId id, const IR::SerializedOperationV3& op, uint32_t subgraph) const {
+    const bool is_view = !views_.empty() && views_[id.index()].level != 0;
+    const IR::SerializedTensor& memory = graph_.tensors[is_view ? views_[id.index()].memory : id.index()];
+    if (memory.id.storage() != Storage::workspace) return true;
+    const bool runs_others = op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING;
+    return memory.subgraph <= subgraph ? subgraph <= graph_.subgraphs[memory.subgraph].nested_end
+                                       : runs_others && memory.subgraph <= graph_.subgraphs[subgraph].nested_end;
   }
 
   // Operations count from the start of all functions' persistent memory.
@@ -382,7 +397,8 @@ class Verifier {
   int32_t open_ = -1;                                  // the subgraph whose nested range the next one continues
   uint32_t level_ = 0;                                 // how many are open
   std::vector<uint32_t> levels_;                       // the most of every function
-  std::vector<uint16_t> view_levels_;                  // of every tensor, once there is a view
+  struct view_place { uint32_t level; uint64_t memory; };       // 0 for what is no view, and where views end
+  std::vector<view_place> views_;                      // of every tensor, once there is a view
   std::vector<uint64_t> persistent_starts_;
   std::vector<FunctionCall> calls_;
   std::vector<uint8_t> is_run_;                        // by subgraph

@@ -43,6 +43,25 @@ bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
   return !operands.is_static(tensor) || operands.extent_bytes(tensor) >= 1;
 }
 
+// A loop's variable and its first value lie around the blocks. Its next value lies in the body, or where the variable
+// does: nobody else makes room for it.
+bool has_room_for_variable(const Operands& operands, const while_params& loop, uint32_t i) {
+  const auto memory_of = [&](const IR::SerializedTensor& operand) {
+    const IR::SerializedTensor* tensor = &operand;
+    while (tensor->id.storage() == IR::Storage::view) tensor = &get_tensor(operands.graph, tensor->target());
+    return tensor;
+  };
+  const auto is_around = [&](const IR::SerializedTensor* memory) {
+    return memory->id.storage() != IR::Storage::workspace || memory->subgraph <= operands.subgraph;
+  };
+  const IR::SerializedTensor *const variable = memory_of(operands.output(loop.variable(i))),
+                             *const next = memory_of(operands.output(loop.body_result(i)));
+  const bool is_in_body = next->subgraph >= loop.body_block &&
+                          next->subgraph <= operands.graph.subgraphs[loop.body_block].nested_end;
+  return is_around(variable) && is_around(memory_of(operands.input(i))) &&
+         (next->id.storage() != IR::Storage::workspace || is_in_body || next == variable);
+}
+
 }  // namespace
 
 bool verify(const subgraph_params& record, const Operands& operands) {
@@ -65,6 +84,8 @@ bool verify(const while_params& record, const Operands& operands) {
       !(has_own_memory(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) &&
         is_nested(inside_own, record.body_block)))
     return false;
+  for (uint32_t i = 0; i < variables; ++i)
+    if (!has_room_for_variable(operands, record, i)) return false;
   return is_flag(operands, operands.output(record.flag())) &&
          is_block_workspace(operands, operands.output(record.workspace()),
                             record.own_subgraph == while_params::none ? operands.subgraph : record.own_subgraph);
