@@ -3,6 +3,7 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <new>
@@ -42,6 +43,16 @@ bool check_yolo(const loss_layer_parameters& layer) {
                   layer.i_desc.size[0], width.value_or(~size_t{0}));
 }
 
+// Without a reduction, only the classes at a position have one loss together.
+bool has_single_output(const loss_layer_parameters& layer, bool has_classes) {
+  const auto is_single = [](const VELTNDArrayDescriptor& d, size_t rank) {
+    return std::all_of(d.size, d.size + std::min<size_t>(layout_rank(d.layout), rank), [](size_t n) { return n <= 1; });
+  };
+  const bool is_position =
+      layer.function == VELTLossFunctionSoftmaxCrossEntropy && layout_rank(layer.i_desc.layout) == 1;
+  return is_single(layer.o_desc, 8) && !is_position && !is_single(layer.i_desc, has_classes ? 2 : 8);
+}
+
 bool check_layer(const loss_layer_parameters& layer) {
   if (layer.function < VELTLossFunctionSoftmaxCrossEntropy || layer.function > VELTLossFunctionCategoricalCrossEntropy)
     return complain("VELT Loss: Error unsupported loss function");
@@ -60,6 +71,9 @@ bool check_layer(const loss_layer_parameters& layer) {
     return complain("VELT Loss: Error output data type must be VELTDataTypeFloat32 or VELTDataTypeBFloat16");
   if (layer.reduction != VELTLossReductionNone && layer.o_desc.size[0] != 1)
     return complain("VELT Loss: Error output size>1 is only allowed with reduction VELTLossReductionNone.");
+  if (layer.reduction == VELTLossReductionNone && layer.function != VELTLossFunctionYolo &&
+      has_single_output(layer, has_classes))
+    return complain("VELT Loss: Error an output of one element needs a reduction");
   return layer.function != VELTLossFunctionYolo || check_yolo(layer);
 }
 

@@ -35,7 +35,7 @@ loss_layer_parameters layer_of(VELTLossFunction function, VELTLossReduction redu
   loss_layer_parameters layer{};
   layer.function = function;
   layer.i_desc = shaped(sizes, type);
-  layer.o_desc = shaped({1}, type);
+  layer.o_desc = reduction == VELTLossReductionNone ? layer.i_desc : shaped({1}, type);
   layer.reduction = reduction;
   layer.label_smoothing = function == VELTLossFunctionHuber ? 0.75f : 0.1f;
   return layer;
