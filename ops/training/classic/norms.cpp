@@ -87,12 +87,15 @@ void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t c
   });
 }
 
+bool refuse_missing(const char* function) { return complain("VELT %s: Error a tensor has no data", function); }
+
 // Two tensors of one shape, walked together.
 struct tensor_pair {
   view dest, src;
 
   // `function` begins the messages.
   bool load(const char* function, const VELTNDArrayDescriptor& to, const VELTNDArrayDescriptor& from) {
+    if (!to.data || !from.data) return refuse_missing(function);
     if (ndarray_to_canonical(from, src) != 0 || ndarray_to_canonical(to, dest) != 0) return false;
     if (src.rank != dest.rank)
       return complain("VELT %s: Error dimensions of input tensor (%zu) and output tensor (%zu) must match", function,
@@ -146,6 +149,7 @@ struct tensor_norms {
   // `function` begins the messages.
   bool load(const char* function, const VELTNDArrayDescriptor& of, const VELTNDArrayDescriptor& given, int norm_type,
             uint32_t axes) {
+    if (!of.data || !given.data) return refuse_missing(function);
     if (norm_type != VELTL2Norm) return complain("VELT %s: Error only supports VELTL2Norm", function);
     if (ndarray_to_canonical(of, full) != 0 || ndarray_to_canonical(given, norms) != 0) return false;
     if (full.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
@@ -190,6 +194,7 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
     const size_t rank = listed_rank(from.layout);
     if (rank != listed_rank(to.layout))
       return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
+    if (!from.data || !to.data) return refuse_pair("VELT ClipByGlobalNorm: src[%zu] or dest[%zu] has no data.\n", i);
     if (from.data_type != VELTDataTypeFloat32 || to.data_type != VELTDataTypeFloat32)
       return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i);
     if (!std::equal(from.size, from.size + rank, to.size) || !std::equal(from.stride, from.stride + rank, to.stride))

@@ -74,6 +74,8 @@ size_t count_packed(const VELTNDArrayDescriptor& d) {
   return count;
 }
 
+bool has_memory(const VELTNDArrayDescriptor* d) { return d && d->data; }
+
 int refuse_strides(size_t i) {
   return refuse(
       "VELT Optimizer Apply: Error in parameter %zu: parameter descriptor must be contiguous such that "
@@ -169,7 +171,7 @@ class stepper {
     const auto each = [&](auto&& check) { return std::all_of(parameter_first, parameter_first + count_, check); };
     const bool fits =
         each([&](size_t k) {
-          return pointers[k] ||
+          return has_memory(pointers[k]) ||
                  refuse<false>("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
         }) &&
         each([&](size_t k) { return normalize(given_[k] = *pointers[k]); }) && each([&](size_t k) {
@@ -227,7 +229,7 @@ std::optional<float> find_global_norm(const tensors& t, float given) {
   if (given != 0) return given;
   double sum = 0;
   for (size_t i = 0; i < t.count; ++i) {
-    if (!t.gradients[i]) {
+    if (!has_memory(t.gradients[i])) {
       refuse("VELT Optimizer Apply: gradient pointer number %zu is NULL", i);
       return {};
     }

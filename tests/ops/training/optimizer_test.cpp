@@ -147,7 +147,8 @@ TEST(OptimizerStep, CentredRMSPropStaysFinite) {
 TEST(OptimizerStep, RefusesWhatDoesNotFit) {
   std::vector<float> x = {1, 2, 3}, g = {1, 1, 1}, shorter = {1, 1};
   VELTNDArrayDescriptor parameter = vector_of(x), gradient = vector_of(g), other = vector_of(shorter), whole = gradient,
-                        apart = parameter;
+                        apart = parameter, absent = gradient;
+  absent.data = nullptr;
   whole.data_type = VELTDataTypeInt32;
   apart.stride[0] = 2;
   const VELTNDArrayDescriptor apart_gradient = apart;
@@ -170,6 +171,7 @@ TEST(OptimizerStep, RefusesWhatDoesNotFit) {
       {1, nullptr, &parameter, &gradient, "OptimizerAlgFields is NULL"},
       {1, &sgd, nullptr, &gradient, "parameter pointer number 0 is NULL"},
       {1, &sgd, &parameter, nullptr, "gradient pointer number 0 is NULL"},
+      {1, &sgd, &parameter, &absent, "gradient pointer number 0 is NULL"},
       {1, &sgd, &parameter, &other, "Parameter and Gradient descriptors must have the same sizes and strides"},
       {1, &sgd, &parameter, &whole, "Gradient 0: Gradient data type is not Float32 / Float16 / Bfloat16"},
       {1, &sgd, &apart, &apart_gradient, "parameter descriptor must be contiguous"},
