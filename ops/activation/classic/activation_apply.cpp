@@ -160,7 +160,9 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   const VELTDataType in_type = layer.input_desc.data_type, out_type = layer.output_desc.data_type;
   const size_t in_size = element_bytes(in_type), out_size = element_bytes(out_type);
   const bool is_copy = in_type == out_type && layer.activation.function == VELTActivationFunctionIdentity;
-  if (out_size == 0 || (!is_copy && !(has_element_access(layer.input_desc) && has_element_access(layer.output_desc))))
+  // Indices can be read, but not written.
+  if (out_size == 0 || (!is_copy && (is_indexed(out_type) || !has_element_access(layer.input_desc) ||
+                                     !has_element_access(layer.output_desc))))
     return refuse("VELT Activation: unsupported types for conversion");
   const bool in_place = call.in == call.out;
   if (in_place && element_bits(out_type) > element_bits(in_type))
@@ -395,7 +397,8 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       !same_sizes(in, out))
     return refuse("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
   g.operands[forward] = uses_input ? in : out;
-  if (has_in_delta && (!operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
+  if (has_in_delta && (is_indexed(deltas.in_delta->data_type) ||
+                       !operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
                        !same_sizes(g.operands[in_delta], in)))
     return refuse("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
   if (!operand(out_delta, *deltas.out_delta, deltas.out_delta->data, deltas.out_delta_stride) ||
