@@ -116,7 +116,10 @@ void* argument_data(const GraphInternal& context, const IR::SerializedTensor& te
     if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
     return refuse_argument(context, tensor, "args[%llu] has no data", (unsigned long long)position);
   }
-  const bool validate = settings.internal_validation & 1;
+  // The memory that the library provides is described again when the run ends.
+  const bool is_provided = tensor.id.storage() == IR::Storage::user_output &&
+                           position < context.outputs_to_allocate.size() && context.outputs_to_allocate[position];
+  const bool validate = (settings.internal_validation & 1) && !is_provided;
   switch (settings.argument_type) {
     case VELTGraphArgumentTypeNDArray:
       return descriptor_argument(context, tensor, *static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr),

@@ -136,6 +136,7 @@ class CompiledModel {
     if (!graph_.data) return;
     context_ = VELTGraphContextMake(graph_);
     VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
+    VELTGraphContextSetInternalValidation(context_, 1);
   }
   ~CompiledModel() {
     if (context_.data) VELTGraphContextDestroy_v2(context_);
