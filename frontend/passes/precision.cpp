@@ -22,8 +22,8 @@ constexpr uint32_t compute_in_fp32 = 1u << 30;     // only storage gets smaller
 
 // Operators that hand elements on as they are.
 constexpr std::string_view moving[] = {"concat", "copy", "expand_dims", "flatten2d", "gather", "identity", "reshape",
-                                       "reverse", "select", "slice_by_index", "slice_by_size", "split", "squeeze",
-                                       "stack", "tile", "transpose"};
+                                       "reverse", "select", "slice_by_index", "slice_by_size", "slice_update", "split",
+                                       "squeeze", "stack", "tile", "transpose"};
 
 // Operators in which a single tiny number mostly keeps others from 0, and so must not become it.
 constexpr std::string_view guarding[] = {"add", "maximum", "real_div", "sub"};
@@ -115,7 +115,8 @@ class precision_change {
     }
   }
 
-  // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved, also out of a block.
+  // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved, also out of a block. So does what a
+  // streaming function reads from its states: they would not stream if all of them had to be converted.
   void find_counts() {
     bool changed;
     const auto add = [&](Tensor* tensor) {
@@ -123,6 +124,11 @@ class precision_change {
       counts_.insert(tensor);
       changed = true;
     };
+    if (function_.options()->state_mode == StateMode::streaming && !(mode_ & convert_arguments))
+      for (const Tensor* input : function_.inputs)
+        if (input->as_mutable())
+          for (Operation* user : function_.users_of(input))
+            if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
     const auto add_results = [&](Operation* op) {
       const bool moves = moves_counts(*op, op->inputs());
       for (const auto& [name, tensor] : op->outputs())

@@ -27,19 +27,22 @@ function step(x: fp32[2], s: state(fp32[4])) opset tza18 with (VELTOptions: dict
     write_state(input: s, data: new)
     all = read_state(input: s)
 )") + weighted + "function whole(all: fp32[?]) opset tza18 {" + weighted;
-  model_settings settings;
-  settings.streaming = "step";
-  text_model stream(text, settings), model(text);
-  ASSERT_TRUE(stream.ready() && model.ready()) << stream.error;
+  model_settings settings, narrowed;
+  settings.streaming = narrowed.streaming = "step";
+  narrowed.downconvert_mode = VELTDataTypeFloat16;
+  text_model stream(text, settings), narrowed_stream(text, narrowed), model(text);
+  ASSERT_TRUE(stream.ready() && narrowed_stream.ready() && model.ready()) << stream.error << narrowed_stream.error;
 
   fp32_tensor sequence{{202}, std::vector<float>(202)};
   for (size_t i = 2; i < 202; ++i) sequence.values[i] = float(i * i % 17);
   const fp32_tensor expected = model.run({{"all", sequence}}, "whole").at("y");
   for (size_t i = 0; i < 200; i += 2) {
     const fp32_tensor x{{2}, {sequence.values[i + 2], sequence.values[i + 3]}};
-    const auto results = stream.run({{"x", x}}, "step");
-    ASSERT_FALSE(results.empty()) << stream.error;
-    ASSERT_THAT(results.at("y").values, testing::ElementsAre(expected.values[i], expected.values[i + 1])) << i;
+    for (text_model* one : {&stream, &narrowed_stream}) {
+      const auto results = one->run({{"x", x}}, "step");
+      ASSERT_FALSE(results.empty()) << one->error;
+      ASSERT_THAT(results.at("y").values, testing::ElementsAre(expected.values[i], expected.values[i + 1])) << i;
+    }
   }
 }
 
