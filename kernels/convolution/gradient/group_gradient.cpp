@@ -280,8 +280,9 @@ bool fills_lanes_with_groups(const convolution_shape& shape) {
          pieces_of(shape.groups, panel_width) * shape.inputs * shape.outputs < 2 * shape.groups;
 }
 
-void gather_group_gradient(layer_planes of, float* result) {
-  std::vector<gradient_part> parts = plan_gradient(of.shape);
+void gather_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+  std::vector<gradient_part> parts = plan_gradient(shape);
+  layer_planes of(shape, images, deltas);                // which may know no steps
   if (of.is_point && walks_rows(parts[0].order)) {
     of.shape = images_as_rows(of.shape);
     of.images.places.row_step = of.images.image, of.deltas.places.row_step = of.deltas.image;

@@ -7,6 +7,7 @@
 namespace velt {
 
 bool fills_lanes_with_groups(const convolution_shape& shape);
-void gather_group_gradient(layer_planes of, float* result);                      // throws std::bad_alloc
+void gather_group_gradient(const convolution_shape& shape, const float* images, const float* deltas,
+                           float* result);             // throws std::bad_alloc
 
 }  // namespace velt

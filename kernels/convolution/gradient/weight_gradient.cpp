@@ -163,7 +163,7 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
   try {
     if (reads_planes(shape)) gather_plane_gradient(shape, images, deltas, result);
-    else if (fills_lanes_with_groups(shape)) gather_group_gradient(layer_planes(shape, images, deltas), result);
+    else if (fills_lanes_with_groups(shape)) gather_group_gradient(shape, images, deltas, result);
     else gather_channel_gradient(layer_gradient(shape, images, deltas), result);
     return 0;
   } catch (const std::bad_alloc&) {

@@ -228,7 +228,7 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
         check({2, groups, inputs, outputs, axis(size, 3, step, 1, 1), axis(size, 3, step, 1, 0), 3});
   for (const auto& [rows, columns] :
        {std::pair{axis(60, 5, 1, 1, 2), axis(67, 5, 1, 1, 2)}, {axis(70, 3, 1, 2, 2), axis(56, 3, 1, 1, 1)},
-        {axis(9, 4, 1, 1, 3), axis(90, 1, 2, 1, 0)}})
+        {axis(9, 4, 1, 1, 3), axis(90, 1, 2, 1, 0)}, {axis(120, 1, 2, 1, 0), axis(60, 3, 1, 1, 1)}})
     for (const bool are_packed : {false, true}) {
       convolution_shape shape{3, 33, 1, 1, rows, columns, 2};
       shape.are_weights_packed = are_packed;
