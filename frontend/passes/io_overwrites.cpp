@@ -51,8 +51,8 @@ bool view_chain_matches(const Tensor* tensor, const Tensor* root) {
 
 // Exactly one operand is the shared input, in the shape of the result, and the operation is made for that.
 bool works_in_place(const Operation& op, const Tensor* input, const Tensor* output) {
-  const Tensor* result = op.output("output");
-  if (!view_chain_matches(result, output)) return false;
+  const Tensor* result = op.find_output("output");                  // calls and blocks name theirs otherwise
+  if (!result || !view_chain_matches(result, output)) return false;
   int shared = 0;
   for (const auto& [name, operand] : op.inputs()) {
     if (storage_root(operand) != storage_root(input)) continue;
