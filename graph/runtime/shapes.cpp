@@ -53,18 +53,24 @@ void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFu
 
 bool is_given(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
 
+const char* name_of(const GraphInternal& context, const IR::SerializedTensor& argument) {
+  return get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
+}
+
 // 0, or -1 after a message.
 int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
                      const velt_graph_shape_t& given) {
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (!is_given(given)) {
     if (std::none_of(declared, declared + input.rank, is_unknown)) return 0;
-    return refuse(context, "VELT Graph: Missing required dynamic size for %zu-th argument", position);
+    return refuse(context, "VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", position,
+                  name_of(context, input));
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_unknown(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
-      return refuse(context, "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size",
-                    position, k);
+      return refuse(context,
+                    "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size (argument '%s')",
+                    position, k, name_of(context, input));
   set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
   return refuse_overflow(context, input, position);
 }
@@ -203,8 +209,7 @@ int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& ar
   const TensorShape shape = get_tensor_shape(context, argument);
   const bool fits = shape_byte_size(shape) >= 0 && is_conceivable(shape);
   if (fits || has_unknown_size(context, argument)) return 0;
-  const char* name = get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
-  return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name);
+  return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name_of(context, argument));
 }
 
 void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
