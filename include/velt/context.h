@@ -127,7 +127,7 @@ VELT_API int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context,
 VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask);
 VELT_API int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable);
 
-/* Counts and times every operation: 16 bytes each in the caller's buffer, which must stay until it is replaced
+/* Counts each operation and its nanoseconds: 16 bytes each in the caller's buffer, which must stay until it is replaced
    or, with NULL, given up. */
 VELT_API void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer);
 VELT_API int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char* unused,

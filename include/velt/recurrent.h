@@ -44,7 +44,8 @@ typedef struct lstm_layer_parameters {
   uint64_t batch_size, num_layers, seq_len;     /* 0 counts as 1 */
   float dropout;                                /* of what one layer hands to the next */
   uint32_t lstm_flags;
-  VELTNDArrayDescriptor batch_sizes_desc;       /* data: how many sequences each step still has, seq_len uint32 */
+  VELTNDArrayDescriptor batch_sizes_desc;       /* data: how many sequences each step still has, seq_len uint32. The
+                                                   longest come first, and all keep their places to the last step */
   lstm_descriptor input_descriptor, output_descriptor;
   lstm_gate_parameters input_gate, forget_gate, candidate_gate, output_gate;
   VELTActivation hidden_activation;             /* hidden state = output gate * activation(cell state) */
