@@ -32,8 +32,8 @@ struct Maker {
 // A context that `prepare(context)` answers with 0. `report(message)` tells why there is none.
 template <class Report, class Prepare>
 velt_graph_context_t make(velt_graph_t graph, const Maker& maker, Report&& report, Prepare&& prepare) {
-  const auto fail = [&](const char* format, auto... values) {
-    report(text<256>("%s ", maker.subject).append(format, values...).c_str());
+  const auto fail = [&](const char* format, uint32_t version = 0) {
+    report(text<256>("%s ", maker.subject).append(format, version).c_str());
     return no_context;
   };
   const auto without_memory = [&] { return fail("failed to allocate memory"); };

@@ -10,10 +10,8 @@
 namespace velt {
 namespace {
 
-template <class... T> bool complain_of(const char* call, const char* why, T... values) {
-  text<256> message("VELT %s: ", call);
-  message.append(why, values...);
-  return refuse_with_errno<false>(message.c_str());
+template <class... T> bool complain_of(const char* call, format_for<T...> why, T... values) {
+  return complain("VELT %s: %s", call, why.with(values...).c_str());
 }
 
 }  // namespace
@@ -85,8 +83,8 @@ bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64
 
 namespace {
 
-template <class... T> bool complain_of_values(const char* why, T... values) {
-  return complain_of("Embedding Set Sparse Optimizer Context", why, values...);
+template <class... T> bool complain_of_values(format_for<T...> why, T... values) {
+  return complain_of("Embedding Set Sparse Optimizer Context", why.with(values...).c_str());
 }
 
 bool check_values(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values) {
