@@ -10,6 +10,9 @@ write_basic_package_version_file(velt-config-version.cmake COMPATIBILITY SameMaj
 install(EXPORT velt NAMESPACE velt:: DESTINATION ${package_dir} FILE velt-config.cmake)
 install(FILES ${PROJECT_BINARY_DIR}/velt-config-version.cmake DESTINATION ${package_dir})
 
-file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)   # the file works wherever the library is moved
+# The file works wherever the library is moved. Folders may be given as whole paths.
+file(RELATIVE_PATH to_prefix ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+file(RELATIVE_PATH libdir ${CMAKE_INSTALL_PREFIX} ${CMAKE_INSTALL_FULL_LIBDIR})
+file(RELATIVE_PATH includedir ${CMAKE_INSTALL_PREFIX} ${CMAKE_INSTALL_FULL_INCLUDEDIR})
 configure_file(cmake/velt.pc.in velt.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/velt.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
