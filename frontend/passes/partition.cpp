@@ -2,9 +2,13 @@
 // each nested in the one before it, run by an operation of its own and planned right before that. What shape deduction
 // can compute by itself needs no new part.
 #include "frontend/passes/passes.h"
+#include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/shape_op.h"
+#include "ops/quantization/affine_dequantize_op.h"
+#include "ops/quantization/expand_op.h"
+#include "ops/quantization/quantize_op.h"
 
 #include <algorithm>
 
@@ -285,6 +289,25 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
   return partition(block, inputs, told, moves).run();
 }
 
+// Weights that are restored when the graph runs wait for what their only reader multiplies them with, also for the part
+// that it belongs to. Otherwise those of a whole model would come first, and all lie in memory at once.
+void restore_weights_late(Subgraph& block) {
+  const auto restores = [](const Operation* op) {
+    const auto* decoding = dynamic_cast<const op::quantize*>(op);
+    return decoding ? decoding->is_dequantize
+                    : dynamic_cast<const op::affine_dequantize*>(op) || dynamic_cast<const op::block_depalettize*>(op);
+  };
+  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
+  block.visit_operations([&](Operation* op) {
+    if (!restores(op) || !std::ranges::all_of(op->inputs(), is_constant)) return 0;
+    const Tensor* weights = op->output("output");
+    if (const Operation* reader = sole_user(weights))
+      for (const auto& [name, tensor] : reader->inputs())
+        if (tensor != weights && !tensor->is_constant()) op->add_order_after(tensor);
+    return 0;
+  });
+}
+
 // Functions in an order in which each stands behind those that it calls.
 void add_in_order(const Program& program, Function& function, std::vector<Function*>& order) {
   if (std::ranges::count(order, &function)) return;
@@ -318,6 +341,7 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   std::vector<Function*> order;
   for (const auto& function : program.functions) add_in_order(program, *function, order);
   for (Function* function : order) {
+    post_order(*function, [](Subgraph& block) { return restore_weights_late(block), true; });
     if (!function->has_dynamic_shapes()) continue;
     mark_calls(program, *function);
     const partition_result result = partition_subgraph(*function, function->inputs, {}, moves);

@@ -1,8 +1,6 @@
 // The order in which operations run, and the unit that each of them runs on.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
-#include "graph/compiler/rewrite.h"
-#include "ops/quantization/quantize_op.h"
 
 namespace velt::graph_compiler {
 namespace {
@@ -58,23 +56,7 @@ void smooth(std::vector<TargetUnit>& chosen, const std::vector<SupportedUnits>& 
   }
 }
 
-// Weights that are restored when the graph runs wait for what their only reader multiplies them with. Where that has
-// unknown sizes, those of a whole model would come first, and all lie in memory at once.
-void restore_weights_late(Subgraph& block) {
-  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
-  block.visit_operations([&](Operation* op) {
-    const auto* restoring = dynamic_cast<const op::quantize*>(op);
-    if (!restoring || !restoring->is_dequantize || !std::ranges::all_of(op->inputs(), is_constant)) return 0;
-    const Tensor* weights = op->output("output");
-    if (const Operation* reader = sole_user(weights))
-      for (const auto& [name, tensor] : reader->inputs())
-        if (tensor != weights && !tensor->is_constant()) op->add_order_after(tensor);
-    return 0;
-  });
-}
-
 void schedule_subgraph(Subgraph& block) {
-  restore_weights_late(block);
   block.operations = block.dag.schedule_order();
   std::vector<SupportedUnits> units;
   units.reserve(block.operations.size());

@@ -29,10 +29,13 @@ TEST(RestoredWeights, AreTheSameForAnyNumberOfThreads) {
 TEST(RestoredWeights, TakeMemoryOnlyForTheirProduct) {
   const std::string weights = " = veltx.kbit_dequantize(x: uint8[64, 32]{119}, scale: fp32[64, 2]{0.5}, zero_point: "
                               "fp32[64, 2]{0.5}, bits: 4, group_size: 32, output_shape: [64, 64])\n  ";
-  text_model layers("function main(x: fp32[?, 64]) opset tza18 {\n  v" + weights + "w" + weights +
-                    "a = linear(x: x, weight: v)\n  y = linear(x: a, weight: w)\n  return y\n}");
-  const std::string layer = "KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT MATMUL_INTEL64_DYNAMIC";
-  EXPECT_EQ(layers.kernels(), layer + " " + layer) << layers.error;
+  for (const char* rows : {"x: fp32[?, 64]) opset tza18 {\n", "n: int32, z: fp32[9, 64]) opset tza18 {\n  "
+                           "i = range_1d(start: 0, end: n, step: 1)\n  x = gather(x: z, indices: i)\n"}) {
+    text_model layers(std::string("function main(") + rows + "  v" + weights + "w" + weights +
+                      "a = linear(x: x, weight: v)\n  y = linear(x: a, weight: w)\n  return y\n}");
+    const std::string layer = "KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT MATMUL_INTEL64_DYNAMIC";
+    EXPECT_TRUE(layers.kernels().ends_with(layer + " " + layer)) << layers.kernels() << layers.error;
+  }
 }
 
 // Weights that are a result, too, have to be written: their product runs apart.
