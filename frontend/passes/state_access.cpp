@@ -59,6 +59,7 @@ class state_accesses {
     const std::string location = write->location;
     function_.drop_operation(write);
     source->rebind_outputs(value, next);
+    read_in_place(*source, before);
     std::vector<Operation*> writers = source->make_in_place(before, can_wait);
     if (writers.empty()) writers.push_back(source);
     for (Operation* writer : writers)
@@ -80,6 +81,15 @@ class state_accesses {
     }
     writers_[next] = std::move(writers);
     changed_ = true;
+  }
+
+  // What writes the next version where it reads the one before needs no snapshot of that.
+  void read_in_place(Operation& source, MutableTensor* before) const {
+    const Operation::Bindings inputs = source.inputs();
+    for (const auto& [name, tensor] : inputs) {
+      const op::copy* read = source.works_in_place_on(name) ? plain_copy(function_.sole_producer_of(tensor)) : nullptr;
+      if (read && read->input("input") == before) return source.set_input(name, before);
+    }
   }
 
   std::vector<Operation*> writers_of(const MutableTensor* version) const {

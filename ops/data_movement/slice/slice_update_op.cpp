@@ -65,10 +65,7 @@ int slice_update::detect_streaming() {
 // The state's memory holds the previous version, so only the part has to be written; by the operation that computes it,
 // where it can.
 std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const can_wait& may) {
-  const auto* read = dynamic_cast<const copy*>(owner->sole_producer_of(input("input")));
-  if (!read || read->input("input") != previous || !input_output_tensors_match(*read)) return {};
-  set_input("input", previous);
-
+  if (input("input") != previous) return {};
   Tensor *update = input("update"), *state = output("output");
   Operation* producer = sole_user(update) == this && !update->is_view() ? owner->sole_producer_of(update) : nullptr;
   // Whoever reads the state itself would read what it has just written.

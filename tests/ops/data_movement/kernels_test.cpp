@@ -59,6 +59,10 @@ TEST(Kernels, DoNoWorkTwice) {
           old = read_state(input: s) u = square(x: x) new = slice_update(x: old, update: u, begin: [5, 0], end: [6, 64])
           write_state(input: s, data: new) all = read_state(input: s) y = abs(x: all) return y })",
                 "ARITHMETIC_UNARY ARITHMETIC_UNARY"},
+               {R"((x: fp32[1, 64], i: int32[1], s: state(fp32[9, 64])) opset tza18 {
+          old = read_state(input: s) new = scatter(data: old, indices: i, updates: x, axis: 0, mode: "update")
+          write_state(input: s, data: new) y = abs(x: new) return y })",
+                "SCATTER ARITHMETIC_UNARY"},
                {R"((x: fp32[?, 64], y: fp32[?]) opset tza18 {
           s = shape(x: x) a = fill(shape: s, value: 2.0) b: fp32[?, ?] = reshape(x: y, shape: s) return a, b })",
                 "MISC_FILL_LIKE_DYNAMIC COPY_RESHAPE_LIKE_DYNAMIC"},
