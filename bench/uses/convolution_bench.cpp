@@ -160,6 +160,7 @@ const uses layers{
     transposed("transposed 3x3, step 2", {64, 28, 28}, 64, 3, 2),
     transposed("transposed depthwise 4x4, step 2", {64, 28, 28}, 64, 4, 2, 64),
     transposed("transposed row, 16 by 8", {128, 400}, 64, 16, 8),
+    transposed("a signal from its spectra", {258, 500}, 1, 256, 64),
 };
 
 }  // namespace

@@ -188,6 +188,7 @@ convolution_way way_of(const convolution& of) {
   if (finishes_most_rows(of)) return {convolve_most_rows, true};
   const bool are_few = has_few_outputs(of);
   if (is_upsampling(of)) return {convolve_upsampling};
+  if (has_long_steps(of)) return {convolve_long_steps};
   if (are_few && (of.are_turned || has_gaps(of))) return {convolve_few_outputs_apart};
   if (are_few && finishes_rows(of)) return {convolve_few_outputs, true};
   if (is_depthwise(of)) return {convolve_depthwise};

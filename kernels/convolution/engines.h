@@ -5,6 +5,7 @@
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
 #include "kernels/convolution/gaps.h"
+#include "kernels/convolution/term_kernels.h"
 
 #include <algorithm>
 #include <limits>
@@ -21,6 +22,7 @@ void convolve_few_outputs(const convolution& of);          // positions in the l
 void convolve_few_outputs_apart(const convolution& of);    // the same for input with gaps, or `are_turned`
 void convolve_depthwise(const convolution& of);            // see is_depthwise
 void convolve_upsampling(const convolution& of);           // see is_upsampling
+void convolve_long_steps(const convolution& of);           // see has_long_steps
 void convolve_sparse(const convolution& of);               // of.listed
 void convolve_without_outside(const convolution& of);      // term by term, where weights are infinite
 void write_biases(const convolution& of);                  // where nothing is summed
@@ -77,6 +79,17 @@ constexpr bool is_upsampling(const convolution& of) {
   };
   return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
          meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !has_volumes(of);
+}
+
+// Whether a row's elements lie so far apart that the results between two of them fill panels, also those that meet one
+// place of the kernel more than the others.
+constexpr bool has_long_steps(const convolution& of) {
+  constexpr int64_t least = panel_width;
+  const int64_t gap = of.column_gap, more = of.columns.window % gap;
+  return gap >= least && (more == 0 || (more >= least && gap - more >= least)) && of.columns.window >= gap &&
+         of.outputs < 8 && of.columns.dilation == 1 && of.columns.before >= 0 && of.row_gap == 1 &&
+         of.rows.window == 1 && of.rows.before == 0 && of.rows.out <= of.rows.in &&
+         of.start != sum_start::bias_by_channel && !of.are_panels && !has_volumes(of);
 }
 
 // Whether `convolve_few_outputs` finishes sums while they are in registers, row by row.

@@ -2,6 +2,7 @@
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/convolution/engines.h"
 #include "kernels/convolution/spread_convolution.h"
 #include "kernels/vector/vector.h"
 #include "platform/parallel.h"
@@ -13,7 +14,7 @@ namespace velt {
 namespace {
 
 // What an element gives to is what its results take: a convolution over elements that lie apart, its kernels backwards.
-int convolve_backwards(const convolution& of) {
+convolution turn_back(const convolution& of) {
   const window_axis &rows = of.rows, &columns = of.columns;
   convolution back = of;
   back.rows = {rows.in, rows.out, 1, 1, 1, 0};
@@ -22,7 +23,7 @@ int convolve_backwards(const convolution& of) {
   back.row_gap = 1, back.column_gap = columns.step;
   back.are_turned = back.skips_outside = true, back.is_small = back.winograd = false;
   back.order = term_order::channel_row_column, back.start = sum_start::bias;
-  return convolve(back);
+  return back;
 }
 
 // Adds a row's elements, each times the kernel, to the sums under it.
@@ -62,8 +63,11 @@ void spread_elements(const convolution& of) {
 // Results that take the same places of the kernel lie a step apart. Many of them, in a row or in channels, fill the
 // lanes; wide kernels do so by themselves. Measured: where they are as fast.
 void spread_by_channels(const convolution& of) {
-  if (2 * of.columns.window > of.columns.in * std::min<int64_t>(of.outputs, 6)) return spread_elements(of);
-  if (convolve_backwards(of)) throw std::bad_alloc();
+  const convolution back = turn_back(of);
+  const bool fills_lanes = has_long_steps(back) && of.columns.in >= 4;
+  if (!fills_lanes && 2 * of.columns.window > of.columns.in * std::min<int64_t>(of.outputs, 6))
+    return spread_elements(of);
+  if (convolve(back)) throw std::bad_alloc();
 }
 
 }  // namespace velt

@@ -388,7 +388,8 @@ void check_gaps(size_t groups, size_t inputs, size_t outputs, int64_t row_gap, i
     const int64_t in = (elements - 1) * gap + 1, before = window - 1 - static_cast<int64_t>(below(2));
     return window_axis{in, in + before, window, 1, 1, before + away};
   };
-  layer<T> each(groups, inputs, outputs, axis(5, row_gap), axis(size, column_gap), 2);
+  const bool is_row = window > 32;
+  layer<T> each(groups, inputs, outputs, is_row ? window_axis{5, 5} : axis(5, row_gap), axis(size, column_gap), 2);
   std::vector<T> elements;
   const image_planes expanded = each.of.input;
   for (size_t i = 0; i < 2; ++i)
@@ -418,6 +419,10 @@ TEST(Convolution, ElementsApart) {
         ASSERT_NO_FATAL_FAILURE(check_gaps<half>(3, 1, 1, row_gap, column_gap, window, size));
         ASSERT_NO_FATAL_FAILURE(check_gaps<float>(1, 4, size == 9 ? 35 : 3, row_gap, column_gap, window, size));
       }
+  // Results between two elements fill the lanes.
+  for (const int64_t size : {1, 9, 70})
+    for (const auto& [gap, wide] : {std::pair{32, 96}, {50, 100}, {70, 175}})
+      ASSERT_NO_FATAL_FAILURE(check_gaps<float>(2, 3, 1, 1, gap, wide, size));
   // Windows that lie so far away need no memory for what is between them and the input.
   for (const int64_t away : {1 << 30, -(1 << 30)})
     ASSERT_NO_FATAL_FAILURE(check_gaps<float>(3, 1, 1, 2, 2, 3, 9, away));
