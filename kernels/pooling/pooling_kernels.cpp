@@ -521,6 +521,21 @@ template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t s
   return even;
 }
 
+// For a single window.
+template <class In> void find_tap(const pool_taps& p, const window_axis::taps& lines, int64_t window) {
+  const window_axis::taps places = taps_inside(p.columns, window);
+  float most = maximum::start;
+  int64_t found = -1;
+  for (int64_t i = 0; i < lines.count; ++i) {
+    const auto* const line = static_cast<const typename In::type*>(p.in) +
+                             (lines.place + i * p.rows.dilation) * p.in_line + places.place * p.in_column;
+    for (int64_t k = 0; k < places.count; ++k)
+      if (const float x = to_float(line[k * p.columns.dilation * p.in_column]); x > most)
+        most = x, found = (lines.first + i) * p.columns.window + places.first + k;
+  }
+  p.most[window] = most, p.taps[window] = static_cast<float>(found);
+}
+
 template <class In> void find_taps(const pool_taps& p) {
   using T = typename In::type;
   const window_axis& columns = p.columns;
@@ -531,6 +546,11 @@ template <class In> void find_taps(const pool_taps& p) {
                   begin = first * columns.step - columns.before;
     const bool is_inside =
         begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in;
+    // Few windows leave the lanes idle; in large ones, a new maximum is rare.
+    if (!in_blocks && (n < 4 || columns.window * lines.count > 32)) {
+      for (int64_t i = 0; i < n; ++i) find_tap<In>(p, lines, first + i);
+      continue;
+    }
     block most(maximum::start), found(-1.0f);
     const auto search = [&](const auto& load) {
       for (int64_t i = 0; i < lines.count; ++i) {
