@@ -130,6 +130,36 @@ void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
 
 namespace {
 
+// Whether each output channel is a single result, which sees one channel and nothing outside of it.
+bool has_single_windows(const convolution& of) {
+  const auto is_inside = [](const window_axis& axis) { return axis.out == 1 && !sees_outside(axis); };
+  return of.inputs == 1 && is_inside(of.rows) && is_inside(of.columns) && of.input.type == VELTDataTypeFloat32 &&
+         !of.are_panels && !of.are_turned && !of.is_small && !has_gaps(of) && !has_volumes(of);
+}
+
+// Lanes would stay empty: these sums are plain loops.
+void convolve_single_windows(const convolution& of) {
+  constexpr size_t least_work = size_t{1} << 16;         // products that are worth handing over
+  const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
+  const size_t channels = of.groups * of.outputs, each = static_cast<size_t>(of.rows.window * of.columns.window),
+               together = std::clamp<size_t>(least_work / each, 1, channels), pieces = pieces_of(channels, together);
+  parallel_apply(of.images * pieces, of.threads, [&](size_t i, size_t) {
+    const size_t image = i / pieces, first = i % pieces * together, n = std::min(together, channels - first);
+    auto* const sums = static_cast<float*>(thread_memory(n * sizeof(float)));
+    for (size_t c = 0; c < n; ++c) {
+      const auto* const plane = static_cast<const float*>(of.input.at(image, (first + c) / of.outputs, 0, 0));
+      const float* weight = of.weights + (first + c) * each;
+      float sum = first_value(of, first + c);
+      for (int64_t y = 0; y < of.rows.window; ++y)
+        for (int64_t x = 0; x < of.columns.window; ++x)
+          sum += plane[y * of.rows.dilation * of.input.row + x * of.columns.dilation * of.input.column] * *weight++;
+      sums[c] = sum + last_value(of, first + c);
+    }
+    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of.activation, n, -0.0f);
+    write_rows(narrow, sums, 0, {of.output.at(image, first, 0, 0), 0, of.output.channel, 1, n});
+  });
+}
+
 // How a convolution is computed. Only some ways read panels of weights, and some leave it to others to normalize.
 struct convolution_way {
   void (*compute)(const convolution&);
@@ -185,6 +215,7 @@ void convolve_most_rows(const convolution& given) {
 convolution_way way_of(const convolution& of) {
   if (of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0) return {write_biases, false, false};
   if (of.listed) return {convolve_sparse, false, false};
+  if (has_single_windows(of)) return {convolve_single_windows, false, false};
   if (finishes_most_rows(of)) return {convolve_most_rows, true};
   const bool are_few = has_few_outputs(of);
   if (is_upsampling(of)) return {convolve_upsampling};
