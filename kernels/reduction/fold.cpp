@@ -57,9 +57,11 @@ reduction_plan plan_reduction(const reduction& work) {
   if (work.order == reduction_order::graph) reverse(plan.members, plan.has_rows ? 1 : 0);
 
   const auto& [in, out, of_weights] = plan.groups.stride;
-  const size_t neighbours = plan.groups.size[0];
+  const size_t neighbours = plan.groups.size[0], lines = plan.members.rows();
+  // Many neighbours are worth a way of their own, unless they have few members.
+  const size_t most = lines <= 32 ? 256 : 8;
   if (find_reduction_function(work.function)->step < reduction_step::argmax && !weighted && !plan.has_rows &&
-      plan.members.rank == 1 && plan.members.rows() <= 4096 && plan.groups.rank > 1 && neighbours <= 8 && in[0] == 1 &&
+      plan.members.rank == 1 && lines <= 4096 && plan.groups.rank > 1 && neighbours <= most && in[0] == 1 &&
       in[1] >= 8 && out[0] == 1 && out[1] == static_cast<ptrdiff_t>(neighbours)) {
     plan.neighbours = neighbours;
     plan.groups.remove(0);

@@ -91,7 +91,15 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
       i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
     };
     // Side by side no sum waits for the step before; short ones overlap anyway.
-    while (lines > 32 && details.items - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
+    while (columns <= 8 && lines > 32 && details.items - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
+    for (; columns > 8 && i < details.items; ++i, item += details.item_step, state += columns)
+      for (size_t c = 0; c < columns; c += 8) {
+        const lanes parameter = details.shifts ? lanes::load(details.shifts + (i - 1) * columns + c) : details.epsilon;
+        V folded = start;
+        for (size_t k = 0; k < lines; ++k)
+          folded = Step::join(folded, Step::of(E::load(item + c + static_cast<ptrdiff_t>(k) * line_step), parameter));
+        store(state + c, folded);
+      }
     while (i < details.items) fold_items(std::integral_constant<size_t, 1>{});
     store(state, start);
     fold_details last = details.from((details.items - 1) * columns);
