@@ -76,6 +76,7 @@ class few_outputs {
     cut_rows();
     while (!of.is_small && strip() > most_staged && width_ > least_line) set_width((width_ + 1) / 2);
     if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();         // which terms couldn't name
+    reads_input_ = can_read_input();
     if (!of.is_small && of.start != sum_start::bias_by_channel)
       together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
     list_terms(of.order, terms_);
@@ -103,7 +104,9 @@ class few_outputs {
       const staged_place row = place_of(of.rows, y), column = place_of(of.columns, x);
       const size_t part = (c * rows_.phases + row.phase) * columns_.phases + column.phase;
       const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
-      terms.push_back({static_cast<int32_t>((part * rows_.length + row.at) * columns_.length + column.at),
+      const size_t place = reads_input_ ? c * static_cast<size_t>(of.input.channel)
+                                        : (part * rows_.length + row.at) * columns_.length + column.at;
+      terms.push_back({static_cast<int32_t>(place),
                         static_cast<int32_t>(of.are_panels || finishes_rows_ ? weight * panel_width : weight)});
     });
     terms.insert(terms.end(), terms_read_ahead, term(terms.back()));
@@ -127,6 +130,16 @@ class few_outputs {
   }
 
  private:
+  // Whether lines of the input can be read where they lie: single elements of whole rows, in whole blocks.
+  bool can_read_input() const {
+    const image_planes& in = of_.input;
+    const auto width = static_cast<size_t>(of_.columns.out), rows = static_cast<size_t>(of_.rows.out);
+    return is_pointwise(of_) && !has_volumes(of_) && !finishes_rows_ && !of_.is_small && of_.rows.step == 1 &&
+           of_.columns.step == 1 && in.type == VELTDataTypeFloat32 && in.column == 1 && width_ == width &&
+           in.row == of_.columns.out && (band_ == rows ? rows * width : width) % panel_width == 0 && in.channel >= 0 &&
+           of_.inputs * static_cast<size_t>(in.channel) <= std::numeric_limits<int32_t>::max();
+  }
+
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
 
   // Results that need little more than their sums go to their places at once, or wait for their type in `lines`, as
@@ -203,13 +216,16 @@ class few_outputs {
                  behind = finishes_rows_ ? panel_floats(of_) + waiting : lines * room;
     float* const staged = static_cast<float*>(thread_memory((strip() + slack + behind) * sizeof(float)));
     float *const sums = staged + strip() + slack, *const others = sums + together_ * room;
-    stage(piece, staged);
+    const float* input = staged;
+    if (reads_input_)
+      input = static_cast<float*>(of_.input.at(piece.image, piece.group * of_.inputs, piece.rows.begin, 0));
+    else stage(piece, staged);
     if (finishes_rows_) return add_rows(piece, staged, sums, sums + panel_floats(of_));
     for (size_t k = 0, n; k < of_.outputs; k += n) {
       // Those that have two orders everywhere stay among themselves.
       const size_t apart = by_channel_.empty() ? 0 : of_.outputs % 16;
       n = std::min(together_, (k < apart ? apart : of_.outputs) - k);
-      const line_set some = {piece, staged, k, n, length, room};
+      const line_set some = {piece, input, k, n, length, room};
       if (of_.is_small) add_small_sums({of_, terms_, staged, weights_of(piece.group, k), sums, others, room,
                                         columns_.length, piece.rows.begin, piece.height()});
       else if (of_.start == sum_start::bias_by_channel) add_chains(some, sums, others);
@@ -349,6 +365,7 @@ class few_outputs {
   size_t seen_ = 1;                      // elements of a staged line that windows reach
   size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
   size_t together_ = 1;                  // and output channels
+  bool reads_input_ = false;             // where it lies
   std::vector<term> by_channel_;         // for orders that depend on the place
   std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
 };
