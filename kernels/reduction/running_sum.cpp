@@ -5,6 +5,8 @@
 #include "kernels/data_movement/lines.h"
 #include "kernels/reduction/kernel_tables.h"
 
+#include <algorithm>
+
 namespace velt {
 namespace {
 
@@ -45,7 +47,8 @@ class runner {
   ptrdiff_t step(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 1; }
 
   void run_columns(ptrdiff_t out, ptrdiff_t in, size_t width) const {
-    alignas(64) std::byte sums[(most_sums + 8) * sizeof(float)] = {};
+    alignas(64) std::byte sums[(most_sums + 8) * sizeof(float)];
+    std::fill_n(sums, (width + 8) * sizeof(float), std::byte{0});        // few, mostly
     const ptrdiff_t last = work_.reverse ? static_cast<ptrdiff_t>(length_) - 1 : 0, sign = work_.reverse ? -1 : 1;
     kernels_.columns(sums, out_ + bytes(out + last * step(1)), in_ + bytes(in + last * step(0)), width, length_,
                      sign * step(1), sign * step(0), work_.exclusive);
