@@ -148,7 +148,8 @@ bool own_constants(convolution_filter& filter, const filter_parameters* paramete
   const char* const no_memory = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
   const bool has_given_panels = are_given_panels(filter);
   convolution of = convolution_of(filter, 1);
-  const size_t panels = has_given_panels ? panel_elements(outputs, w.size[0] * w.size[1] * w.size[2], 32)
+  const size_t panels = uses_given         ? 0
+                        : has_given_panels ? panel_elements(outputs, w.size[0] * w.size[1] * w.size[2], 32)
                         : filter.engine.kind == convolution_engine::terms ? count_panels(of)
                                                                           : 0,
                weights = uses_given ? 0 : round_up(panels ? panels : weight_count(filter), 16);

@@ -58,6 +58,26 @@ TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
   EXPECT_THAT(log.take(), testing::HasSubstr("Invalid filter"));
 }
 
+// Many kernels for each channel are computed as panels, which a layer has no memory for where it reads the caller's.
+TEST(ConvolutionFilter, ManyKernelsOfAChannelStayWithTheCaller) {
+  constexpr size_t channels = 2, kernels = 32;
+  std::vector<float> w(channels * kernels), x = {1, 2, 3, 4}, y(2 * w.size()), b(w.size(), 0.5f);
+  for (size_t i = 0; i < w.size(); ++i) w[i] = static_cast<float>(i);
+  conv_layer_parameters p{};
+  p.i_desc = shaped(VELTDataLayoutImageCHW, {2, 1, channels});
+  p.o_desc = shaped(VELTDataLayoutImageCHW, {2, 1, w.size()});
+  p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {1, 1, channels, kernels}, w.data());
+  p.bias = shaped(VELTDataLayoutVector, {w.size()}, b.data());
+  filter_parameters parameters{};
+  parameters.flags = VELTFlagsUseClientPtr;
+  const Filter filter(VELTFilterCreateLayerDepthwiseConvolution(&p, &parameters));
+  ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
+  for (size_t i = 0; i < y.size(); ++i) {
+    const size_t channel = i / 2 / kernels, kernel = i / 2 % kernels;
+    EXPECT_EQ(y[i], x[channel * 2 + i % 2] * w[kernel * channels + channel] + 0.5f) << i;
+  }
+}
+
 // Beside the padding of either axis, explicit pads don't count.
 TEST(ConvolutionFilter, PaddingReplacesExplicitPads) {
   for (const bool is_transposed : {false, true}) {
