@@ -168,9 +168,9 @@ struct convolution_way {
 
 // Whether sums are faster with positions in the lanes than with output channels, of which a panel holds 32.
 bool has_few_outputs(const convolution& of) {
-  if (of.winograd) return false;
+  const bool reads_floats = of.input.type == VELTDataTypeFloat32;      // where they lie, if they are single points
+  if (of.winograd || (is_pointwise(of) && (of.outputs >= 8 || reads_floats))) return false;
   if (of.outputs < 8) return true;
-  if (is_pointwise(of)) return false;
   // Measured: half of a panel is few, but in short rows. Weights have to be arranged for either way.
   if (of.are_turned || has_gaps(of))
     return of.outputs <= 16 && static_cast<int64_t>(of.outputs) * of.column_gap < 2 * of.columns.out &&
