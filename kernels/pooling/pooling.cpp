@@ -256,10 +256,10 @@ void pool_planes::pool_laid_out(const std::byte* in, std::byte* out, const windo
         set_axes(room, to.axes);
         if (pool_.function == pool_function::maximum) {            // which walk all that lies between lines
           set_distances(room);
-          kernels_.lay_out(room, in, in_);
+          functions_.lay_out(room, in, in_, pool_.function);
           table.join_maxima(room, pool_.order);
         } else {
-          kernels_.lay_out(room, in, in_);
+          functions_.lay_out(room, in, in_, pool_.function);
           table.join_sums[pool_.function == pool_function::l2](room, sums_, to.scale);
         }
         functions_.write(room, to);

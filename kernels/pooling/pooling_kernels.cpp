@@ -18,12 +18,12 @@ inline float max(float a, float b) { return a > b ? a : b; }
 inline float sqrt(float x) { return std::sqrt(x); }
 
 struct maximum {
+  static constexpr pool_function function = pool_function::maximum;
   static constexpr float start = -std::numeric_limits<float>::infinity();
   static constexpr bool adds = false, scales = false, in_order = false;
   template <class V> static V element(V x) { return x; }
   // Of two that meet at a NaN the later one stays.
   template <class V> static V join(V so_far, V x) { return max(so_far, x); }
-  template <class V> static V laid_out(V x) { return max(x, V(start)); }       // without any NaN
   template <class V> static V scaled(V x, V) { return x; }
   template <class V> static V end(V x) { return x; }
 };
@@ -36,11 +36,11 @@ struct maximum_number : maximum {                        // a NaN only where not
 #endif
 };
 struct average {
+  static constexpr pool_function function = pool_function::average;
   static constexpr float start = 0;
   static constexpr bool adds = true, scales = true, in_order = false;
   template <class V> static V element(V x) { return x; }
   template <class V> static V join(V so_far, V x) { return so_far + x; }
-  template <class V> static V laid_out(V x) { return x; }
   template <class V> static V scaled(V x, V factor) { return x * factor; }
   template <class V> static V end(V x) { return x; }
 };
@@ -48,12 +48,18 @@ struct average_in_order : average {                       // element after eleme
   static constexpr bool in_order = true;
 };
 struct l2 : average {
+  static constexpr pool_function function = pool_function::l2;
   static constexpr bool scales = false;
   template <class V> static V element(V x) { return x * x; }
-  template <class V> static V laid_out(V x) { return x * x; }
   template <class V> static V scaled(V x, V) { return x; }
   template <class V> static V end(V x) { return sqrt(x); }
 };
+
+// An element as windows of any size take it: no NaN is the maximum.
+template <class V> V prepared(pool_function function, V x) {
+  if (function == pool_function::maximum) return max(x, V(maximum::start));
+  return function == pool_function::l2 ? x * x : x;
+}
 
 // K of them in order: sums of four as (0 + 1) + (2 + 3). Maxima take only those that `inside` has, if it is there.
 template <class Pool, int K, class V> V join_all(const V (&x)[K], const V* inside = nullptr) {
@@ -258,6 +264,8 @@ template <class T> struct plane_lines {
   ptrdiff_t in_row, in_plane;
   float* to;
   int64_t to_row, to_plane;
+  pool_function function;
+  float outside;                         // what lies outside of the image
 };
 
 // Calls f(row, plane, element) for all blocks of lines. The last block of a line reaches back, so that it ends there.
@@ -292,19 +300,22 @@ template <size_t n> void part(block (&x)[n]) {
 }
 
 // Lines whose elements are parted in blocks.
-template <class Pool, class In, size_t step>
+template <class In, size_t step>
 [[gnu::flatten]] void lay_out_blocks(const pool_room::axis& columns, const plane_lines<typename In::type>& lines) {
   constexpr auto n = static_cast<int64_t>(step);
   const int64_t phases = columns.phases(), distance = columns.phase, before = columns.before;
-  bounded_row<In> row{nullptr, before, before + columns.in, Pool::start};
+  const pool_function function = lines.function;
+  bounded_row<In> row{nullptr, before, before + columns.in, lines.outside};
   each_block_of(lines.rows, lines.planes, columns.places(), [&](int64_t y, int64_t z, int64_t i) {
     row.data = lines.in + y * lines.in_row + z * lines.in_plane - before;
     block x[step];
     const auto load = [&](const auto& from) {
-      for (int64_t k = 0; k < n; ++k) x[k] = Pool::laid_out(from.template load<block>(i * n + k * pool_block));
+      for (int64_t k = 0; k < n; ++k) x[k] = from.template load<block>(i * n + k * pool_block);
     };
     if (i * n >= row.first && (i + pool_block) * n <= row.end) load(endless_row<In>{row.data});
     else load(row);
+    if (function != pool_function::average)
+      for (block& element : x) element = prepared(function, element);
     part(x);
     float* const to = lines.to + y * lines.to_row + z * lines.to_plane + i;
     for (int64_t phase = 0; phase < n; ++phase)
@@ -312,11 +323,11 @@ template <class Pool, class In, size_t step>
   });
 }
 
-template <class Pool, class In>
+template <class In>
 void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane_lines<typename In::type>& lines) {
   if (stride == 1 && columns.step <= int64_t{longest_short_row})
     return with_length(static_cast<size_t>(columns.step),
-                       [&](auto step) { lay_out_blocks<Pool, In, step>(columns, lines); });
+                       [&](auto step) { lay_out_blocks<In, step>(columns, lines); });
   const int64_t phases = columns.phases(), places = columns.places();
   for (int64_t y = 0; y < lines.rows; ++y)
     for (int64_t z = 0; z < lines.planes; ++z)
@@ -325,13 +336,16 @@ void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane
           const int64_t x = i * columns.step + phase - columns.before;
           const bool is_inside = x >= 0 && x < columns.in;
           lines.to[y * lines.to_row + z * lines.to_plane + phase * columns.phase + i] =
-              is_inside ? Pool::laid_out(to_float(lines.in[y * lines.in_row + z * lines.in_plane + x * stride]))
-                        : Pool::start;
+              is_inside ? prepared(lines.function,
+                                   to_float(lines.in[y * lines.in_row + z * lines.in_plane + x * stride]))
+                        : lines.outside;
         }
 }
 
-template <class Pool, class In> void lay_out(const pool_room& room, const void* in, const pool_strides& strides) {
+template <class In>
+void lay_out(const pool_room& room, const void* in, const pool_strides& strides, pool_function function) {
   const auto& [depth, rows, columns, data] = room;
+  const float outside = function == pool_function::maximum ? maximum::start : 0;
   // The places of a phase that lie inside of the image.
   struct places { int64_t begin, end; };
   const auto find_inside = [](const pool_room::axis& axis, int64_t phase) {
@@ -343,18 +357,19 @@ template <class Pool, class In> void lay_out(const pool_room& room, const void* 
     for (int64_t phase = 0; phase < rows.phases(); ++phase) {
       const places planes = find_inside(depth, deep), lines = find_inside(rows, phase);
       float* const to = data + deep * depth.phase + phase * rows.phase;
-      lay_out_lines<Pool, In>(
+      lay_out_lines<In>(
           columns, strides.column,
           {lines.end - lines.begin, planes.end - planes.begin,
            static_cast<const typename In::type*>(in) +
                (lines.begin * rows.step + phase - rows.before) * strides.line +
                (planes.begin * depth.step + deep - depth.before) * strides.depth,
            rows.step * strides.line, depth.step * strides.depth,
-           to + lines.begin * rows.distance + planes.begin * depth.distance, rows.distance, depth.distance});
+           to + lines.begin * rows.distance + planes.begin * depth.distance, rows.distance, depth.distance,
+           function, outside});
       const auto fill = [&](int64_t line, int64_t begin, int64_t end) {
         for (int64_t k = 0; k < columns.phases() && begin < end; ++k)
           std::fill_n(to + line * rows.distance + begin * depth.distance + k * columns.phase,
-                      (end - begin) * depth.distance, Pool::start);
+                      (end - begin) * depth.distance, outside);
       };
       for (int64_t line = 0; line < rows.places(); ++line) {
         const bool is_inside = line >= lines.begin && line < lines.end;
@@ -495,7 +510,7 @@ void one_by_one(const void* in, const pool_strides& strides, pool_order order, c
                       (high.place + line * rows.dilation) * strides.line +
                       (wide.place + column * columns.dilation) * strides.column;
       for (int64_t i = 0; i < deep.count; ++i, x += depth.dilation * strides.depth)
-        result = Pool::join(Pool::laid_out(to_float(*x)), result);
+        result = Pool::join(prepared(Pool::function, to_float(*x)), result);
     };
     const bool by_lines = order == pool_order::lines;
     for (int64_t i = 0; i < (by_lines ? high : wide).count; ++i)
@@ -648,13 +663,14 @@ constexpr void (*small_windows[3][2])(const pool_plane&) = {
     {by_lines<Pool, 3, 1, In, Out>, by_lines<Pool, 3, 2, In, Out>},
     {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}};
 template <class Pool, class In, class Out>
-constexpr pool_kernels kernels = {small_windows<Pool, In, Out>, lay_out<Pool, In>, one_by_one<Pool, In, Out>};
+constexpr pool_kernels kernels = {small_windows<Pool, In, Out>, one_by_one<Pool, In, Out>};
 template <class In, class Out>
 constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
                                       small_windows<maximum_number, In, Out>,
                                       {by_lines<average_in_order, 2, 2, In, Out>,
                                        by_lines<average_in_order, 3, 2, In, Out>,
                                        by_lines<average_in_order, 4, 2, In, Out>},
+                                      lay_out<In>,
                                       write<Out>,
                                       find_taps<In>,
                                       sum_elements<In>};

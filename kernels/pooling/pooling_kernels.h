@@ -112,13 +112,13 @@ struct pool_repeats {
 using pools_by_lines = void (*const (*)[2])(const pool_plane&);              // [window - 2][step - 1]
 struct pool_kernels {
   pools_by_lines by_lines;
-  void (*lay_out)(const pool_room&, const void* in, const pool_strides&);
   void (*one_by_one)(const void* in, const pool_strides&, pool_order, const pool_results&);
 };
 struct pool_functions {
   pool_kernels of[3];                                    // [function]
   pools_by_lines numbers_by_lines;                       // maxima that leave out each NaN
   void (*averages_in_order[3])(const pool_plane&);       // [window - 2], at step 2; rows have the whole factor
+  void (*lay_out)(const pool_room&, const void* in, const pool_strides&, pool_function);
   void (*write)(const pool_room&, const pool_results&);
   void (*find_taps)(const pool_taps&);
   float (*sum)(const void* elements, size_t n);
