@@ -72,7 +72,7 @@ void softmax_rows(VELTDataType type, softmax_kind kind, void* out, const void* i
   const activation_type t = type_of(type);
   if (t == activation_types) return;
   const softmax_kernels& kernels = for_this_processor(softmaxes);
-  if (!kernels.rows[t][static_cast<size_t>(kind)](out, in, rows, row_length, row_stride)) complain_about_sum(t);
+  if (!kernels.rows[t](kind, out, in, rows, row_length, row_stride)) complain_about_sum(t);
 }
 
 void softmax_each_row(VELTDataType type, softmax_kind kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
@@ -80,7 +80,7 @@ void softmax_each_row(VELTDataType type, softmax_kind kind, softmax_rows_at<void
   const activation_type t = type_of(type);
   if (t == activation_types) return;
   const softmax_kernels& kernels = for_this_processor(softmaxes);
-  if (!kernels.each_row[t][static_cast<size_t>(kind)](out, in, rows, row_length)) complain_about_sum(t);
+  if (!kernels.each_row[t](kind, out, in, rows, row_length)) complain_about_sum(t);
 }
 
 void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
@@ -88,7 +88,7 @@ void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void
   const activation_type t = type_of(type);
   if (t == activation_types || axis_size == 0) return;
   const softmax_kernels& kernels = for_this_processor(softmaxes);
-  kernels.columns[t][static_cast<size_t>(kind)](out, in, axis_size, columns, out_axis_stride, in_axis_stride);
+  kernels.columns[t](kind, out, in, axis_size, columns, out_axis_stride, in_axis_stride);
 }
 
 // --- Gradients -------------------------------------------------------------------------------------

@@ -24,15 +24,14 @@ template <class Kernel, class F> consteval std::array<Kernel, activation_functio
 using activation_kernel = void (*)(void* out, const void* in, size_t n, float bias, float alpha, float beta);
 using activation_kernels = std::array<activation_kernel, activation_function_count>;
 
-// By type, softmax and log-softmax.
 struct softmax_kernels {
   // False when the sum of the exponentials is 0.
-  bool (*rows[activation_types][2])(void* out, const void* in, size_t rows, size_t length, size_t stride);
-  void (*columns[activation_types][2])(void* out, const void* in, size_t axis_size, size_t columns, size_t out_stride,
-                                       size_t in_stride);
+  bool (*rows[activation_types])(softmax_kind, void* out, const void* in, size_t rows, size_t length, size_t stride);
+  void (*columns[activation_types])(softmax_kind, void* out, const void* in, size_t axis_size, size_t columns,
+                                    size_t out_stride, size_t in_stride);
   // As `rows`, but each row has a softmax of its own.
-  bool (*each_row[activation_types][2])(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows,
-                                        size_t length);
+  bool (*each_row[activation_types])(softmax_kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
+                                     size_t rows, size_t length);
 };
 
 // Gradients are formed in fp32, a piece at a time: the drivers widen what they read and round what they write.

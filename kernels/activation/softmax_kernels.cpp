@@ -12,14 +12,26 @@ namespace {
 constexpr size_t several = lanes_of<several_lanes>;
 
 // The last step, in place. Nothing becomes of a sum of 0.
-template <class E, softmax_kind kind> void normalise(typename E::type* row, size_t n, float sum) {
+template <class E> void normalise(softmax_kind kind, typename E::type* row, size_t n, float sum) {
   if (sum == 0) return;
   const lanes change = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
   each_block<E>(row, n, [=](lanes x) { return kind == softmax_kind::softmax ? x * change : x + change; }, run<E>{row});
 }
 
-template <class E, softmax_kind kind>
-bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size_t stride) {
+// Writes the exponentials of a row, or its distances from the largest element, and adds the exponentials to `start`.
+template <class E>
+float add_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float most, size_t n,
+                       float start) {
+  const auto add = [&](auto row) {
+    row.add(out, run<E>{in}, most, n);
+    return row.sum(start);
+  };
+  return kind == softmax_kind::softmax ? add(exponentials<E, softmax_kind::softmax>())
+                                       : add(exponentials<E, softmax_kind::log_softmax>());
+}
+
+template <class E>
+bool softmax_of_rows(softmax_kind kind, void* out, const void* in, size_t rows, size_t length, size_t stride) {
   auto* to = static_cast<typename E::type*>(out);
   const auto* from = static_cast<const typename E::type*>(in);
   if (length == stride) length *= rows, rows = rows != 0;
@@ -27,19 +39,16 @@ bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size
   for (size_t row = 0; row < rows; ++row) of_all.add_row(run<E>{from + row * stride}, length);
   const float most = of_all.value();
   float sum = 0;
-  for (size_t row = 0; row < rows; ++row) {
-    exponentials<E, kind> of_row;
-    of_row.add(to + row * stride, run<E>{from + row * stride}, most, length);
-    sum = of_row.sum(sum);
-  }
-  for (size_t row = 0; row < rows; ++row) normalise<E, kind>(to + row * stride, length, sum);
+  for (size_t row = 0; row < rows; ++row)
+    sum = add_exponentials<E>(kind, to + row * stride, from + row * stride, most, length, sum);
+  for (size_t row = 0; row < rows; ++row) normalise<E>(kind, to + row * stride, length, sum);
   return sum != 0;
 }
 
 // Many rows with a softmax each. Short ones take every step together: they don't wait for each other then.
-template <class E, softmax_kind kind>
-bool softmax_of_long_rows(softmax_rows_at<typename E::type> out, softmax_rows_at<const typename E::type> in,
-                          size_t rows, size_t length) {
+template <class E>
+bool softmax_of_long_rows(softmax_kind kind, softmax_rows_at<typename E::type> out,
+                          softmax_rows_at<const typename E::type> in, size_t rows, size_t length) {
   constexpr size_t most_rows = 16, most_elements = 2048;
   const size_t together = std::clamp<size_t>(most_elements / (length + 1), 1, most_rows);
   bool has_sums = true;
@@ -51,13 +60,11 @@ bool softmax_of_long_rows(softmax_rows_at<typename E::type> out, softmax_rows_at
       of_row.add_row(run<E>{in.data + row * in.row_stride}, length);
       most[row - first] = of_row.value();
     }
+    for (size_t row = first; row < end; ++row)
+      sums[row - first] = add_exponentials<E>(kind, out.data + row * out.row_stride, in.data + row * in.row_stride,
+                                              most[row - first], length, 0);
     for (size_t row = first; row < end; ++row) {
-      exponentials<E, kind> of_row;
-      of_row.add(out.data + row * out.row_stride, run<E>{in.data + row * in.row_stride}, most[row - first], length);
-      sums[row - first] = of_row.sum(0);
-    }
-    for (size_t row = first; row < end; ++row) {
-      normalise<E, kind>(out.data + row * out.row_stride, length, sums[row - first]);
+      normalise<E>(kind, out.data + row * out.row_stride, length, sums[row - first]);
       has_sums = has_sums && sums[row - first] != 0;
     }
   }
@@ -96,15 +103,15 @@ template <class F> void each_columns(size_t columns, const F& f) {
 }
 
 // The first n lanes have a row each, and sum it in the order of `softmax_of_rows`. False when nothing is in a sum.
-template <class E, softmax_kind kind, class V, class In, class Out>
-bool softmax_in_lanes(const Out& out, const In& in, size_t length, size_t n) {
-  constexpr bool is_logarithm = kind == softmax_kind::log_softmax;
-  const V none(0.0f);
+template <class E, class V, class In, class Out>
+bool softmax_in_lanes(softmax_kind kind, const Out& out, const In& in, size_t length, size_t n) {
+  const bool is_logarithm = kind == softmax_kind::log_softmax;
+  const V none(0.0f), keeps_distances = V(is_logarithm ? 0.0f : 1.0f) == none;
   V most(std::numeric_limits<float>::lowest());
   for (size_t a = 0; a < length; ++a) most = max(in.load(a), most);
   const auto exponential = [&](size_t a) {
     const V distance = in.load(a) - most, e = exp_below(distance);
-    out.store(a, rounded<E>(is_logarithm ? distance : e));
+    out.store(a, rounded<E>(select(keeps_distances, distance, e)));
     return e;
   };
   V part[8] = {none, none, none, none, none, none, none, none};
@@ -117,14 +124,14 @@ bool softmax_in_lanes(const Out& out, const In& in, size_t length, size_t n) {
   alignas(64) float sums[lanes_of<V>], shifts[lanes_of<V>] = {};
   bool has_sums = true;
   sum.store(sums);
-  for (size_t r = 0; r < n; ++r) {
-    has_sums = has_sums && sums[r] != 0;
-    if (is_logarithm) shifts[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
-  }
-  const V factor = select(sum == none, V(1.0f), V(1.0f) / sum), shift = V::load(shifts);
-  for (size_t a = 0; a < length; ++a) {
-    const V y = out.load(a);
-    out.store(a, is_logarithm ? y + shift : y * factor);
+  for (size_t r = 0; r < n; ++r) has_sums = has_sums && sums[r] != 0;
+  if (is_logarithm) {
+    for (size_t r = 0; r < n; ++r) shifts[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
+    const V shift = V::load(shifts);
+    for (size_t a = 0; a < length; ++a) out.store(a, out.load(a) + shift);
+  } else {
+    const V factor = select(sum == none, V(1.0f), V(1.0f) / sum);
+    for (size_t a = 0; a < length; ++a) out.store(a, out.load(a) * factor);
   }
   return has_sums;
 }
@@ -169,11 +176,11 @@ template <size_t n> struct register_lines {
   void store(size_t a, sixteen_rows value) const { x[a] = value; }
 };
 
-template <class E, softmax_kind kind, size_t n> bool softmax_of_points(float* out, const float* x, size_t rows) {
+template <class E, size_t n> bool softmax_of_points(softmax_kind kind, float* out, const float* x, size_t rows) {
   bool has_sums = true;
   each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
     const register_lines<n> lines{x};
-    has_sums &= softmax_in_lanes<E, kind, sixteen_rows>(lines, lines, n, count);
+    has_sums &= softmax_in_lanes<E, sixteen_rows>(kind, lines, lines, n, count);
     if (count == 16) return store_rows(out + first * n, x);
     float last[16 * n];
     store_rows(last, x);
@@ -182,18 +189,19 @@ template <class E, softmax_kind kind, size_t n> bool softmax_of_points(float* ou
   return has_sums;
 }
 // Rows of a few elements that follow each other.
-template <class E, softmax_kind kind>
-bool softmax_of_points(typename E::type* out, const typename E::type* x, size_t rows, size_t length) {
+template <class E>
+bool softmax_of_points(softmax_kind kind, typename E::type* out, const typename E::type* x, size_t rows,
+                       size_t length) {
   bool has_sums = true;
   with_length(length, [&](auto n) {
-    if constexpr (std::is_same_v<E, f32>) has_sums = softmax_of_points<E, kind, n>(out, x, rows);
+    if constexpr (std::is_same_v<E, f32>) has_sums = softmax_of_points<E, n>(kind, out, x, rows);
     else
       for (size_t some; rows != 0; rows -= some, x += some * n, out += some * n) {
         const auto same = [](auto v) { return v; };
         float wide[256 * n];
         some = std::min<size_t>(256, rows);
         each_several_blocks<f32>(wide, some * n, same, run<E>{x});
-        has_sums &= softmax_of_points<E, kind, n>(wide, wide, some);
+        has_sums &= softmax_of_points<E, n>(kind, wide, wide, some);
         each_several_blocks<E>(out, some * n, same, run<f32>{wide});
       }
   });
@@ -201,25 +209,26 @@ bool softmax_of_points(typename E::type* out, const typename E::type* x, size_t 
 }
 
 // Many rows, each in a lane of its own: short ones are turned, neighbours lie as they should.
-template <class E, softmax_kind kind>
-bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows, size_t length) {
+template <class E>
+bool softmax_of_each_row(softmax_kind kind, softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows,
+                         size_t length) {
   using V = several_lanes;
   using T = typename E::type;
   auto* to = static_cast<T*>(out.data);
   const auto* from = static_cast<const T*>(in.data);
   bool has_sums = true;
   if (in.stride == 1 && out.stride == 1 && (rows == 1 || length > velt::longest_short_row))
-    return softmax_of_long_rows<E, kind>({to, out.row_stride}, {from, in.row_stride}, rows, length);
+    return softmax_of_long_rows<E>(kind, {to, out.row_stride}, {from, in.row_stride}, rows, length);
   if (length > velt::longest_short_row) {
     each_columns(rows, [&]<class W>(std::type_identity<W>, size_t i, size_t n) {
-      has_sums &= softmax_in_lanes<E, kind, W>(column_block<E, W, T>{to + i, out.stride, n},
+      has_sums &= softmax_in_lanes<E, W>(kind, column_block<E, W, T>{to + i, out.stride, n},
                                                column_block<E, W, const T>{from + i, in.stride, n}, length, n);
     });
     return has_sums;
   }
   if (length <= VELT_ISA::longest_short_row && in.stride == 1 && out.stride == 1 && in.row_stride == length &&
       out.row_stride == length)
-    return softmax_of_points<E, kind>(to, from, rows, length);
+    return softmax_of_points<E>(kind, to, from, rows, length);
   turned_rows turned;
   const column_block<f32, V, float> lines{turned.line[0], several, several};
   for (; rows > 0; from += several * in.row_stride, to += several * out.row_stride) {
@@ -229,7 +238,7 @@ bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> 
     else
       for (size_t a = 0; a < length; ++a)
         for (size_t r = 0; r < n; ++r) turned.line[a][r] = to_float(from[r * in.row_stride + a * in.stride]);
-    has_sums &= softmax_in_lanes<E, kind, V>(lines, lines, length, n);
+    has_sums &= softmax_in_lanes<E, V>(kind, lines, lines, length, n);
     if (out.stride == 1) turned.write<E>(to, out.row_stride, n, length);
     else
       for (size_t a = 0; a < length; ++a)
@@ -239,9 +248,9 @@ bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> 
 }
 
 // The sums of long sets pass through memory, for which short ones would wait.
-template <class E, softmax_kind kind, bool is_long, class V>
-void columns_of(const column_block<E, V, typename E::type>& out, const column_block<E, V, const typename E::type>& in,
-                size_t length) {
+template <class E, bool is_long, class V>
+void columns_of(softmax_kind kind, const column_block<E, V, typename E::type>& out,
+                const column_block<E, V, const typename E::type>& in, size_t length) {
   V most(-infinity), sum(0.0f);
   for (size_t a = 0; a < length; ++a) most = max(in.load(a), most);
   const auto add = [&](range lines) {
@@ -265,32 +274,24 @@ void columns_of(const column_block<E, V, typename E::type>& out, const column_bl
   }
 }
 
-template <class E, softmax_kind kind>
-void softmax_of_columns(void* out, const void* in, size_t axis_size, size_t columns, size_t out_stride,
-                        size_t in_stride) {
+template <class E>
+void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
+                        size_t out_stride, size_t in_stride) {
   auto* to = static_cast<typename E::type*>(out);
   const auto* from = static_cast<const typename E::type*>(in);
   each_columns(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
     const column_block<E, V, typename E::type> block{to + i, out_stride, n};
     const column_block<E, V, const typename E::type> given{from + i, in_stride, n};
-    if (axis_size > 1024) columns_of<E, kind, true>(block, given, axis_size);
-    else columns_of<E, kind, false>(block, given, axis_size);
+    if (axis_size > 1024) columns_of<E, true>(kind, block, given, axis_size);
+    else columns_of<E, false>(kind, block, given, axis_size);
   });
 }
-
-constexpr auto softmax = softmax_kind::softmax, log_softmax = softmax_kind::log_softmax;
 
 }  // namespace
 
 constinit const softmax_kernels softmaxes = {
-    {{softmax_of_rows<f32, softmax>, softmax_of_rows<f32, log_softmax>},
-     {softmax_of_rows<f16, softmax>, softmax_of_rows<f16, log_softmax>},
-     {softmax_of_rows<b16, softmax>, softmax_of_rows<b16, log_softmax>}},
-    {{softmax_of_columns<f32, softmax>, softmax_of_columns<f32, log_softmax>},
-     {softmax_of_columns<f16, softmax>, softmax_of_columns<f16, log_softmax>},
-     {softmax_of_columns<b16, softmax>, softmax_of_columns<b16, log_softmax>}},
-    {{softmax_of_each_row<f32, softmax>, softmax_of_each_row<f32, log_softmax>},
-     {softmax_of_each_row<f16, softmax>, softmax_of_each_row<f16, log_softmax>},
-     {softmax_of_each_row<b16, softmax>, softmax_of_each_row<b16, log_softmax>}}};
+    {softmax_of_rows<f32>, softmax_of_rows<f16>, softmax_of_rows<b16>},
+    {softmax_of_columns<f32>, softmax_of_columns<f16>, softmax_of_columns<b16>},
+    {softmax_of_each_row<f32>, softmax_of_each_row<f16>, softmax_of_each_row<b16>}};
 
 }  // namespace velt::VELT_ISA

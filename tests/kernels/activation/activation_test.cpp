@@ -340,13 +340,13 @@ TEST(Softmax, RowsKeepTheirSums) {
                                        0.0314819887f,   0.0855769217f, 0.232622206f,   0.632332683f};
   for (const build& b : builds) {
     std::vector<float> y(8);
-    EXPECT_TRUE(b.softmaxes.rows[0][0](y.data(), steps.data(), 1, 8, 8));
+    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, y.data(), steps.data(), 1, 8, 8));
     EXPECT_EQ(y, expected) << b.name;
-    EXPECT_TRUE(b.softmaxes.rows[0][1](y.data(), steps.data(), 1, 8, 8));
+    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::log_softmax, y.data(), steps.data(), 1, 8, 8));
     for (size_t i = 0; i < 8; ++i) EXPECT_NEAR(y[i], std::log(expected[i]), 1e-6);
     // Two rows are one set, and what lies between them stays.
     std::vector<float> apart = {0, 1, 2, 3, nan, nan, 4, 5, 6, 7};
-    EXPECT_TRUE(b.softmaxes.rows[0][0](apart.data(), apart.data(), 2, 4, 6));
+    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, apart.data(), apart.data(), 2, 4, 6));
     EXPECT_NEAR(apart[3], expected[3], 1e-8);
     EXPECT_NEAR(apart[9], expected[7], 1e-7);
     EXPECT_TRUE(same_bits(apart[4], nan));
@@ -354,13 +354,13 @@ TEST(Softmax, RowsKeepTheirSums) {
     for (size_t n : {3, 11}) {
       std::vector<float> x(n, 1);
       x[1] = nan;
-      EXPECT_TRUE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, n, n));
+      EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, x.data(), x.data(), 1, n, n));
       EXPECT_TRUE(same_bits(x[0], nan));
       x.assign(n, -inf);
-      EXPECT_FALSE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, n, n));
+      EXPECT_FALSE(b.softmaxes.rows[0](softmax_kind::softmax, x.data(), x.data(), 1, n, n));
       EXPECT_EQ(x, std::vector<float>(n, 0));
     }
-    EXPECT_FALSE(b.softmaxes.rows[0][1](y.data(), y.data(), 0, 3, 4));
+    EXPECT_FALSE(b.softmaxes.rows[0](softmax_kind::log_softmax, y.data(), y.data(), 0, 3, 4));
   }
 }
 
@@ -375,10 +375,11 @@ TEST(Softmax, IsAccurateInEveryShape) {
         elements x(type, values);
         const double allowed = type == activation_fp32 ? 2e-6 : type == activation_fp16 ? 1e-2 : 6e-2;
         for (const build& b : builds)
-          for (size_t logarithm : {0, 1}) {
+          for (const softmax_kind kind : {softmax_kind::softmax, softmax_kind::log_softmax}) {
+            const bool logarithm = kind == softmax_kind::log_softmax;
             elements across = x, each = x;
-            b.softmaxes.columns[type][logarithm](across.data(), across.data(), axis, columns, columns, columns);
-            b.softmaxes.each_row[type][logarithm]({each.data(), 1, columns}, {each.data(), 1, columns}, columns, axis);
+            b.softmaxes.columns[type](kind, across.data(), across.data(), axis, columns, columns, columns);
+            b.softmaxes.each_row[type](kind, {each.data(), 1, columns}, {each.data(), 1, columns}, columns, axis);
             for (size_t i = 0; i < columns; ++i) {
               double sum = 0;
               for (size_t a = 0; a < axis; ++a) sum += std::exp(double{x[a * columns + i]});
@@ -396,7 +397,7 @@ TEST(Softmax, IsAccurateInEveryShape) {
               for (size_t i = 0; i < columns; ++i)
                 for (size_t a = 0; a < axis; ++a) turned[i * row + a] = x[a * columns + i];
               elements rows(type, turned);
-              b.softmaxes.each_row[type][logarithm]({rows.data(), row}, {rows.data(), row}, columns, axis);
+              b.softmaxes.each_row[type](kind, {rows.data(), row}, {rows.data(), row}, columns, axis);
               for (size_t i = 0; i < columns * row; ++i)
                 ASSERT_EQ(rows[i], i % row < axis ? each[i % row * columns + i / row] : 0) << b.name << " " << axis;
             }
@@ -404,7 +405,7 @@ TEST(Softmax, IsAccurateInEveryShape) {
             std::vector<float> last(axis);
             for (size_t a = 0; a < axis; ++a) last[a] = x[(a + 1) * columns - 1];
             elements y(type, last);
-            EXPECT_TRUE(b.softmaxes.rows[type][logarithm](y.data(), y.data(), 1, axis, axis));
+            EXPECT_TRUE(b.softmaxes.rows[type](kind, y.data(), y.data(), 1, axis, axis));
             for (size_t a = 0; a < axis; ++a) {
               const size_t i = (a + 1) * columns - 1;
               ASSERT_NEAR(y[a], across[i], allowed * std::max(0.1f, std::abs(y[a])));
