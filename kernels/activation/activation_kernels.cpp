@@ -17,7 +17,7 @@ template <class V> V log_one_plus_exp(V t) {
 // For every code that `is_elementwise`.
 template <int code, class V> V function_of(V v, V alpha, V beta) {
   const V zero(0.0f), one(1.0f);
-  switch (code) {
+  switch (listed<code>) {
     case VELTActivationFunctionReLU: return max(v, zero);                                              // NaN: 0
     case VELTActivationFunctionReLU6: return min(max(v, zero), V(6.0f));                               // NaN: 0
     case VELTActivationFunctionLeakyReLU: return select(has_sign(v), alpha * v, v);
@@ -60,8 +60,17 @@ template <int code, class V> V function_of(V v, V alpha, V beta) {
     case VELTActivationFunctionGELU: return erfc(v * V(-0.70710677f)) * (v * V(0.5f));
     case VELTActivationFunctionGELUApproxTanh: return (tanh((v * v * beta + one) * v * alpha) + one) * v * V(0.5f);
     case VELTActivationFunctionGELUApproxSigmoid: return sigmoid(V(1.702f) * v) * v;
-    default: return v;
+
+    case VELTActivationFunctionIdentity:
+    case VELTActivationFunctionIntegerLinearSaturate:
+    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
+    case VELTActivationFunctionSoftmax:
+    case VELTActivationFunctionGumbel:
+    case VELTActivationFunctionGumbelMax:
+    case VELTActivationFunctionLogSoftmax:
+    case VELTActivationFunctionPReLUPerChannel: break;
   }
+  return v;
 }
 
 // Made of a sigmoid or a tanh: short enough for many lanes side by side.
