@@ -151,7 +151,9 @@ class storage_sharing {
     if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;
     Operation* op = proposals_.at(tensor).by;
     const bool is_output = op->writes(tensor);
-    if (!(is_output && op->reads(target)) && shape_depends_on(*op, tensor, target)) return nullptr;
+    if (!(is_output && op->reads(target)) &&
+        (shape_depends_on(*op, tensor, target) || (root != target && shape_depends_on(*op, tensor, root))))
+      return nullptr;
     std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
     if (!view) return nullptr;
     if (!view->is_contiguous()) {
