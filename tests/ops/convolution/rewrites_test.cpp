@@ -87,5 +87,17 @@ TEST(ConvolutionRewrite, ReadsHalfWeights) {
   EXPECT_EQ(halves.run(given).at("y"), usual.run(given).at("y"));
 }
 
+// The kernel that such rows have in fp32 knows no other type.
+TEST(ConvolutionRewrite, NarrowsTransposedRowsWithWideWindows) {
+  model_settings settings;
+  settings.downconvert_mode = VELTDataTypeFloat16;
+  text_model model("function main(x: fp32[1, 1, 2]) opset tza18 { y = conv_transpose(x: x, "
+                   "weight: fp32[1, 1, 8]{1}, strides: [6], pad_type: \"valid\") return y }",
+                   settings);
+  ASSERT_TRUE(model.ready()) << model.error;
+  EXPECT_EQ(model.run({{"x", {{1, 1, 2}, {1, 2}}}}).at("y").values,
+            (std::vector<float>{1, 1, 1, 1, 1, 1, 3, 3, 2, 2, 2, 2, 2, 2}));
+}
+
 }  // namespace
 }  // namespace velt::test
