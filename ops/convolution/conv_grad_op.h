@@ -15,6 +15,7 @@ class conv_grad : public conv_base {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  bool stays_fp32(std::string_view, VELTDataType) const override { return true; }     // it knows no other type
 
   void lower() { group_inputs = input("weights")->shape[1], make_pads_symmetric(); }
 };
