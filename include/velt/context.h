@@ -40,11 +40,12 @@ VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 
 /* --- Executing ------------------------------------------------------------------------------------------- */
 
-/* Runs a function. What the arguments' pointers mean is the context's argument type. The library provides the memory
-   of outputs whose data is NULL, or still what it provided before; it holds their values until the next execution,
-   which may read them as its inputs. The size of a sized pointer is then that of the memory, a multiple of 256. The
-   workspace is the caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2 answers), or
-   NULL for memory of the context. */
+/* Runs a function. What the arguments' pointers mean is the context's argument type. The library provides the memory of
+   outputs whose data is NULL, or still what the execution before provided; it holds their values until the next
+   execution, which may read them as its inputs. Of older ones nothing may be left: a second set of arguments begins
+   with NULL each time. The size of a sized pointer is then that of the memory, a multiple of 256. The workspace is the
+   caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2 answers), or NULL for memory of
+   the context. */
 VELT_API int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
                                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
@@ -82,10 +83,11 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
 
 /* --- Settings -------------------------------------------------------------------------------------------- */
 
-/* Descriptors and tensors bring the sizes of the inputs with them, so that none need to be set before, and get those
-   of the outputs. An open size of 0 in a descriptor is "as set before", or an empty batch once descriptors have brought
-   sizes. VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor fill them in but for the data
-   and what is open. */
+/* Descriptors and tensors bring the sizes of the inputs with them, so that none need to be set before, and get those of
+   the outputs. Strides count where the model leaves them open, as in buffer(uint8[?, ?, 4], strides: [?, ?, ?]); all
+   other inputs are read without gaps, pixels too. An open size of 0 in a descriptor is "as set before", or an empty
+   batch once descriptors have brought sizes. VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor fill
+   them in but for the data and what is open. */
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
 /* The constants of a graph that was compiled with separate weights. */
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
