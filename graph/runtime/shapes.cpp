@@ -209,6 +209,11 @@ int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& ar
   const TensorShape shape = get_tensor_shape(context, argument);
   const bool fits = shape_byte_size(shape) >= 0 && is_conceivable(shape);
   if (fits || has_unknown_size(context, argument)) return 0;
+  // Where the model states all sizes, open strides come later, with the tensor.
+  const int64_t* declared = get_tensor_declared_sizes(context, argument);
+  if (shape.strides && std::none_of(declared, declared + shape.rank, is_unknown) &&
+      std::any_of(shape.strides, shape.strides + shape.rank, is_unknown))
+    return 0;
   return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name_of(context, argument));
 }
 

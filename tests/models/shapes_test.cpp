@@ -58,6 +58,13 @@ TEST(Shapes, AFunctionHasNoneAfterARefusal) {
   }
 }
 
+TEST(Shapes, OfATensorThatBringsItsStrides) {
+  shaped_model model(R"(function main(x: buffer(fp32[2, 3], strides: [?, ?]), z: fp32[?]) opset tza18 {
+      t = tensor_buffer_to_tensor(input: x) y = add(x: t, y: 1.0) u = exp(x: z) return y, u })");
+  std::vector<given_shape> shapes{{{0, 0}}, {{0}}, {{2, 3}}, {{5}}};
+  EXPECT_EQ(model.set(shapes), 0) << model.error;
+}
+
 TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   shaped_model model(R"(function main(x: fp32[?, 3], y: fp32[4]) opset tza18 {
       h = exp(x: x) g = matmul(x: h, y: fp32[3, 4]{1}) r = add(x: g, y: y) return r })");
