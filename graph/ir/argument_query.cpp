@@ -99,7 +99,10 @@ int fill_argument_strides(const GraphInternal& graph, const char* function, cons
   if (shape.stripe_width) return refuse("%s: Tensor has unsupported layout\n", entry_point);
 
   const bool is_output = record->id.storage() == IR::Storage::user_output;
-  const uint64_t alignment = !shape.strides ? 1 : is_output && record->link ? record->link : 64;
+  // Of rows, in bytes, as a run places them.
+  const uint64_t row_bytes = is_output && record->link ? record->link : 64,
+                 bytes = std::max<uint64_t>(element_bytes(shape.data_type), 1);
+  const uint64_t alignment = shape.strides ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
   int64_t next = 1;
   for (uint32_t i = shape.rank; i-- > 0;) {
     tensor.stride[i] = shape.strides && shape.strides[i] >= 0 ? shape.strides[i] : next;

@@ -84,7 +84,7 @@ TEST_F(Query, Shapes) {
   EXPECT_THAT(std::span(tensor.stride, 3), ElementsAre(-1, 4, 1));
   ASSERT_EQ(VELTGraphGetTensor(graph, nullptr, "rows", false, &tensor), 0);
   ASSERT_EQ(VELTGraphTensorFillStrides(graph, nullptr, "rows", &tensor), 0);
-  EXPECT_THAT(std::span(tensor.stride, 2), ElementsAre(64, 1));
+  EXPECT_THAT(std::span(tensor.stride, 2), ElementsAre(16, 1));
   EXPECT_EQ(VELTGraphGetTensor(graph, nullptr, "w", false, &tensor), -1);
   EXPECT_THAT(log.take(), HasSubstr("VELTGraphGetTensor: tensor name not found in graph."));
 }
