@@ -25,7 +25,7 @@ uint64_t make_mark_id(const GraphOptionsInternal& options, const void* program) 
 }
 
 // Hands the bytes of an output to the caller. Mappings can no longer be changed.
-velt_graph_t hand_out(IR::output_image& image, bool is_mapping) {
+velt_graph_t hand_out(IR::OutputImage& image, bool is_mapping) {
   const std::span bytes = image.release();
   if (is_mapping && !bytes.empty()) mprotect(bytes.data(), bytes.size(), PROT_READ);
   return {bytes.data(), bytes.size()};

@@ -157,7 +157,7 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 }
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
-  const graph_gate gate{"VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition", true};
+  const GraphGate gate{"VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition", true};
   return with_arguments(graph, gate, int64_t{-1}, [&](const GraphInternal& view) -> int64_t {
     int64_t result = -1;
     const auto compare = [&](uint64_t i, auto&, const char* name) {
@@ -222,7 +222,7 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
 }
 
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
-  const graph_gate gate{"VELTGraphGetWorkspaceSize", "VELT GraphGetWorkspaceSize", true};
+  const GraphGate gate{"VELTGraphGetWorkspaceSize", "VELT GraphGetWorkspaceSize", true};
   return with_graph(graph, gate, int64_t{-1}, [&](GraphInternal& view) -> int64_t {
     const IR::SerializedFunction* found = find_function(view, function);
     if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(view, function);

@@ -1,4 +1,4 @@
-// What stands as `join` in the rows of kernels, see graph/ir/kernel_row.h.
+// What stands as `join` in the rows of kernels, see graph/ir/KernelRow.h.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -7,11 +7,11 @@
 
 namespace velt {
 
-using FollowingOperations = std::span<const IR::SerializedOperationV3>;
-size_t run_joined_attention(const OpCall& call, FollowingOperations behind);
-size_t run_joined_convolution(const OpCall& call, FollowingOperations behind);
-size_t run_joined_copies(const OpCall& call, FollowingOperations behind);
-size_t run_joined_expansion(const OpCall& call, FollowingOperations behind);
-size_t run_joined_dequantization(const OpCall& call, FollowingOperations behind);
+using following_operations = std::span<const IR::SerializedOperationV3>;
+size_t run_joined_attention(const OpCall& call, following_operations behind);
+size_t run_joined_convolution(const OpCall& call, following_operations behind);
+size_t run_joined_copies(const OpCall& call, following_operations behind);
+size_t run_joined_expansion(const OpCall& call, following_operations behind);
+size_t run_joined_dequantization(const OpCall& call, following_operations behind);
 
 }  // namespace velt

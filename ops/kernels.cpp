@@ -41,11 +41,11 @@ namespace velt {
   sparse_convolution_kernels, \
   volume_convolution_kernels
 
-extern const std::span<const kernel_row> VELT_KERNEL_TABLES;
+extern const std::span<const KernelRow> VELT_KERNEL_TABLES;
 
 // Made at first use: nothing runs when the library is loaded.
-std::span<const std::span<const kernel_row>> kernel_tables() {
-  static const std::span<const kernel_row> tables[] = {VELT_KERNEL_TABLES};
+std::span<const std::span<const KernelRow>> kernel_tables() {
+  static const std::span<const KernelRow> tables[] = {VELT_KERNEL_TABLES};
   return tables;
 }
 
@@ -55,34 +55,34 @@ namespace {
 constexpr uint32_t direct_ids = 0x3100;
 
 struct kernel_index {
-  std::array<const kernel_row*, direct_ids> direct{};
-  std::vector<const kernel_row*> others;              // by id
+  std::array<const KernelRow*, direct_ids> direct{};
+  std::vector<const KernelRow*> others;              // by id
 
   // Out of line: every operation that runs comes through `find_kernel`, only the first one through here.
   [[gnu::noinline]] kernel_index() {
-    for (const std::span<const kernel_row> table : kernel_tables())
-      for (const kernel_row& row : table) {
+    for (const std::span<const KernelRow> table : kernel_tables())
+      for (const KernelRow& row : table) {
         if (row.id < direct_ids) direct[row.id] = &row;
         else others.push_back(&row);
       }
-    std::ranges::sort(others, {}, &kernel_row::id);
+    std::ranges::sort(others, {}, &KernelRow::id);
   }
 
-  [[gnu::noinline]] const kernel_row* search(uint32_t id) const {
-    const auto found = std::ranges::lower_bound(others, id, {}, &kernel_row::id);
+  [[gnu::noinline]] const KernelRow* search(uint32_t id) const {
+    const auto found = std::ranges::lower_bound(others, id, {}, &KernelRow::id);
     return found != others.end() && (*found)->id == id ? *found : nullptr;
   }
 };
 
 }  // namespace
 
-const kernel_row* find_kernel(uint32_t id) {
+const KernelRow* find_kernel(uint32_t id) {
   static const kernel_index index;
   return id < direct_ids ? index.direct[id] : index.search(id);
 }
 
 const char* get_kernel_name(uint32_t id) {
-  const kernel_row* row = find_kernel(id);
+  const KernelRow* row = find_kernel(id);
   return row && row->name ? row->name : "UNKNOWN";
 }
 

@@ -27,9 +27,9 @@ class ProgramBuilder::Maker : Options, Parser {
   template <class F> decltype(auto) attempt(F&& f) {
     const size_t defined = hidden_.size();
     try {
-      if (finished_) throw parse_error({}, "the program is finished");
+      if (finished_) throw ParseError({}, "the program is finished");
       return f(*this);
-    } catch (const parse_error& error) {
+    } catch (const ParseError& error) {
       restore_names(defined);
       throw std::invalid_argument(error.what());
     }
@@ -141,7 +141,7 @@ class ProgramBuilder::Maker : Options, Parser {
     friend bool operator==(const Waiting&, const Waiting&) = default;
   };
 
-  [[noreturn]] static void refuse(const std::string& text) { throw parse_error({}, text); }
+  [[noreturn]] static void refuse(const std::string& text) { throw ParseError({}, text); }
   position here() const { return {operations_added_, 1}; }
 
   template <class F> std::invoke_result_t<F> read(std::string_view text, F&& f) {

@@ -113,7 +113,7 @@ void Lexer::skip_blanks() {
 // One character of a comment, string or quoted name.
 void Lexer::skip_character(const char* what) {
   const size_t length = character_length(at_, end_);
-  if (length == 0) throw parse_error(here(), std::string("this ") + what + " is not UTF-8");
+  if (length == 0) throw ParseError(here(), std::string("this ") + what + " is not UTF-8");
   at_ += length;
   line_start_ += length - 1;
 }
@@ -134,9 +134,9 @@ token Lexer::next() {
   }
   if (c == '-') return number(at);
   if (c == '"' || c == '`') return delimited(c, at);
-  if (is_control(c)) throw parse_error(at, "a control character stands here");
+  if (is_control(c)) throw ParseError(at, "a control character stands here");
   skip_character("text");
-  throw parse_error(at, quote({start, at_}) + " has no meaning here");
+  throw ParseError(at, quote({start, at_}) + " has no meaning here");
 }
 
 token Lexer::number(position at) {
@@ -148,7 +148,7 @@ token Lexer::number(position at) {
   };
   const auto refuse = [&] {
     while (at_ < end_ && (in_word(*at_) || *at_ == '.')) ++at_;
-    return parse_error(at, token{token::word, false, {start, at_}, at}.describe() + " is no number");
+    return ParseError(at, token{token::word, false, {start, at_}, at}.describe() + " is no number");
   };
   token::kind_t kind = token::integer;
   if (*at_ == '-') ++at_;
@@ -179,17 +179,17 @@ token Lexer::delimited(char delimiter, position at) {
   bool escaped = false;
   for (; at_ < end_ && *at_ != delimiter; skip_character(what)) {
     if (*at_ == '\n') break;
-    if (is_control(*at_)) throw parse_error(here(), std::string("a control character stands in this ") + what);
+    if (is_control(*at_)) throw ParseError(here(), std::string("a control character stands in this ") + what);
     if (delimiter != '"' || *at_ != '\\') continue;
     escaped = true;
     const position slash = here();
     if (++at_ == end_) break;
     if (std::string_view("\"\\nt").find(*at_) == std::string_view::npos)
-      throw parse_error(slash, "only \\\", \\\\, \\n and \\t are escapes");
+      throw ParseError(slash, "only \\\", \\\\, \\n and \\t are escapes");
   }
-  if (at_ >= end_ || *at_ == '\n') throw parse_error(at, std::string("this ") + what + " has no end");
+  if (at_ >= end_ || *at_ == '\n') throw ParseError(at, std::string("this ") + what + " has no end");
   const std::string_view text(start, at_++);
-  if (delimiter == '`' && text.empty()) throw parse_error(at, "a name can't be empty");
+  if (delimiter == '`' && text.empty()) throw ParseError(at, "a name can't be empty");
   return {delimiter == '"' ? token::string : token::quoted, escaped, text, at};
 }
 

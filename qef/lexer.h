@@ -15,8 +15,8 @@ struct position {
 };
 
 // Ends the parse. The text says what was expected and what was found.
-struct parse_error : std::runtime_error {
-  parse_error(position at, const std::string& text) : std::runtime_error(text), at(at) {}
+struct ParseError : std::runtime_error {
+  ParseError(position at, const std::string& text) : std::runtime_error(text), at(at) {}
   position at;
 };
 

@@ -23,7 +23,7 @@ Name*& NameTable::find(size_t hash, std::string_view text) {
     Name*& name = slots_[(hash + step) & mask];
     if (!name || (name->hash == hash && name->text == text)) return name;
   }
-  throw parse_error({}, "the names of this program were chosen to have equal hashes");
+  throw ParseError({}, "the names of this program were chosen to have equal hashes");
 }
 
 Name& NameTable::operator[](std::string_view text) {
@@ -48,7 +48,7 @@ void NameTable::grow() {
 }
 
 void Parser::define(Name& name, position at, const IRNamedValueType& value) {
-  if (name.value && name.block == block_) throw parse_error(at, quote(name.text) + " is defined already");
+  if (name.value && name.block == block_) throw ParseError(at, quote(name.text) + " is defined already");
   hidden_.push_back({&name, name.value, name.block});
   name.value = &value;
   name.block = block_;
@@ -57,7 +57,7 @@ void Parser::define(Name& name, position at, const IRNamedValueType& value) {
 const IRNamedValueType& Parser::known(const Name& name, position at) const {
   if (name.value) return *name.value;
   const char* fault = next_.is('(') ? " is an operation: give its result a name first" : " is not defined";
-  throw parse_error(at, quote(name.text) + fault);
+  throw ParseError(at, quote(name.text) + fault);
 }
 
 // --- Tokens
@@ -69,13 +69,13 @@ token Parser::take() {
 }
 
 void Parser::expected(std::string_view what) const {
-  throw parse_error(next_.at, "expected " + std::string(what) + ", found " + next_.describe());
+  throw ParseError(next_.at, "expected " + std::string(what) + ", found " + next_.describe());
 }
 
 Name& Parser::checked_name(const token& word) {
   Name& name = names_[word.text];
   if (name.reserved && word.kind == token::word)
-    throw parse_error(word.at,
+    throw ParseError(word.at,
                       quote(word.text) + " is a reserved word; as a name it stands in backquotes");
   return name;
 }
@@ -91,7 +91,7 @@ std::string_view Parser::listed_name(uint32_t list, std::string_view what) {
   return listed_name(list, names_[take().text], at);
 }
 std::string_view Parser::listed_name(uint32_t list, Name& name, position at) const {
-  if (std::exchange(name.list, list) == list) throw parse_error(at, quote(name.text) + " is given already");
+  if (std::exchange(name.list, list) == list) throw ParseError(at, quote(name.text) + " is given already");
   return name.text;
 }
 
@@ -154,13 +154,13 @@ void Parser::function() {
 }
 
 void Parser::check_function_name(std::string_view name, position at, position name_at) const {
-  if (functions_.contains(name)) throw parse_error(name_at, "function " + quote(name) + " is defined already");
-  if (functions_.size() == 1024) throw parse_error(at, "there are more than 1024 functions");
+  if (functions_.contains(name)) throw ParseError(name_at, "function " + quote(name) + " is defined already");
+  if (functions_.size() == 1024) throw ParseError(at, "there are more than 1024 functions");
 }
 
 void Parser::select_opset(std::string_view name, position at) {
   opset_ = context_->GetOpset(name);
-  if (!opset_) throw parse_error(at, "there is no opset " + quote(name));
+  if (!opset_) throw ParseError(at, "there is no opset " + quote(name));
 }
 
 void Parser::add_function(position at, std::string_view name, std::string_view opset,
@@ -199,7 +199,7 @@ const IRNamedValueType& Parser::returned_value(const Name& name, position at) co
   const bool can_leave = tensor ? tensor->GetDataType() != IRDataType::String
                                 : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
   if (!can_leave)
-    throw parse_error(at, quote(value.GetName()) + " is " + value.GetType().ToString() + ", which no block can return");
+    throw ParseError(at, quote(value.GetName()) + " is " + value.GetType().ToString() + ", which no block can return");
   return value;
 }
 
@@ -325,7 +325,7 @@ const IROperation* Parser::operation(const Operator& op, IROperation::Parts& par
   const IROperation* operation = objects_->make<IROperation>(location(at, notes.location), notes.attributes, parts);
   if (op.definition && options_.GetValidate())
     if (const ValidationResult verdict = op.definition->RunValidate(*operation); !verdict)
-      throw parse_error(op.at, std::string(op.written) + ": " + verdict.text);
+      throw ParseError(op.at, std::string(op.written) + ": " + verdict.text);
   if (op.definition && op.definition->TakesAnyName()) calls_.push_back({operation, op.at});
   return operation;
 }
@@ -337,7 +337,7 @@ void Parser::check_call(const Call& call) const {
   const auto found = functions_.find(callee_name);
   if (found == functions_.end()) return;
   const IRFunction& callee = *found->second;
-  const auto refuse = [&](const std::string& text) { throw parse_error(call.at, "call: " + text); };
+  const auto refuse = [&](const std::string& text) { throw ParseError(call.at, "call: " + text); };
 
   // Both are in ascending order of their names.
   const IRParameterArguments *argument = operation.GetParameters().begin(), *end = operation.GetParameters().end();
@@ -400,9 +400,9 @@ std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>&
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);
   try {
-    if (text.size() > longest_text) throw parse_error({}, "the text has more than 1 GiB");
+    if (text.size() > longest_text) throw ParseError({}, "the text has more than 1 GiB");
     return Parser(context, options, text).parse();
-  } catch (const parse_error& error) {
+  } catch (const ParseError& error) {
     options.SetError(IRLocation(file, error.at.line, error.at.column).GetPosition() + ": " + error.what());
   } catch (const std::bad_alloc&) {
     options.SetError(file + ": there is not enough memory for this program");

@@ -42,14 +42,14 @@ class NameTable {
 class Parser {
  public:
   Parser(const std::shared_ptr<const QEFContext>& context, const ParserOptions& options, std::string_view text);
-  std::unique_ptr<IRProgram> parse();           // throws parse_error
+  std::unique_ptr<IRProgram> parse();           // throws ParseError
 
  protected:
   // Counts levels of nesting, so that no text can exhaust the stack.
   class Level {
    public:
     Level(int& depth, position at, const char* what) : depth_(depth) {
-      if (depth == 64) throw parse_error(at, std::string(what) + " are nested more than 64 levels deep");
+      if (depth == 64) throw ParseError(at, std::string(what) + " are nested more than 64 levels deep");
       ++depth;
     }
     Level(const Level&) = delete;

@@ -64,7 +64,7 @@ Parser::Operator Parser::operator_name(const token& first) {
 
 Parser::Operator Parser::prefixed_operator(const Name& prefix, Name& plain, position at) {
   const IROpset* opset = context_->GetOpset(prefix.text);
-  if (!opset) throw parse_error(at, "there is no opset " + quote(prefix.text));
+  if (!opset) throw ParseError(at, "there is no opset " + quote(prefix.text));
   const std::string_view written = names_[std::string(prefix.text) + "." + std::string(plain.text)].text;
   return {written, opset, find_operator(*opset, plain), at};
 }
@@ -107,7 +107,7 @@ NamedSpan<IRParameterArguments> Parser::sorted_arguments() {
 void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& attributes) {
   const std::span<const IRParameter> parameters = op.definition->GetParameters();
   const auto refuse = [&](position at, const std::string& text) {
-    throw parse_error(at, std::string(op.written) + ": " + text);
+    throw ParseError(at, std::string(op.written) + ": " + text);
   };
   call_.start(*storage_, *op.definition);
 
@@ -156,8 +156,8 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
   if (!op.definition) {
     for (const Result& result : written) {
       if (!result.type && !options_.GetCheck())
-        throw parse_error(result.at, "the type of " + quote(result.name->text) + " must be written");
-      if (!result.type) throw parse_error(op.at, (op.opset ? op.opset : opset_)->DescribeUnknown(op.written));
+        throw ParseError(result.at, "the type of " + quote(result.name->text) + " must be written");
+      if (!result.type) throw ParseError(op.at, (op.opset ? op.opset : opset_)->DescribeUnknown(op.written));
       outputs.emplace_back(result.name->text, *result.type);
     }
     return objects_->copy(std::span<const IRNamedValueType>(outputs));
@@ -168,7 +168,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
                least = most - std::ranges::count_if(definitions, &IROperator::Result::optional);
   const bool several = most > 0 && definitions.back().several;
   if (written.size() < least || (written.size() > most && !several))
-    throw parse_error(op.at, std::string(op.written) + " has " + std::to_string(least) +
+    throw ParseError(op.at, std::string(op.written) + " has " + std::to_string(least) +
                                  (several       ? " or more"
                                   : least < most ? " to " + std::to_string(most)
                                                  : "") +
@@ -176,16 +176,16 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
   for (size_t i = 0; i < written.size(); ++i) {
     const IRTensorValueType* tensor = written[i].type ? written[i].type->TryAsTensorType() : nullptr;
     if (!written[i].type && definitions[std::min(i, most - 1)].written())
-      throw parse_error(written[i].at, std::string(op.written) + " needs the type of its result: " +
+      throw ParseError(written[i].at, std::string(op.written) + " needs the type of its result: " +
                                            std::string(written[i].name->text) + ": type = ...");
     call_.results.push_back({written[i].type, nullptr, nullptr, {}});
     call_.sizes.push_back(tensor ? tensor->GetShape() : shape());
   }
 
   if (!op.definition->GetInfer())
-    throw parse_error(op.at, std::string(op.written) + " has no rule for its results yet");
+    throw ParseError(op.at, std::string(op.written) + " has no rule for its results yet");
   if (const std::string problem = op.definition->GetInfer()(call_); !problem.empty())
-    throw parse_error(op.at, std::string(op.written) + ": " + problem);
+    throw ParseError(op.at, std::string(op.written) + ": " + problem);
   for (size_t i = 0; i < written.size(); ++i) {
     const IROperator::Result& definition = definitions[std::min(i, most - 1)];
     outputs.emplace_back(written[i].name->text, result_type(definition, i, written[i]), call_.results[i].value);
@@ -195,7 +195,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
 
 const IRValueType& Parser::result_type(const IROperator::Result& definition, size_t i, const Result& written) {
   const auto mismatch = [&](const IRValueType& found) {
-    return parse_error(written.type_at, std::string(written.name->text) + " is " + found.ToString() + ", not " +
+    return ParseError(written.type_at, std::string(written.name->text) + " is " + found.ToString() + ", not " +
                                             written.type->ToString());
   };
   if (const IRValueType* found = call_.results[i].type) {
@@ -227,7 +227,7 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
   }
   if (like && like->GetDataType() == data_type && like->HasFixedRank() && like->GetShape() == sizes) return *like;
   if (!fits_in_memory(sizes, data_type))
-    throw parse_error(written.at, quote(written.name->text) + " has more than 2^62 bits");
+    throw ParseError(written.at, quote(written.name->text) + " has more than 2^62 bits");
   return keep({data_type, sizes});
 }
 

@@ -65,7 +65,7 @@ int64_t Parser::whole_number(std::string_view what) {
   if (next_.kind != token::integer) expected(what);
   const char* end = next_.text.data() + next_.text.size();
   if (std::from_chars(next_.text.data(), end, value).ec != std::errc())
-    throw parse_error(next_.at, next_.describe() + " is too large");
+    throw ParseError(next_.at, next_.describe() + " is too large");
   advance();
   return value;
 }
@@ -74,7 +74,7 @@ int64_t Parser::size() {
   if (accept('?')) return shape::unknown;
   const position at = next_.at;
   const int64_t n = whole_number("a size or `?`");
-  if (n < 0) throw parse_error(at, "a size can't be negative");
+  if (n < 0) throw ParseError(at, "a size can't be negative");
   return n;
 }
 
@@ -83,7 +83,7 @@ shape Parser::sizes() {
   shape result;
   entries(']', [&] {
     const position at = next_.at;
-    if (!result.add(size())) throw parse_error(at, "a tensor has at most 8 dimensions");
+    if (!result.add(size())) throw ParseError(at, "a tensor has at most 8 dimensions");
   });
   return result;
 }
@@ -100,14 +100,14 @@ IRTensorValueType Parser::tensor_type() {
     return IRTensorValueType(info->type);
   }
   const shape result = sizes();
-  if (!fits_in_memory(result, info->type)) throw parse_error(element.at, "this tensor has more than 2^62 bits");
+  if (!fits_in_memory(result, info->type)) throw ParseError(element.at, "this tensor has more than 2^62 bits");
   return {info->type, result};
 }
 
 IRTensorValueType Parser::plain_tensor_type() {
   const position at = next_.at;
   const IRTensorValueType result = tensor_type();
-  if (result.GetDataType() == IRDataType::String) throw parse_error(at, "only constants hold strings");
+  if (result.GetDataType() == IRDataType::String) throw ParseError(at, "only constants hold strings");
   return result;
 }
 
@@ -127,7 +127,7 @@ const IRValueType& Parser::type() {
   if (accept("list")) {
     expect('(');
     const IRTensorValueType element = plain_tensor_type();
-    if (element.Rank() == shape::capacity) throw parse_error(at, "the elements of a list have at most 7 dimensions");
+    if (element.Rank() == shape::capacity) throw ParseError(at, "the elements of a list have at most 7 dimensions");
     expect(',');
     const int64_t length = size();
     expect(')');
@@ -163,17 +163,17 @@ const IRValueType& Parser::buffer_type() {
     if (property.text == "interleave") {
       const shape factors = copy(layout.interleave, layout.interleave_count);
       for (int64_t factor : factors.sizes())
-        if (factor == 0 || factor > 255) throw parse_error(property.at, "interleave factors lie between 1 and 255");
+        if (factor == 0 || factor > 255) throw ParseError(property.at, "interleave factors lie between 1 and 255");
       if (tensor.HasFixedRank() && factors.rank > tensor.Rank())
-        throw parse_error(property.at, "there are more interleave factors than dimensions");
+        throw ParseError(property.at, "there are more interleave factors than dimensions");
     } else if (property.text == "strides") {
       const shape strides = copy(layout.strides, layout.stride_count);
       if (tensor.HasFixedRank() && strides.rank != tensor.Rank())
-        throw parse_error(property.at, "there must be one stride per dimension");
+        throw ParseError(property.at, "there must be one stride per dimension");
     } else if (property.text == "row_alignment") {
       layout.row_alignment = size();
     } else {
-      throw parse_error(property.at, "a buffer has the properties `interleave`, `strides` and `row_alignment`, not " +
+      throw ParseError(property.at, "a buffer has the properties `interleave`, `strides` and `row_alignment`, not " +
                                          property.describe());
     }
   }
@@ -191,8 +191,8 @@ const IRValueType& Parser::pixel_type(position at) {
   const IRPixelBufferType* type = storage_->make<IRPixelBufferType>(format, pixels);
   shape all = pixels;
   if (type->GetChannels() > 0 && !all.add(type->GetChannels()))
-    throw parse_error(at, "a pixel buffer has at most 8 dimensions, its channels included");
-  if (!fits_in_memory(all, type->GetDataType())) throw parse_error(at, "this buffer has more than 2^62 bits");
+    throw ParseError(at, "a pixel buffer has at most 8 dimensions, its channels included");
+  if (!fits_in_memory(all, type->GetDataType())) throw ParseError(at, "this buffer has more than 2^62 bits");
   return *type;
 }
 
@@ -222,10 +222,10 @@ void Parser::Elements::append_bits(unsigned value) {
 
 void Parser::Elements::append(const token& element) {
   const auto wrong = [&](const char* wanted) {
-    return parse_error(element.at, std::string("expected ") + wanted + ", found " + element.describe());
+    return ParseError(element.at, std::string("expected ") + wanted + ", found " + element.describe());
   };
   const auto does_not_fit = [&] {
-    return parse_error(element.at, element.describe() + " does not fit " + std::string(type->name));
+    return ParseError(element.at, element.describe() + " does not fit " + std::string(type->name));
   };
   const char *first = element.text.data(), *last = first + element.text.size();
 
@@ -340,7 +340,7 @@ const IRValue& Parser::plain_list() {
 const IRValue& Parser::typed_literal() {
   const position at = next_.at;
   const IRTensorValueType parsed = tensor_type();
-  if (!parsed.HasFixedRank() || !parsed.GetShape().known()) throw parse_error(at, "a constant needs all its sizes");
+  if (!parsed.HasFixedRank() || !parsed.GetShape().known()) throw ParseError(at, "a constant needs all its sizes");
   const IRTensorValueType& type = keep(parsed);
   if (accept("from")) return external(type, at);
   if (!next_.is('{')) expected("`{` or `from`");
@@ -350,7 +350,7 @@ const IRValue& Parser::typed_literal() {
   const uint64_t wanted = element_count(type);
   entries_or_none('}', [&] {
     if (elements_.count == std::max<uint64_t>(wanted, 1))
-      throw parse_error(next_.at, "there are more values than the " + std::to_string(wanted) + " of the type");
+      throw ParseError(next_.at, "there are more values than the " + std::to_string(wanted) + " of the type");
     if (!is_scalar(next_)) expected("a value");
     elements_.append(take());
   });
@@ -358,12 +358,12 @@ const IRValue& Parser::typed_literal() {
   if (filled) {
     const uint64_t bits = elements_.type->bits ? elements_.type->bits : 8 * sizeof(std::string);
     if (wanted > (most_filled_bytes - filled_bytes_) * 8 / bits)
-      throw parse_error(at, "single values fill more than 64 MiB; put large constants into a file");
+      throw ParseError(at, "single values fill more than 64 MiB; put large constants into a file");
     filled_bytes_ += (wanted * bits + 7) / 8;
     elements_.repeat(wanted);
   }
   if (elements_.count != wanted)
-    throw parse_error(at, type.ToString() + " needs " + std::to_string(wanted) + " values, not " +
+    throw ParseError(at, type.ToString() + " needs " + std::to_string(wanted) + " values, not " +
                               std::to_string(elements_.count));
   return finish(type, filled && wanted > 0);           // nothing that is filled is as good as nothing
 }
@@ -375,21 +375,21 @@ const IRValue& Parser::external(const IRTensorValueType& type, position at) {
   const position offset_at = next_.at;
   const int64_t offset = accept("at") ? whole_number("an offset in bytes") : 0;
   const IRDataTypeInfo& info = *FindDataType(type.GetDataType());
-  if (info.type == IRDataType::String) throw parse_error(at, "strings can't come from a file");
+  if (info.type == IRDataType::String) throw ParseError(at, "strings can't come from a file");
 
   std::string error;
   Storage::File* file = storage_->map(folder_, name.unescaped(), error);
-  if (!file) throw parse_error(name.at, error);
+  if (!file) throw ParseError(name.at, error);
   const size_t element = std::max(info.bits / 8, 1u);
   if (offset < 0 || static_cast<size_t>(offset) % element != 0)
-    throw parse_error(offset_at, "the offset must be a multiple of " + std::to_string(element));
+    throw ParseError(offset_at, "the offset must be a multiple of " + std::to_string(element));
   const uint64_t count = element_count(type), bytes = byte_count(type);
   const uint64_t size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
   if (begin > size || bytes > size - begin)
-    throw parse_error(at, std::string(name.text) + " has " + std::to_string(size) + " bytes, " +
+    throw ParseError(at, std::string(name.text) + " has " + std::to_string(size) + " bytes, " +
                               std::to_string(begin + bytes) + " are needed");
   if (info.type == IRDataType::Bool && !file->holds_truth_values(begin, begin + bytes))
-    throw parse_error(at, std::string(name.text) + " holds other bytes than 0 and 1 here");
+    throw ParseError(at, std::string(name.text) + " holds other bytes than 0 and 1 here");
   const IRExternal* place = storage_->make<IRExternal>(IRExternal{file->path, begin, bytes});
   return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin, count, place);
 }
@@ -403,10 +403,10 @@ const IRValue& Parser::list_or_tuple(bool tuple) {
     values.push_back(&literal());
     if (tuple) return;
     const IRTensorValueType* type = values.back()->GetType().TryAsTensorType();
-    if (!type) throw parse_error(at, "the elements of a list are tensors; a tuple holds anything");
+    if (!type) throw ParseError(at, "the elements of a list are tensors; a tuple holds anything");
     if (!element) element = type;
     if (type->GetDataType() != element->GetDataType() || type->Rank() != element->Rank())
-      throw parse_error(at, "this is " + type->ToString() + ", the list began with " + element->ToString());
+      throw ParseError(at, "this is " + type->ToString() + ", the list began with " + element->ToString());
     if (!(type->GetShape() == element->GetShape())) {           // different sizes: unknown to the list
       shape common = element->GetShape();
       for (size_t i = 0; i < common.rank; ++i)

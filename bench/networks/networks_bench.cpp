@@ -124,7 +124,7 @@ class network {
         for (int time = 0; time < times; ++time) {
           if (times > 1) forget_weights(held, held.operations[i]);
           const OpCall call{held, held.operations[i], scratch};
-          const kernel_row* const row = find_kernel(call.op.kernel_id);
+          const KernelRow* const row = find_kernel(call.op.kernel_id);
           double& best = least[i - begin];
           best = std::min(best, seconds([&] {
             done = row && row->join ? row->join(call, held.operations.subspan(i + 1, end - i - 1)) : 0;

@@ -26,7 +26,7 @@ class FunctionWriter {
     for (const Tensor* constant : contents.constants)
       add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
           constant->owner);
-    for (const Tensor* tensor : fetched_ahead(contents.others)) add_intermediate(*tensor);
+    for (const Tensor* tensor : FetchedAhead(contents.others)) add_intermediate(*tensor);
     add_shape_hints();
     return add_operations();
   }
@@ -171,7 +171,7 @@ class FunctionWriter {
   int add_operations() {
     for (const auto& [entry, block] : blocks_) {
       builder_.current = entry;
-      for (Operation* op : fetched_ahead(block->operations)) {
+      for (Operation* op : FetchedAhead(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
         if (const auto* loop = dynamic_cast<const op::while_loop*>(op))

@@ -11,7 +11,7 @@ constexpr uint64_t gap = 1u << 16;       // room for operations that are inserte
 Ordering::Ordering(const Subgraph& block) : block_(block), steps_left_(100'000 + 100 * block.operation_count()) {
   uint64_t next = gap;
   const OperationDAG::Order operations = block.dag.dependency_order();
-  for (const Operation* op : fetched_ahead(operations)) put(op->id, next), next += gap;
+  for (const Operation* op : FetchedAhead(operations)) put(op->id, next), next += gap;
 }
 
 void Ordering::spread() {

@@ -60,7 +60,7 @@ void schedule_subgraph(Subgraph& block) {
   block.operations = block.dag.schedule_order();
   std::vector<SupportedUnits> units;
   units.reserve(block.operations.size());
-  for (const Operation* op : fetched_ahead(block.operations)) units.push_back(op->supported_target_units());
+  for (const Operation* op : FetchedAhead(block.operations)) units.push_back(op->supported_target_units());
 
   const accelerator preferred = choose_accelerator(get_target_hardware(block.options()->target), units);
   const uint32_t both = preferred.bit | SupportedUnits::Default;
@@ -70,7 +70,7 @@ void schedule_subgraph(Subgraph& block) {
     chosen.push_back((supported.mask & both) == preferred.bit ? preferred.unit : TargetUnit::Default);
   smooth(chosen, units, both);
   auto unit = chosen.begin();
-  for (Operation* op : fetched_ahead(block.operations)) op->target_unit = *unit++;
+  for (Operation* op : FetchedAhead(block.operations)) op->target_unit = *unit++;
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ void read_batch_dims(Reading<op::gather>& reading) {
 }
 
 void read_mode(Reading<op::scatter>& reading) {
-  static constexpr named_code modes[] = {{"update", VELTScatterModeUpdate}, {"add", VELTScatterModeAdd},
+  static constexpr NamedCode modes[] = {{"update", VELTScatterModeUpdate}, {"add", VELTScatterModeAdd},
                                          {"sub", VELTScatterModeSub},       {"mul", VELTScatterModeMul},
                                          {"div", VELTScatterModeDiv},       {"max", VELTScatterModeMax},
                                          {"min", VELTScatterModeMin}};

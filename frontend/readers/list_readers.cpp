@@ -49,7 +49,7 @@ void read_make_list(Reading<op::make_list>& reading) {
     reading->set_input("elem_shape", join_sizes(reading, count));
   }
 
-  static constexpr named_code types[] = {{"int32", VELTDataTypeInt32},
+  static constexpr NamedCode types[] = {{"int32", VELTDataTypeInt32},
                                          {"fp32", VELTDataTypeFloat32},
                                          {"fp16", VELTDataTypeFloat16},
                                          {"bool", VELTDataTypeBoolean}};

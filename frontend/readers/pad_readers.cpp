@@ -55,7 +55,7 @@ void read_amounts(Reading<op::pad>& reading) {
 }
 
 void read_border(Reading<op::pad>& reading) {
-  static constexpr named_code modes[] = {
+  static constexpr NamedCode modes[] = {
       {"constant", pad_constant}, {"reflect", pad_reflect}, {"replicate", pad_replicate}};
   const std::string mode = reading.constant<std::string>("mode", "constant");
   reading->mode = code_of_name(modes, mode);

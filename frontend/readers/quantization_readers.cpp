@@ -119,7 +119,7 @@ void read_groups(quantization& reading, const Tensor& in, uint32_t in_each_byte 
   reading->block_sizes[axis] = static_cast<uint32_t>(given > 0 ? given : size);
 }
 
-constexpr named_code schemes[] = {
+constexpr NamedCode schemes[] = {
     {"ASYMMETRIC", 1}, {"ASYMMETRIC-PRESERVE-ZERO", 2}, {"SYMMETRIC-FULL", 3}, {"SYMMETRIC-RESTRICTED", 4},
     {"SYMMETRIC-CUSTOM", 5}};
 

@@ -8,7 +8,7 @@ namespace {
 
 // A word from a table; any other one leaves the field as it was.
 template <class Op, class T>
-void word(const Reading<Op>& reading, const char* parameter, std::span<const named_code> table, T& field) {
+void word(const Reading<Op>& reading, const char* parameter, std::span<const NamedCode> table, T& field) {
   field = static_cast<T>(code_of_name(table, reading.template constant<std::string>(parameter, ""), uint32_t(field)));
 }
 
@@ -33,7 +33,7 @@ void read_crop(Reading<op::slice>& reading) {
 
 // --- resize ----------------------------------------------------------------------------------------------------------
 
-constexpr named_code corner_modes[] = {
+constexpr NamedCode corner_modes[] = {
     {"UNALIGN_CORNERS", 0}, {"ALIGN_CORNERS", 1}, {"STRICT_ALIGN_CORNERS", 2}, {"DEFAULT", 3}, {"OFFSET_CORNERS", 4}};
 
 // Settings that contradict each other are named, and the model compiles all the same.
@@ -95,9 +95,9 @@ void read_resize(Reading<op::resize>& reading) {
 
 // --- crop_resize -----------------------------------------------------------------------------------------------------
 
-constexpr named_code box_modes[] = {{"CORNERS_HEIGHT_FIRST", 0}, {"CORNERS_WIDTH_FIRST", 1},
+constexpr NamedCode box_modes[] = {{"CORNERS_HEIGHT_FIRST", 0}, {"CORNERS_WIDTH_FIRST", 1},
                                     {"CENTER_SIZE_HEIGHT_FIRST", 2}, {"CENTER_SIZE_WIDTH_FIRST", 3}};
-constexpr named_code crop_modes[] = {
+constexpr NamedCode crop_modes[] = {
     {"DEFAULT", 0}, {"ALIGN_CORNERS", 1}, {"UNALIGN_CORNERS", 2}, {"STRICT_ALIGN_CORNERS", 3}, {"OFFSET_CORNERS", 4}};
 
 float read_pad_value(const Reading<op::crop_resize>& reading) {
@@ -133,7 +133,7 @@ void read_crop_resize(Reading<op::crop_resize>& reading) {
 
 // --- resample and affine -------------------------------------------------------------------------------------
 
-constexpr named_code formats[] = {{"xy", 0}, {"yx", 1}}, types[] = {{"absolute", 0}, {"relative", 1}},
+constexpr NamedCode formats[] = {{"xy", 0}, {"yx", 1}}, types[] = {{"absolute", 0}, {"relative", 1}},
                      samplings[] = {{"bilinear", 0}, {"nearest", 1}},
                      paddings[] = {{"constant", 0}, {"border", 1}, {"reflection", 2}, {"symmetric", 3}},
                      coordinates[] = {

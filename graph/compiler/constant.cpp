@@ -56,7 +56,7 @@ ConstantSource::pointer ConstantSource::bytes(std::shared_ptr<const std::byte[]>
   return pointer(new ConstantSource(std::move(layout), stored{std::move(data), std::move(file)}));
 }
 
-ConstantSource::pointer ConstantSource::generated(ConstantDescriptor layout, generate_fn generate,
+ConstantSource::pointer ConstantSource::generated(ConstantDescriptor layout, GenerateFunction generate,
                                                   std::vector<pointer> inputs,
                                                   std::shared_ptr<const GeneratorRecord> record) {
   generator made{generate, std::move(inputs), std::move(record), {}, 0, false};

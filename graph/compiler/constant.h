@@ -57,7 +57,7 @@ template <class Record> struct ComparableRecord : GeneratorRecord {
 };
 
 // Writes the whole output; false fails the compilation.
-using generate_fn = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+using GenerateFunction = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                              const GeneratorRecord* record);
 
 // Where a value of the model lies when it is stored in a weight file.
@@ -74,7 +74,7 @@ class ConstantSource : public IR::gen::DataSource {
   // Data that stays alive with its pointer. `file` says that a weight file of the model holds it.
   static pointer bytes(std::shared_ptr<const std::byte[]> data, ConstantDescriptor layout,
                        std::optional<WeightFilePosition> file = {});
-  static pointer generated(ConstantDescriptor layout, generate_fn generate, std::vector<pointer> inputs,
+  static pointer generated(ConstantDescriptor layout, GenerateFunction generate, std::vector<pointer> inputs,
                            std::shared_ptr<const GeneratorRecord> record = nullptr);
   ~ConstantSource() override;
   ConstantSource(const ConstantSource&) = delete;
@@ -98,7 +98,7 @@ class ConstantSource : public IR::gen::DataSource {
  private:
   struct stored { std::shared_ptr<const std::byte[]> data; std::optional<WeightFilePosition> file; };
   struct generator {
-    generate_fn generate;
+    GenerateFunction generate;
     std::vector<pointer> inputs;
     std::shared_ptr<const GeneratorRecord> record;
     mutable std::vector<std::byte> data;         // while somebody needs it

@@ -31,7 +31,7 @@ struct SupportedUnits {
 };
 
 // How the operands of an operation may share memory.
-enum alias_direction : int {
+enum AliasDirection : int {
   no_sharing,
   into_output,     // inputs lie in the output
   both_ways,
@@ -111,9 +111,9 @@ class Operation : public in_block_memory {
   // Constant folding: old output -> the constant that replaces it.
   virtual bool can_constexpr_replace() const { return false; }
   virtual bool must_constexpr_replace() const { return false; }
-  virtual std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const { return {}; }
+  virtual std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const { return {}; }
 
-  // Sharing memory between inputs and outputs. `alias_kind` answers an `alias_direction`. Where that lets a tensor lie
+  // Sharing memory between inputs and outputs. `alias_kind` answers an `AliasDirection`. Where that lets a tensor lie
   // in another one, `make_alias_view` says where (null: it can't after all), and `commit_alias` hears that it does.
   virtual bool can_use_view(const Tensor& tensor, const Tensor& view) const;   // in the tensor's place
   virtual int alias_kind() const { return no_sharing; }
@@ -174,10 +174,10 @@ class Operation : public in_block_memory {
 // The same operations or tensors in the same order. While one is looked at, the memory of those that come soon is
 // fetched: in a large program they are long gone from the cache, and waiting for each takes longer than most passes
 // need for it.
-template <class List> class fetched_ahead {
+template <class List> class FetchedAhead {
  public:
-  explicit fetched_ahead(const List& list) : list_(list) {}
-  explicit fetched_ahead(List&&) = delete;
+  explicit FetchedAhead(const List& list) : list_(list) {}
+  explicit FetchedAhead(List&&) = delete;
 
   struct iterator {
     typename List::const_iterator at, end;
@@ -254,9 +254,9 @@ int emit(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensor
 }
 
 // A table from names to codes, and the lookup with its fallback.
-struct named_code { std::string_view name; uint32_t code; };
-constexpr uint32_t code_of_name(std::span<const named_code> table, std::string_view name, uint32_t fallback = 9999999) {
-  for (const named_code& row : table)
+struct NamedCode { std::string_view name; uint32_t code; };
+constexpr uint32_t code_of_name(std::span<const NamedCode> table, std::string_view name, uint32_t fallback = 9999999) {
+  for (const NamedCode& row : table)
     if (row.name == name) return row.code;
   return fallback;
 }

@@ -86,9 +86,9 @@ template <class F> OperationDAG::Predecessors OperationDAG::predecessors(bool wi
   const auto add_producers = [&](const Tensor* tensor) {
     for (const Operation* producer : producers_of(tensor)) found.list.push_back(producer->slot_);
   };
-  static const std::map<Operation*, OperationSet, op_by_id> none;
+  static const std::map<Operation*, OperationSet, OperationById> none;
   const auto& extra = with_extra ? *owner_.extra_scheduling_predecessors : none;
-  for (Operation* op : fetched_ahead(owner_.owned_)) {
+  for (Operation* op : FetchedAhead(owner_.owned_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const Binding& tensor : op->order_after()) add_producers(tensor);
     if (const auto found_extra = extra.find(op); found_extra != extra.end())

@@ -8,10 +8,10 @@
 
 namespace velt::graph_compiler {
 
-struct op_by_id {
+struct OperationById {
   bool operator()(const Operation* a, const Operation* b) const { return a->id < b->id; }
 };
-using OperationSet = std::set<Operation*, op_by_id>;
+using OperationSet = std::set<Operation*, OperationById>;
 
 // Both walks start at the subgraph's outputs: an operation that no output depends on is never reached.
 class OperationDAG {

@@ -81,17 +81,17 @@ Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, 
   return added;
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Operation& op,
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const Operation& op,
                                                                       std::unique_ptr<TensorConstant> constant) {
   op.owner->report_message(information, op.location, "Replaced op " + op.to_string() + " with constexpr result",
                            op.qef_op_id);
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replacement;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replacement;
   replacement.emplace(op.output("output"), std::move(constant));
   return replacement;
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Operation& op, const std::string& name,
-                                                                      generate_fn generate,
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const Operation& op, const std::string& name,
+                                                                      GenerateFunction generate,
                                                                       std::initializer_list<std::string_view> inputs,
                                                                       std::shared_ptr<const GeneratorRecord> record) {
   auto constant = std::make_unique<TensorConstant>(*op.output("output"));

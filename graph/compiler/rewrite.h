@@ -36,11 +36,11 @@ std::unique_ptr<Op> make_internal(std::string_view kind, const short_text& locat
 }
 
 // What `constexpr_replace_op` answers when a constant takes the place of "output"; a message tells of it.
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Operation& op,
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const Operation& op,
                                                                       std::unique_ptr<TensorConstant> constant);
 // The same for one that is generated from constant inputs when it is written, as far as the operation has them.
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(
-    const Operation& op, const std::string& name, generate_fn generate, std::initializer_list<std::string_view> inputs,
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(
+    const Operation& op, const std::string& name, GenerateFunction generate, std::initializer_list<std::string_view> inputs,
     std::shared_ptr<const GeneratorRecord> record = nullptr);
 
 // A tensor shaped like another, added to the subgraph as an ordinary intermediate one; another name and type

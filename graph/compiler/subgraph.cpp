@@ -215,7 +215,7 @@ std::vector<Operation*> Subgraph::all_operations() const {
 std::vector<Tensor*> Subgraph::tensors_by_id() const {
   std::vector<Tensor*> sorted;
   for (const auto& tensor : tensors) sorted.push_back(tensor.get());
-  std::sort(sorted.begin(), sorted.end(), by_id{});
+  std::sort(sorted.begin(), sorted.end(), TensorById{});
   return sorted;
 }
 
@@ -262,7 +262,7 @@ Subgraph::Contents Subgraph::contents() const {
     if (Tensor* root = storage_root(tensor); !root->is_constant() && is_new(root)) others.emplace_back(root->id, root);
   };
   pre_order(*this, [&](const Subgraph& block) {
-    for (Operation* op : fetched_ahead(block.operations)) {
+    for (Operation* op : FetchedAhead(block.operations)) {
       for (const auto& [name, tensor] : op->inputs()) {
         if (Tensor* base = tensor->base(); !base->is_constant()) add(tensor);
         else if (is_new(base)) found.constants.push_back(base);

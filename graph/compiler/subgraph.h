@@ -36,7 +36,7 @@ class Subgraph : public in_block_memory {
   bool is_control_flow_body = false;
   bool aliasing_done = false;
   uint32_t ir_index = ~0u;                         // in the serialized graph, once that is being written
-  rarely<std::map<Operation*, OperationSet, op_by_id>> extra_scheduling_successors, extra_scheduling_predecessors;
+  rarely<std::map<Operation*, OperationSet, OperationById>> extra_scheduling_successors, extra_scheduling_predecessors;
   std::vector<std::unique_ptr<Tensor>> tensors;    // in no particular order; a tensor knows its place
   std::vector<Operation*> operations;              // the order of execution, once scheduled
   OperationDAG dag{*this};
@@ -103,7 +103,7 @@ class Subgraph : public in_block_memory {
   // removes are not visited again.
   template <class F> int visit_operations(F&& f) const {
     const OperationDAG::Order order = dag.dependency_order();
-    for (Operation* op : fetched_ahead(order))
+    for (Operation* op : FetchedAhead(order))
       if (owns(op))
         if (const int result = f(op)) return result;
     return 0;
@@ -165,8 +165,8 @@ class Function : public Subgraph {
 
   std::string name;
   std::vector<Tensor*> output_list, inputs;        // in the order of the function's arguments
-  std::map<Tensor*, std::vector<int64_t>, by_id> default_shapes;
-  std::map<Tensor*, std::vector<std::pair<int64_t, int64_t>>, by_id> range_dims;
+  std::map<Tensor*, std::vector<int64_t>, TensorById> default_shapes;
+  std::map<Tensor*, std::vector<std::pair<int64_t, int64_t>>, TensorById> range_dims;
   std::unique_ptr<GraphOptionsInternal> options_override;
   bool has_dynamic_partition = false;
   uint64_t persistent_size = 0;                    // from the persistent-memory layout
@@ -206,7 +206,7 @@ class Program {
   void free_retired() { retired_.clear(); }
 
   // The written graph and separate weights: owned here until the compilation has succeeded.
-  std::unique_ptr<IR::output_image> image, weights;
+  std::unique_ptr<IR::OutputImage> image, weights;
 
  private:
   friend class Subgraph;

@@ -209,7 +209,7 @@ TensorConstant::TensorConstant(const TensorConstant& other) : Tensor(other), sou
   sd_available = true;
 }
 
-void TensorConstant::set_generator(generate_fn generate, std::vector<ConstantSource::pointer> inputs,
+void TensorConstant::set_generator(GenerateFunction generate, std::vector<ConstantSource::pointer> inputs,
                                    std::shared_ptr<const GeneratorRecord> record) {
   source = ConstantSource::generated(ConstantDescriptor::of(*this), generate, std::move(inputs), std::move(record));
 }

@@ -188,7 +188,7 @@ class TensorConstant : public Tensor {
   static std::unique_ptr<TensorConstant> make_fp16(std::string name, std::span<const half> values);
 
   // Bytes computed when they are written; the descriptor is taken from this tensor.
-  void set_generator(generate_fn generate, std::vector<ConstantSource::pointer> inputs,
+  void set_generator(GenerateFunction generate, std::vector<ConstantSource::pointer> inputs,
                      std::shared_ptr<const GeneratorRecord> record = nullptr);
   void set_constant_from_bytes(std::span<const std::byte> bytes);
 
@@ -217,12 +217,12 @@ class TensorConstantStriped : public TensorConstant {
 };
 
 // Add a tensor to its subgraph before it goes into a set: an id given later would lose it.
-struct by_id {
+struct TensorById {
   bool operator()(const Tensor* a, const Tensor* b) const {
     assert(a->id >= 0 && b->id >= 0);
     return a->id < b->id;
   }
 };
-using TensorSet = std::set<Tensor*, by_id>;
+using TensorSet = std::set<Tensor*, TensorById>;
 
 }  // namespace velt::graph_compiler

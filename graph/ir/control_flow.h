@@ -7,7 +7,7 @@
 
 namespace velt {
 
-enum ControlFlowKernel : uint32_t {
+enum : uint32_t {
   KERNEL_SUBGRAPH_IN_ORDER = 0x1b00,
   KERNEL_SUBGRAPH_COND = 0x1b10,
   KERNEL_SUBGRAPH_WHILE = 0x1b20,

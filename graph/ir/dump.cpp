@@ -106,7 +106,7 @@ class Dump {
         if (*text) print("  %s\n", text);
     if (op.scratch_size) print(" scratch_size=%llu", (llu)op.scratch_size);
     print("\n");
-    if (const kernel_row* row = find_kernel(op.kernel_id); row && row->dump) row->dump(get_op_params(graph_, op), out_);
+    if (const KernelRow* row = find_kernel(op.kernel_id); row && row->dump) row->dump(get_op_params(graph_, op), out_);
   }
 
   void write_list(const char* name, const int64_t* values, uint32_t count, const char* end) const {

@@ -8,14 +8,14 @@
 
 namespace velt {
 
-struct graph_gate {
+struct GraphGate {
   const char* name;                  // the entry point's, in messages
   const char* subject = nullptr;     // what "passed invalid graph" is said of; "VELT " and the name where it is null
   bool decimal = false;              // versions in messages
 };
 
 // Whether the graph has exactly this library's format version; else false after messages.
-inline bool passes_gate(velt_graph_t graph, const graph_gate& gate) {
+inline bool passes_gate(velt_graph_t graph, const GraphGate& gate) {
   const uint32_t version = graph_version(graph, gate.name);
   if (version == IR::version) return true;
   text<256> message(gate.subject ? "%s" : "VELT %s", gate.subject ? gate.subject : gate.name);
@@ -30,7 +30,7 @@ inline bool passes_gate(velt_graph_t graph, const graph_gate& gate) {
 // Answers work(view), or `failure` after messages, also without memory. In a graph that turns out to be damaged nothing
 // is found.
 template <class Result, class Work>
-Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work,
+Result with_graph(velt_graph_t graph, const GraphGate& gate, Result failure, Work&& work,
                   bool arguments_only = false) {
   if (!passes_gate(graph, gate)) return failure;
   const auto open = [&]() -> Result {
@@ -43,7 +43,7 @@ Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Wo
 
 // The same for questions about functions and their arguments.
 template <class Result, class Work>
-Result with_arguments(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work) {
+Result with_arguments(velt_graph_t graph, const GraphGate& gate, Result failure, Work&& work) {
   return with_graph(graph, gate, failure, work, true);
 }
 

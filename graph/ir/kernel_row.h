@@ -56,7 +56,7 @@ struct Operands {
   }
 };
 
-struct kernel_name {
+struct KernelName {
   uint32_t id = 0;
   const char* name = nullptr;                    // null: an id without a name
 };
@@ -72,9 +72,9 @@ template <auto Kernel> constexpr auto spell() {
 template <auto Kernel> inline constexpr auto spelling = spell<Kernel>();
 
 // An id and its name, both from the enumerator.
-template <auto Kernel> inline constexpr kernel_name named = {Kernel, spelling<Kernel>.data()};
+template <auto Kernel> inline constexpr KernelName named = {Kernel, spelling<Kernel>.data()};
 
-struct kernel_row : kernel_name {
+struct KernelRow : KernelName {
   int (*execute)(const OpCall&) = nullptr;       // null: the id has no executor
   int (*shapes)(const ShapeCall&) = nullptr;     // null: shapes are never deduced
   bool (*verify)(const Operands&) = nullptr;     // the parameter record against the operands
@@ -97,11 +97,11 @@ struct kernel_row : kernel_name {
   // final. Answers how many; 0: none, each is to be executed on its own.
   size_t (*join)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
 };
-constexpr kernel_row in_place(kernel_row row) {
+constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
   return row;
 }
-constexpr kernel_row joined(decltype(kernel_row::join) join, kernel_row row) {
+constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row) {
   row.join = join;
   return row;
 }
@@ -109,7 +109,7 @@ constexpr kernel_row joined(decltype(kernel_row::join) join, kernel_row row) {
 // A row whose parameter record is `Record`; `bool verify(const Record&, const Operands&)` stands beside the
 // record and makes everything that the executor reads from it safe.
 template <class Record>
-constexpr kernel_row kernel(kernel_name name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
+constexpr KernelRow kernel(KernelName name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
                             int (*shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
   return {name, execute, shapes,
@@ -120,27 +120,27 @@ constexpr kernel_row kernel(kernel_name name, uint8_t outputs, uint8_t inputs, i
 }
 
 // A row without a parameter record.
-constexpr kernel_row plain_kernel(kernel_name name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
+constexpr KernelRow plain_kernel(KernelName name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
                                   int (*shapes)(const ShapeCall&) = nullptr) {
   return {name, execute, shapes, nullptr, 0, 1, outputs, inputs};
 }
 
 // A row for each enumerator from `First` to `Last`, which have no gaps, as `make` writes it.
-template <auto First, auto Last> constexpr auto rows_of(kernel_row (*make)(kernel_name)) {
+template <auto First, auto Last> constexpr auto rows_of(KernelRow (*make)(KernelName)) {
   return [&]<uint32_t... I>(std::integer_sequence<uint32_t, I...>) {
     return std::array{make(named<static_cast<decltype(First)>(First + I)>)...};
   }(std::make_integer_sequence<uint32_t, Last - First + 1>());
 }
 
-template <size_t... N> constexpr auto one_table(const std::array<kernel_row, N>&... tables) {
-  std::array<kernel_row, (N + ...)> all;
+template <size_t... N> constexpr auto one_table(const std::array<KernelRow, N>&... tables) {
+  std::array<KernelRow, (N + ...)> all;
   auto* next = all.begin();
   ((next = std::ranges::copy(tables, next).out), ...);
   return all;
 }
 
 // The row of an id, or null. The families' tables are listed in ops/kernels.cpp.
-const kernel_row* find_kernel(uint32_t id);
+const KernelRow* find_kernel(uint32_t id);
 
 // The name that dumps, traces and queries show for an id: "UNKNOWN" without one.
 const char* get_kernel_name(uint32_t id);
@@ -154,6 +154,6 @@ inline bool outputs_hold_their_elements(const GraphInternal& graph, const IR::Se
 }
 
 // All rows, family by family.
-std::span<const std::span<const kernel_row>> kernel_tables();
+std::span<const std::span<const KernelRow>> kernel_tables();
 
 }  // namespace velt

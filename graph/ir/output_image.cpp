@@ -21,7 +21,7 @@ using platform::output_file;
 
 constexpr uint64_t unit = data_alignment;              // files are sized in multiples of it until they are trimmed
 
-class MemoryImage : public output_image {
+class MemoryImage : public OutputImage {
  public:
   explicit MemoryImage(uint64_t size)
       : data_(static_cast<std::byte*>(std::aligned_alloc(unit, align_up(size, unit)))), size_(size) {
@@ -41,7 +41,7 @@ class MemoryImage : public output_image {
 };
 
 // Weights in memory are a mapping, like those in a file. Without constants one page stands there: null is failure.
-class MappedImage : public output_image {
+class MappedImage : public OutputImage {
  public:
   explicit MappedImage(uint64_t size) : size_(size), mapped_(size ? size : 1) {
     void* mapping = mmap(nullptr, mapped_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -62,7 +62,7 @@ class MappedImage : public output_image {
   uint64_t size_, mapped_;
 };
 
-class FileImage : public output_image {
+class FileImage : public OutputImage {
  public:
   FileImage(const GraphOptionsInternal& options, std::string target) : options_(options), target_(std::move(target)) {}
 
@@ -109,7 +109,7 @@ class FileImage : public output_image {
   output_file file_;
 };
 
-std::unique_ptr<output_image> make_file(const GraphOptionsInternal& options, const std::string& path, int descriptor,
+std::unique_ptr<OutputImage> make_file(const GraphOptionsInternal& options, const std::string& path, int descriptor,
                                         int mode, uint64_t size) {
   auto image = std::make_unique<FileImage>(
       options, descriptor != -1 ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path);
@@ -119,7 +119,7 @@ std::unique_ptr<output_image> make_file(const GraphOptionsInternal& options, con
 
 }  // namespace
 
-std::unique_ptr<output_image> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
+std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_output_file() && options.has_weights_file() &&
       platform::is_same_file({options.output_path, options.output_descriptor},
                              {options.weights_path, options.weights_descriptor})) {
@@ -135,7 +135,7 @@ std::unique_ptr<output_image> make_graph_output(const GraphOptionsInternal& opti
   return nullptr;
 }
 
-std::unique_ptr<output_image> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
+std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_weights_file())
     return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
   auto image = std::make_unique<MappedImage>(size);
@@ -166,7 +166,7 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   return outputs;
 }
 
-bool seal_outputs(output_image& graph, output_image* weights) {
+bool seal_outputs(OutputImage& graph, OutputImage* weights) {
   if (weights && !weights->sync()) return false;
   // A new file gets its name only when all of it is on the disk. One that is written in place is read by others
   // meanwhile: it becomes valid last.

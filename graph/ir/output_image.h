@@ -16,9 +16,9 @@ namespace gen { class Builder; }
 
 // A file output is a new file that takes its path's place in `seal_outputs`; until then nobody sees it, and
 // destroying the object drops it. Failures are reported to the options' message callback.
-class output_image {
+class OutputImage {
  public:
-  virtual ~output_image() = default;
+  virtual ~OutputImage() = default;
   virtual std::span<std::byte> bytes() const = 0;          // zero at first
   virtual bool trim(uint64_t size) = 0;                    // when less is used than was asked for
   virtual bool is_file() const = 0;
@@ -37,16 +37,16 @@ class output_image {
 };
 
 // Null after a message. The options must outlive the output.
-std::unique_ptr<output_image> make_graph_output(const GraphOptionsInternal& options, uint64_t size);
-std::unique_ptr<output_image> make_weights_output(const GraphOptionsInternal& options, uint64_t size);
+std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& options, uint64_t size);
+std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size);
 
 // Writes a filled builder to the outputs that the options name: memory, files, or both. `weights` is null unless
 // the builder keeps them apart; `graph` is null after a message. The graph still lacks its magic.
-struct Outputs { std::unique_ptr<output_image> graph, weights; };
+struct Outputs { std::unique_ptr<OutputImage> graph, weights; };
 Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options);
 
 // The last step of a compilation: makes the outputs durable, the graph valid, and both visible. The old graph
 // stays when it fails; with a weights file beside it, a graph never meets weights of another compilation.
-bool seal_outputs(output_image& graph, output_image* weights);
+bool seal_outputs(OutputImage& graph, OutputImage* weights);
 
 }  // namespace velt::IR

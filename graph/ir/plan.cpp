@@ -360,7 +360,7 @@ class planner {
     uint64_t step = 1;
     for (const IR::SerializedOperationV3& op : operations(subgraph)) {
       const uint64_t during = std::exchange(step, step + 2);
-      const kernel_row* row = find_kernel(op.kernel_id);
+      const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->works_in_place) continue;
       const auto operands = get_op_operands(graph_, op);
       const IR::SerializedTensor *out = own_tensor(operands[0]), *in = own_tensor(operands[op.output_count]);

@@ -314,7 +314,7 @@ class Verifier {
       return false;
     if (operands > 0) operands_end_ = op.operand_offset + 8 * operands;
     if (op.param_size > 0) params_end_ = op.param_offset + op.param_size;
-    const kernel_row* row = find_kernel(op.kernel_id);
+    const KernelRow* row = find_kernel(op.kernel_id);
     for (const IR::TensorId id : get_op_operands(graph_, op)) {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)

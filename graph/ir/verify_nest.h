@@ -10,7 +10,7 @@
 namespace velt {
 
 // What a nest may touch of one operand.
-struct operand_room {
+struct OperandRoom {
   uint64_t bytes = 0;
   unsigned bits = 0;                     // of an element
   bool stands_still = false;             // one element serves a whole run
@@ -33,7 +33,7 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
 
 // Whether all that a nest with at least one run touches of an operand lies inside its room. A stride that steps back
 // shows as a huge number, which fits nowhere.
-template <size_t N> constexpr bool ends_inside(const loop_nest<N>& nest, size_t operand, const operand_room& room) {
+template <size_t N> constexpr bool ends_inside(const loop_nest<N>& nest, size_t operand, const OperandRoom& room) {
   std::optional<uint64_t> end = room.stands_still ? 1 : nest.run;
   for (size_t k = 0; k < nest.rank; ++k)
     end = checked_add(end, checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k])));
@@ -42,7 +42,7 @@ template <size_t N> constexpr bool ends_inside(const loop_nest<N>& nest, size_t 
 
 // Whether a nest stays inside every operand and writes no more elements than the output has room for: with strides of
 // 0, a few bytes could otherwise keep all threads busy for years.
-template <size_t N> constexpr bool is_walkable(const loop_nest<N>& nest, const std::array<operand_room, N>& rooms) {
+template <size_t N> constexpr bool is_walkable(const loop_nest<N>& nest, const std::array<OperandRoom, N>& rooms) {
   const auto runs = count_runs(nest);
   if (nest.run == 0 || runs == 0) return true;
   if (!runs || !rooms[0].holds(checked_mul<uint64_t>(*runs, nest.run))) return false;

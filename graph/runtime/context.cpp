@@ -86,7 +86,7 @@ uint64_t block_size(GraphInternal view) { return lay_out(view, nullptr); }
 int init_persistent_memory(GraphInternal& context) {
   for (const IR::SerializedOperationV3& op : context.operations) {
     if (op.persistent_offset == IR::none) continue;
-    const kernel_row* row = find_kernel(op.kernel_id);
+    const KernelRow* row = find_kernel(op.kernel_id);
     if (!row || !row->reset_state) {
       const text<256> message("VELT Graph Initialize Persistent Memory: Unsupported kernel id %u", op.kernel_id);
       return log_graph_message(context, 2, message.c_str()), -1;

@@ -95,7 +95,7 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
   return run_operations(context, subgraph, NoHooks());
 }
 
-int execute_op(const OpCall& call, const kernel_row* row) {
+int execute_op(const OpCall& call, const KernelRow* row) {
   if (row && row->execute) return row->execute(call);
   return call.fail(8, "VELT Graph Execute: Unrecognized kernel id %u", call.op.kernel_id);
 }

@@ -16,6 +16,6 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
 // `row`: that of the operation's kernel, if there is one.
-int execute_op(const OpCall& call, const kernel_row* row);
+int execute_op(const OpCall& call, const KernelRow* row);
 
 }  // namespace velt

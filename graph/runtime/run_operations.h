@@ -38,7 +38,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
     }
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
-    const kernel_row* const row = find_kernel(op.kernel_id);
+    const KernelRow* const row = find_kernel(op.kernel_id);
     if (row && row->join && !hooks.wants_every_operation && !deduce)
       if (const size_t done = row->join(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += done - 1;

@@ -172,7 +172,7 @@ OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperatio
   const bool has_dynamic_outputs = std::ranges::any_of(get_op_outputs(context, op), is_dynamic);
   // Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
   // that run others, for what is inside.
-  const kernel_row* row = find_kernel(op.kernel_id);
+  const KernelRow* row = find_kernel(op.kernel_id);
   return {has_dynamic_outputs, has_dynamic_outputs || op.kernel_id == KERNEL_CALL ||
                                    op.kernel_id == KERNEL_SUBGRAPH_COND || op.kernel_id == KERNEL_SUBGRAPH_WHILE ||
                                    (row && row->is_alias)};
@@ -190,7 +190,7 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
         are_followed[id.index()] = true;
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
-    const kernel_row* row = find_kernel(op.kernel_id);
+    const KernelRow* row = find_kernel(op.kernel_id);
     if (!row || !row->finds_own_sizes) continue;
     const IR::SerializedTensor& output = get_op_tensor(context, op, 0);
     if (output.id.storage() == Storage::view && output.target() == get_op_tensor(context, op, op.output_count).id &&
@@ -298,7 +298,7 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
 
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing) {
   if (!shapes_of_op(context, op).are_deduced) return 0;
-  const kernel_row* row = find_kernel(op.kernel_id);
+  const KernelRow* row = find_kernel(op.kernel_id);
   const ShapeCall call{context, op, executing};
   if (row && row->shapes) {
     const int result = row->shapes(call);

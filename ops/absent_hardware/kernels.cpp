@@ -21,18 +21,18 @@ int execute_unsupported_code_path_op(const OpCall& call) {
   return call.fail(8, "VELT: code path not supported on this device.");
 }
 
-constexpr kernel_row unsupported_kernel(kernel_name name) {
+constexpr KernelRow unsupported_kernel(KernelName name) {
   return plain_kernel(name, 0, 0, execute_kernel_unsupported);
 }
 
-template <block_form Form> constexpr kernel_row block(kernel_name name, uint8_t outputs, uint8_t inputs) {
+template <block_form Form> constexpr KernelRow block(KernelName name, uint8_t outputs, uint8_t inputs) {
   return plain_kernel(name, outputs, inputs, execute_unsupported_code_path_op,
                       [](const ShapeCall& call) { return deduce_soundstorm_shapes(call, Form); });
 }
 
 using enum block_kind;
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     {named<KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2>},
     {named<KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3>},
     {named<KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2>},
@@ -65,6 +65,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> absent_hardware_kernels = rows;
+extern const std::span<const KernelRow> absent_hardware_kernels = rows;
 
 }  // namespace velt

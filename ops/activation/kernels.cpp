@@ -122,7 +122,7 @@ namespace {
 
 using activation = velt_graph_activation_params;
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1, execute_elementwise_activation_op,
                                 deduce_same_shape)),
     in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
@@ -138,6 +138,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> activation_kernels = rows;
+extern const std::span<const KernelRow> activation_kernels = rows;
 
 }  // namespace velt

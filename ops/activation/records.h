@@ -8,7 +8,7 @@
 
 namespace velt {
 
-enum ActivationKernel : uint32_t {
+enum : uint32_t {
   KERNEL_ELEMENTWISE_ACTIVATION = 0x700,
   KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC,
   KERNEL_CHANNELWISE_ACTIVATION,

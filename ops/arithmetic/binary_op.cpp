@@ -14,12 +14,12 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr named_code binary_names[] = {
+constexpr NamedCode binary_names[] = {
     {"add", VELTArithmeticAdd},       {"sub", VELTArithmeticSub},         {"mul", VELTArithmeticMul},
     {"real_div", VELTArithmeticDiv},  {"pow", VELTArithmeticPow},         {"minimum", VELTArithmeticMin},
     {"maximum", VELTArithmeticMax},   {"floor_div", VELTArithmeticFloorDiv}, {"mod", VELTArithmeticTruncRemainder}};
 
-constexpr named_code relational_names[] = {
+constexpr NamedCode relational_names[] = {
     {"equal", VELTComparisonEqual},           {"less", VELTComparisonLess},
     {"less_equal", VELTComparisonLessEqual},  {"greater", VELTComparisonGreater},
     {"greater_equal", VELTComparisonGreaterEqual}, {"not_equal", VELTComparisonNotEqual},
@@ -59,7 +59,7 @@ bool binary_arithmetic::can_constexpr_replace() const {
   return folds_binary(function) && is_arithmetic(output("output")->data_type);
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> binary_arithmetic::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> binary_arithmetic::constexpr_replace_op() const {
   return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_binary,
                      {"input0", "input1"}, std::make_shared<elementwise_generator>(function));
 }

@@ -17,7 +17,7 @@ class binary_arithmetic : public elementwise_op {
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 

@@ -40,8 +40,8 @@ bool elementwise_op::works_in_place_on(std::string_view name) const {
   return from->data_type == to->data_type && from->shape == to->shape;
 }
 
-std::string_view elementwise_op::name_of(std::span<const named_code> table, uint32_t code) {
-  for (const named_code& row : table)
+std::string_view elementwise_op::name_of(std::span<const NamedCode> table, uint32_t code) {
+  for (const NamedCode& row : table)
     if (row.code == code) return row.name;
   return "undefined";
 }

@@ -16,7 +16,7 @@ class elementwise_op : public Operation {
 
  protected:
   // The operator's name, or "undefined".
-  static std::string_view name_of(std::span<const named_code> table, uint32_t code);
+  static std::string_view name_of(std::span<const NamedCode> table, uint32_t code);
   // "out = name(a, b)": all inputs in the order of their names.
   std::string describe(std::string_view name) const;
   // Whether the declared output has the shape to which the inputs broadcast; else reports and answers 1.

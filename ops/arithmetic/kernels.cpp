@@ -140,14 +140,14 @@ using binary_dynamic = velt_graph_arithmetic_binary_dynamic_params;
 using ternary = velt_graph_arithmetic_ternary_params;
 using ternary_dynamic = velt_graph_arithmetic_ternary_dynamic_params;
 
-constexpr kernel_row vxa(kernel_name name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_vxa_op); }
-constexpr kernel_row sme(kernel_name name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_sme2_op); }
-constexpr kernel_row name_alone(kernel_name name) { return {name}; }
-constexpr kernel_row of_any_size(kernel_name name) {
+constexpr KernelRow vxa(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_vxa_op); }
+constexpr KernelRow sme(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_sme2_op); }
+constexpr KernelRow name_alone(KernelName name) { return {name}; }
+constexpr KernelRow of_any_size(KernelName name) {
   return kernel<binary_dynamic>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
 }
 
-constexpr auto rows = one_table(std::to_array<kernel_row>({
+constexpr auto rows = one_table(std::to_array<KernelRow>({
     kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op, deduce_same_shape),
     kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1, execute_arithmetic_unary_dynamic_op,
                           deduce_same_shape),
@@ -173,6 +173,6 @@ constexpr auto rows = one_table(std::to_array<kernel_row>({
 
 }  // namespace
 
-extern const std::span<const kernel_row> arithmetic_kernels = rows;
+extern const std::span<const KernelRow> arithmetic_kernels = rows;
 
 }  // namespace velt

@@ -11,7 +11,7 @@
 
 namespace velt {
 
-enum ArithmeticKernel : uint32_t {
+enum : uint32_t {
   KERNEL_ARITHMETIC_UNARY = 0x100,
   KERNEL_ARITHMETIC_BINARY,
   KERNEL_ARITHMETIC_BINARY_DYNAMIC,
@@ -108,7 +108,7 @@ bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, cons
   if (runs.non_contig_rank > 8 || runs.regions_per_block == 0 || runs.elements_per_block == 0) return false;
   const loop_nest<N> nest = stored_plan<N>{runs, fixed}.load().nest;
   if (runs.num_contiguous_regions == 0 || count_runs(nest) != runs.num_contiguous_regions) return false;
-  std::array<operand_room, N> rooms;
+  std::array<OperandRoom, N> rooms;
   for (size_t i = 0; i < N; ++i)
     rooms[i] = {operands.reachable_bytes(operands[i]), static_cast<unsigned>(8 * element_size[i]), fixed[i]};
   return is_walkable(nest, rooms);

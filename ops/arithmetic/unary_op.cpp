@@ -13,7 +13,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr named_code unary_names[] = {
+constexpr NamedCode unary_names[] = {
     {"abs", VELTArithmeticAbs},       {"acos", VELTArithmeticAcos},   {"acosh", VELTArithmeticAcosh},
     {"asin", VELTArithmeticAsin},     {"asinh", VELTArithmeticAsinh}, {"atan", VELTArithmeticAtan},
     {"atanh", VELTArithmeticAtanh},   {"ceil", VELTArithmeticCeil},   {"clip", VELTArithmeticClip},
@@ -92,7 +92,7 @@ bool unary_arithmetic::can_constexpr_replace() const {
   return folds_unary(function, output("output")->data_type);
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> unary_arithmetic::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic::constexpr_replace_op() const {
   return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_unary, {"input"},
                      std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
 }
@@ -147,7 +147,7 @@ int ternary_arithmetic::validate() {
 
 bool ternary_arithmetic::can_constexpr_replace() const { return function == VELTArithmeticSelect; }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> ternary_arithmetic::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> ternary_arithmetic::constexpr_replace_op() const {
   return replaced_by(*this, output("output")->name(), generate_select, {"input0", "input1", "input2"},
                      std::make_shared<elementwise_generator>(function));
 }

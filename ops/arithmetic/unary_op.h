@@ -19,7 +19,7 @@ class unary_arithmetic : public elementwise_op {
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
   bool has_same_attributes(const Operation& other) const override;
 };
@@ -35,7 +35,7 @@ class ternary_arithmetic : public elementwise_op {
   int validate() override;
   bool knows_bf16() const override { return false; }
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

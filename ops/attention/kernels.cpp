@@ -54,11 +54,11 @@ bool verify_tts_nlp(const Operands& operands) {
   return true;
 }
 
-constexpr kernel_row speech(kernel_name name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelRow speech(KernelName name, uint8_t outputs, uint8_t inputs) {
   return {name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     speech(named<KERNEL_TTS_NLP_MHA>, 2, 5),
     speech(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
     speech(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
@@ -73,6 +73,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> attention_kernel_rows = rows;
+extern const std::span<const KernelRow> attention_kernel_rows = rows;
 
 }  // namespace velt

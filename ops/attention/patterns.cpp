@@ -29,7 +29,7 @@ bool is_fp16_layer(const Tensor& result, PatternMatchResult&) {
          is_matrix(*layer->input("input1"));
 }
 
-PatternPointer layer_of(PatternPointer x, const LayerNames& names, PatternPredicate predicate) {
+PatternPointer layer_of(PatternPointer x, const layer_names& names, PatternPredicate predicate) {
   return produced_by("linear|matmul",
                      {{"bias", make_any_pattern(names.bias)}, {"input0", std::move(x)},
                       {"input1", make_constant_pattern(names.weights)}},

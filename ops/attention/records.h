@@ -13,7 +13,7 @@
 namespace velt {
 
 // Of those that run here, outputs stand before the bar, and `?` marks what may be missing. The others are for devices.
-enum AttentionKernel : uint32_t {
+enum : uint32_t {
   KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2 = 0x1d02,
   KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3,
   KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2 = 0x1d12,

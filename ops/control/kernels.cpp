@@ -120,7 +120,7 @@ int execute_misc_shape_op(const OpCall& call) {
 int do_nothing(const OpCall&) { return 0; }
 int leave_shapes(const ShapeCall&) { return 0; }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     plain_kernel(named<KERNEL_MISC_SHAPE>, 1, 1, execute_misc_shape_op),
     kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
                             deduce_in_order_shapes),
@@ -134,6 +134,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> control_kernels = rows;
+extern const std::span<const KernelRow> control_kernels = rows;
 
 }  // namespace velt

@@ -207,14 +207,14 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
 }
 
 template <class Record>
-constexpr kernel_row forward(kernel_name name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
+constexpr KernelRow forward(KernelName name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
   return kernel<Record>(name, 1, 2, execute_convolution_op, shapes);
 }
-template <class Record> constexpr kernel_row expansion(kernel_name name, int (*execute)(const OpCall&)) {
+template <class Record> constexpr KernelRow expansion(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<Record>(name, 1, 1, execute, deduce_conv_manipulate_input_shape<Record>);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     joined(run_joined_convolution, forward<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
     joined(run_joined_convolution, forward<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
     forward<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
@@ -232,6 +232,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> convolution_kernels = rows;
+extern const std::span<const KernelRow> convolution_kernels = rows;
 
 }  // namespace velt

@@ -13,7 +13,7 @@ namespace {
 
 // [C, O / G, ...] becomes [O, C / G, ...], its kernels turned round in every direction.
 Tensor* turn_weights(conv& of, Tensor* weights) {
-  Neighbours builder(of);
+  neighbour_builder builder(of);
   const auto copy_attributes = [&](Operation& op) { op.attributes = of.attributes; };
   size_list shape = weights->shape;
   shape[0] /= of.groups;
@@ -58,7 +58,7 @@ void conv::settle_pads() {
   around.insert(around.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
   for (size_t k = 2; k < rank; ++k)
     if (shape[k] >= 0) shape[k] += around[2 * k] + around[2 * k + 1];
-  set_input("input", Neighbours(*this).add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
+  set_input("input", neighbour_builder(*this).add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
     op.type = "velt_internal.pad";
     op.pads = std::move(around);
   }));
@@ -66,7 +66,7 @@ void conv::settle_pads() {
 }
 
 void conv::lower_transposed() {
-  Neighbours builder(*this);
+  neighbour_builder builder(*this);
   Tensor *x = input("input"), *y = output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;            // of the pairs: a row has the last one only
 
@@ -87,7 +87,7 @@ void conv::lower_transposed() {
 
   // The padding turned inside out; what would be negative is cut off the input.
   std::array<int64_t, 4> around{};
-  std::vector<Neighbours::taken> inner(rank);
+  std::vector<neighbour_builder::taken> inner(rank);
   bool crops = false;
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;

@@ -4,7 +4,7 @@
 
 namespace velt::graph_compiler::op {
 
-Tensor* Neighbours::add_part(Tensor* from, std::span<const taken> dimensions, std::string name) {
+Tensor* neighbour_builder::add_part(Tensor* from, std::span<const taken> dimensions, std::string name) {
   auto part = std::make_unique<slice>();
   size_list shape = from->shape;
   for (size_t k = 0; k < dimensions.size(); ++k) {

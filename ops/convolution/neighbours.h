@@ -5,9 +5,9 @@
 
 namespace velt::graph_compiler::op {
 
-class Neighbours {
+class neighbour_builder {
  public:
-  explicit Neighbours(Operation& of) : of_(of) {}
+  explicit neighbour_builder(Operation& of) : of_(of) {}
 
   // An operation that is complete but for its kind and its result, which is answered: a tensor like another one, in
   // another shape.

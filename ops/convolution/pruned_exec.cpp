@@ -84,7 +84,7 @@ int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
   });
 }
 
-constexpr kernel_row sparse_rows[] = {
+constexpr KernelRow sparse_rows[] = {
     kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_NEON_DYNAMIC>, 1, 2, execute_conv_sparse_dynamic_op,
                                deduce_conv_sparse_dynamic_shape),
     kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_VXA2_DYNAMIC>, 1, 2, execute_conv_sparse_dynamic_op,
@@ -93,6 +93,6 @@ constexpr kernel_row sparse_rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> sparse_convolution_kernels = sparse_rows;
+extern const std::span<const KernelRow> sparse_convolution_kernels = sparse_rows;
 
 }  // namespace velt

@@ -10,7 +10,7 @@
 namespace velt {
 
 // Those that run here; devices/records.h has the others.
-enum ConvolutionKernel : uint32_t {
+enum : uint32_t {
   KERNEL_CONV_VERSION_2 = 0x502,         // any layer
   KERNEL_CONV_WINOGRAD = 0x506,          // 3 x 3 with many channels
   KERNEL_CONV_SPECIAL = 0x507,           // one channel to one, 3 x 3 or 5 x 5

@@ -171,7 +171,7 @@ bool conv::take_slice(bool apply) {
   const size_t rank = x->rank(), first_axis = 4 - rank;
   if (part->rank() != rank || !part->is_contiguous() || y->shape[1] < 0) return false;
 
-  std::vector<Neighbours::taken> seen(rank);
+  std::vector<neighbour_builder::taken> seen(rank);
   std::array<int64_t, 4> new_pads{};
   std::array<int64_t, 2> steps = strides;
   for (size_t k = 0; k < rank; ++k) {
@@ -195,7 +195,7 @@ bool conv::take_slice(bool apply) {
   bool crops = false;
   for (size_t k = 0; k < rank; ++k)
     crops |= seen[k].begin != 0 || seen[k].step != 1 || (seen[k].end != 0 && seen[k].end != x->shape[k]);
-  if (crops) set_input("input", Neighbours(*this).add_part(x, seen, "conv_input_slice(" + x->name() + ")"));
+  if (crops) set_input("input", neighbour_builder(*this).add_part(x, seen, "conv_input_slice(" + x->name() + ")"));
   strides = steps;
   pads = new_pads;
   end_excess = {};

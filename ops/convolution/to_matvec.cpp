@@ -35,7 +35,7 @@ bool conv::become_matvec(bool apply) {
 
 // A product for each group. A single one adds the bias itself; else this comes behind all of them.
 void conv::replace_by_matvecs() {
-  Neighbours around(*this);
+  neighbour_builder around(*this);
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"), *b = find_input("bias");
   const int64_t images = x->shape[0], outputs = w->shape[0], inner = w->num_elements() / outputs;
   const std::string purpose = ", for: matvec(" + y->name() + ")";
@@ -60,7 +60,7 @@ void conv::replace_by_matvecs() {
     result = multiply(rows, matrices, b, "pre_expand(of:" + y->name() + purpose + ")");
   } else {
     const auto take_group = [&](Tensor* from, size_t axis, int64_t size, int64_t group) {
-      Neighbours::taken part[2];
+      neighbour_builder::taken part[2];
       part[axis] = {group * size, (group + 1) * size};
       return around.add_part(from, part,
                              "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")");

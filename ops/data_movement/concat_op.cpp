@@ -104,7 +104,7 @@ bool concat::apply_fusion() {
 
 bool concat::can_constexpr_replace() const { return !aliased_ && !output("output")->has_dynamic_shape(); }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> concat::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr_replace_op() const {
   const Tensor* to = output("output");
   auto constant = std::make_unique<TensorConstant>(*to);
   constant->set_name("constexpr_replaced(" + to->name() + ")");

@@ -23,7 +23,7 @@ class concat : public Operation {
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
 
   int alias_kind() const override;
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;

@@ -109,7 +109,7 @@ bool copy::can_constexpr_replace() const {
   return is_cast() || !storage_root(&to)->is_function_output;
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> copy::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_replace_op() const {
   return replaced_by_copy(*this, copy_between(view_of(*output("output")), view_of(*input("input"))), 0,
                           "cast_literal(of:");
 }

@@ -31,8 +31,8 @@ int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const 
 bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
 // The row of such an operation: the output lies in the first input, or the second input in the output.
 template <class Record, bool places_input = false>
-constexpr kernel_row alias(kernel_name name, uint8_t inputs, int (*shapes)(const ShapeCall&)) {
-  kernel_row row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, shapes);
+constexpr KernelRow alias(KernelName name, uint8_t inputs, int (*shapes)(const ShapeCall&)) {
+  KernelRow row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, shapes);
   row.verify = [](const Operands& operands) {
     return verify(op_params<Record>(operands.graph, operands.op), operands) &&
            (places_input ? is_placed_in(operands, operands.input(1), operands.output())

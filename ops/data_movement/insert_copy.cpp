@@ -4,7 +4,7 @@
 
 namespace velt::graph_compiler {
 
-Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, Tensor* input, Tensor* output) {
+Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output) {
   auto copy = std::make_unique<op::copy>();
   copy->kind = description.kind;
   copy->type = description.type;

@@ -6,8 +6,8 @@
 namespace velt::graph_compiler {
 
 // Inserts a copy, or a cast when the types differ.
-struct CopyDescription { std::string kind, type, location; };
-Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, Tensor* input, Tensor* output);
+struct copy_description { std::string kind, type, location; };
+Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output);
 
 // Adds a tensor that has the elements of `tensor` and `shape`, which differs by dimensions of size 1 only, and a copy
 // between the two: from the new one to the old one when `from_new`, else the other way. The copy costs nothing, since

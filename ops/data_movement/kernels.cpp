@@ -332,25 +332,25 @@ int execute_reverse_sequence_op(const OpCall& call, const view& to, const view& 
 
 // --- Rows ----------------------------------------------------------------------------------------------------------
 
-constexpr kernel_row copy_record(kernel_name name) {
-  kernel_row row = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
+constexpr KernelRow copy_record(KernelName name) {
+  KernelRow row = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
   row.dump = dump_copy_params;
   return row;
 }
 
-constexpr kernel_row reads_groups(kernel_row row) {
+constexpr KernelRow reads_groups(KernelRow row) {
   row.reads_groups = true;
   return row;
 }
 
-constexpr kernel_row transpose_of_absent_hardware(kernel_name name) {
+constexpr KernelRow transpose_of_absent_hardware(KernelName name) {
   return plain_kernel(name, 1, 1, execute_for_absent_hardware);
 }
-constexpr kernel_row dynamic_transpose_of_absent_hardware(kernel_name name) {
+constexpr KernelRow dynamic_transpose_of_absent_hardware(KernelName name) {
   return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     joined(run_joined_copies, copy_record(named<KERNEL_COPY_GENERIC>)),
     copy_record(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
@@ -410,6 +410,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> data_movement_kernels = rows;
+extern const std::span<const KernelRow> data_movement_kernels = rows;
 
 }  // namespace velt

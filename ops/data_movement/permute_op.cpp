@@ -41,7 +41,7 @@ std::vector<uint64_t> permute::output_axes() const {
 
 bool permute::can_constexpr_replace() const { return can_fold_to(*this); }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> permute::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> permute::constexpr_replace_op() const {
   view from = view_of(*input("input"));
   velt::permute(from, output_axes());
   return replaced_by_copy(*this, copy_between(view_of(*output("output")), from));
@@ -159,7 +159,7 @@ uint32_t reverse::mask() const {
 
 bool reverse::can_constexpr_replace() const { return can_fold_to(*this); }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reverse::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexpr_replace_op() const {
   view from = view_of(*input("input"));
   const ptrdiff_t offset = velt::reverse(from, mask());
   return replaced_by_copy(*this, copy_between(view_of(*output("output")), from), offset);

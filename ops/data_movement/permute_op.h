@@ -13,7 +13,7 @@ class permute : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
@@ -34,7 +34,7 @@ class reverse : public Operation {
   bool find_fusion() override { return axes.empty(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:

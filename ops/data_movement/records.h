@@ -6,7 +6,7 @@
 
 namespace velt {
 
-enum DataMovementKernel : uint32_t {
+enum : uint32_t {
   KERNEL_COPY_GENERIC = 0x200,
   KERNEL_COPY_VXA1, KERNEL_COPY_VXA2, KERNEL_COPY_VXA3,
   KERNEL_COPY_DYNAMIC,

@@ -32,7 +32,7 @@ bool reshape_base::can_constexpr_replace() const {
          from->is_contiguous() && to->is_contiguous();
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reshape_base::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reshape_base::constexpr_replace_op() const {
   return replaced_by_copy(*this, reshape_between(*output("output"), *input("input")));
 }
 

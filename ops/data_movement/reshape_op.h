@@ -17,7 +17,7 @@ class reshape_base : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
 
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
 
   int alias_kind() const override;
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;

@@ -60,7 +60,7 @@ std::unique_ptr<TensorConstant> shape::known_sizes(const Tensor& measured, const
   return constant;
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> shape::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> shape::constexpr_replace_op() const {
   std::unique_ptr<TensorConstant> constant = known_sizes(*input("input"), *output("output"));
   constant->set_name("constexpr_replaced(" + constant->name() + ")");
   return replaced_by(*this, std::move(constant));

@@ -16,7 +16,7 @@ class shape : public Operation {
   // Static sizes are a constant, whatever the input's data is.
   bool can_constexpr_replace() const override;
   bool must_constexpr_replace() const override { return can_constexpr_replace(); }
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
   // The known sizes of a tensor as a constant in place of `result`.

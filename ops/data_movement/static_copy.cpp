@@ -123,7 +123,7 @@ void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copi
   constant.set_generator(generate_copies, std::move(sources), std::move(record));
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by_copy(
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by_copy(
     const Operation& op, const loop_nest<2>& nest, ptrdiff_t first, const char* name) {
   auto constant = std::make_unique<TensorConstant>(*op.output("output"));
   constant->set_name(name + constant->name() + ")");

@@ -67,7 +67,7 @@ struct constant_copy {
 void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies);
 
 // What `constexpr_replace_op` answers where "output" is a copy of the constant "input", from element `first` on.
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by_copy(
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by_copy(
     const Operation& op, const loop_nest<2>& nest, ptrdiff_t first = 0, const char* name = "constexpr_replaced(");
 
 }  // namespace velt::graph_compiler

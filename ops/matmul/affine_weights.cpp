@@ -60,13 +60,13 @@ bool verify(const affine_product_params&, const Operands& operands) {
 
 namespace {
 
-constexpr kernel_row affine_rows[] = {
+constexpr KernelRow affine_rows[] = {
     kernel<affine_product_params>(named<KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT>, 1, 4,
                                   execute_matmul_with_affine_quantize_weight_op, deduce_affine_product_shape),
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> affine_matmul_kernels = affine_rows;
+extern const std::span<const KernelRow> affine_matmul_kernels = affine_rows;
 
 }  // namespace velt

@@ -159,7 +159,7 @@ bool verify(const velt_graph_dot_product_params&, const Operands& operands) {
 
 namespace {
 
-constexpr kernel_row einsum_rows[] = {
+constexpr KernelRow einsum_rows[] = {
     kernel<velt_graph_dot_product_params>(named<KERNEL_DOT_PRODUCT_GENERIC>, 1, 2, execute_dot_product_op),
     kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_ONE_INPUT>, 1, 1, execute_einsum_op, deduce_einsum_shape),
     kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_TWO_INPUT>, 1, 2, execute_einsum_op, deduce_einsum_shape),
@@ -167,6 +167,6 @@ constexpr kernel_row einsum_rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> einsum_kernels = einsum_rows;
+extern const std::span<const KernelRow> einsum_kernels = einsum_rows;
 
 }  // namespace velt

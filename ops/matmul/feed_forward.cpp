@@ -89,12 +89,12 @@ bool fits(const Operands& operands) {
          operands.extent_bytes(operands[6]) >= *weights;
 }
 
-constexpr kernel_row feed_forward_rows[] = {
+constexpr KernelRow feed_forward_rows[] = {
     {named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, execute_matmul_elementwise_activation_matmul_op, nullptr,
      fits, 0, 1, 2, 5}};
 
 }  // namespace
 
-extern const std::span<const kernel_row> feed_forward_kernels = feed_forward_rows;
+extern const std::span<const KernelRow> feed_forward_kernels = feed_forward_rows;
 
 }  // namespace velt

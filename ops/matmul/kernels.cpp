@@ -292,21 +292,21 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
 namespace {
 
 template <class Record, bool as_layers = false>
-constexpr kernel_row present(kernel_name name, int (*shapes)(const ShapeCall&)) {
+constexpr KernelRow present(KernelName name, int (*shapes)(const ShapeCall&)) {
   return kernel<Record>(name, 1, 2, execute_matmul_op<Record, as_layers>, shapes);
 }
 
 // Products for hardware that models are compiled for.
-constexpr kernel_row absent(kernel_name name) { return plain_kernel(name, 0, 0, execute_for_absent_hardware); }
-constexpr kernel_row absent_dynamic(kernel_name name) {
+constexpr KernelRow absent(KernelName name) { return plain_kernel(name, 0, 0, execute_for_absent_hardware); }
+constexpr KernelRow absent_dynamic(KernelName name) {
   return kernel<matmul_dynamic_params>(name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
 }
-constexpr kernel_row absent_strided(kernel_name name) {
+constexpr KernelRow absent_strided(KernelName name) {
   return kernel<velt_graph_strided_matmul_params>(name, 1, 2, execute_for_absent_hardware,
                                                   deduce_strided_matmul_shape);
 }
 
-constexpr auto rows = one_table(std::to_array<kernel_row>({
+constexpr auto rows = one_table(std::to_array<KernelRow>({
     joined(run_joined_attention,
            present<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
     joined(run_joined_attention,
@@ -326,6 +326,6 @@ constexpr auto rows = one_table(std::to_array<kernel_row>({
 
 }  // namespace
 
-extern const std::span<const kernel_row> matmul_kernels = rows;
+extern const std::span<const KernelRow> matmul_kernels = rows;
 
 }  // namespace velt

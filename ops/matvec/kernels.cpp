@@ -164,15 +164,15 @@ bool verify(const velt_graph_matvec_variant_params& record, const Operands& oper
 
 namespace {
 
-constexpr kernel_row of_known_sizes(kernel_name name) {
+constexpr KernelRow of_known_sizes(KernelName name) {
   return kernel<velt_graph_matvec_variant_params>(name, 1, 2, execute_matvec_op<velt_graph_matvec_variant_params>);
 }
-constexpr kernel_row of_any_size(kernel_name name) {
+constexpr KernelRow of_any_size(KernelName name) {
   return kernel<matvec_variant_dynamic_params>(name, 1, 2, execute_matvec_op<matvec_variant_dynamic_params>,
                                                deduce_matvec_variant_shape);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     kernel<velt_graph_matvec_params>(named<KERNEL_MATVEC_GENERIC>, 1, 2, execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),
     of_known_sizes(named<KERNEL_MATVEC_SME2>),
@@ -192,6 +192,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> matvec_kernels = rows;
+extern const std::span<const KernelRow> matvec_kernels = rows;
 
 }  // namespace velt

@@ -7,7 +7,7 @@
 
 namespace velt {
 
-enum MatvecKernel : uint32_t {
+enum : uint32_t {
   KERNEL_MATVEC_GENERIC = 0xb00,
   KERNEL_MATVEC_SME2 = 0xb60,            // from here on two for each back end: for known sizes, and for any
   KERNEL_MATVEC_SME2_DYNAMIC,

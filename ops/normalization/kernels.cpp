@@ -83,11 +83,11 @@ constexpr norm_traits single{.single_thread = true}, train{.unbiased = true},
     channel_single{.single_thread = true, .unbiased = true, .adds_epsilon_to_deviation = true};
 
 template <class Record, auto execute, norm_traits traits = norm_traits{}>
-constexpr kernel_row row(kernel_name name, uint8_t inputs = 1) {
+constexpr KernelRow row(KernelName name, uint8_t inputs = 1) {
   return kernel<Record>(name, 1, inputs, run_norm<execute, traits>, deduce_same_shape);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op>(named<KERNEL_BATCHNORM>, 3)),
     in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op, single>(named<KERNEL_BATCHNORM_ST>, 3)),
     row<norm, execute_instancenorm_op>(named<KERNEL_INSTANCENORM>),
@@ -114,6 +114,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> normalization_kernels = rows;
+extern const std::span<const KernelRow> normalization_kernels = rows;
 
 }  // namespace velt

@@ -9,7 +9,7 @@
 
 namespace velt {
 
-enum NormalizationKernel : uint32_t {          // ST: for a single thread
+enum : uint32_t {          // ST: for a single thread
   KERNEL_BATCHNORM = 0x900, KERNEL_INSTANCENORM,
   KERNEL_LAYERNORM, KERNEL_CHANNELNORM, KERNEL_CHANNELNORM_V2,
   KERNEL_SPATIAL_NORM, KERNEL_LAYERNORM_TRAIN, KERNEL_LOCAL_RESPONSE_NORM,

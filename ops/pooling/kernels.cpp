@@ -107,10 +107,10 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <size_t N, pool_function function> constexpr kernel_row row(kernel_name name) {
+template <size_t N, pool_function function> constexpr KernelRow row(KernelName name) {
   return kernel<pool_params<N>>(name, 1, 1, execute_pool<N, function>, deduce_pool_shape<N>);
 }
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     row<2, pool_function::maximum>(named<KERNEL_MAXPOOL>),
     row<2, pool_function::average>(named<KERNEL_AVGPOOL>),
     row<2, pool_function::l2>(named<KERNEL_L2POOL>),
@@ -120,6 +120,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> pooling_kernels = rows;
+extern const std::span<const KernelRow> pooling_kernels = rows;
 
 }  // namespace velt

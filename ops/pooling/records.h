@@ -5,7 +5,7 @@
 
 namespace velt {
 
-enum PoolingKernel : uint32_t {
+enum : uint32_t {
   KERNEL_MAXPOOL = 0x1600,
   KERNEL_AVGPOOL,
   KERNEL_L2POOL,

@@ -60,12 +60,12 @@ int deduce_pose_shapes(const ShapeCall& call) {
   return write_sizes(call, {}, y);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     {named<KERNEL_VIO_POSE>, execute_vio_pose_op, deduce_pose_shapes, verify, 0, 1, 4, 4},
 };
 
 }  // namespace
 
-extern const std::span<const kernel_row> pose_kernels = rows;
+extern const std::span<const KernelRow> pose_kernels = rows;
 
 }  // namespace velt

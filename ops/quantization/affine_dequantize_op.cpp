@@ -64,7 +64,7 @@ int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, con
 }
 
 void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,
-                                                              generate_fn generate,
+                                                              GenerateFunction generate,
                                                               std::shared_ptr<const GeneratorRecord> record) {
   const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
   Tensor& out = *output("output");

@@ -31,7 +31,7 @@ class affine_dequantize_weights_repack : public affine_dequantize {
 
   // "quantized_data" is generated in another order and with the output channels of whole blocks; "output" becomes a row
   // of as many elements.
-  void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, generate_fn generate,
+  void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, GenerateFunction generate,
                               std::shared_ptr<const GeneratorRecord> record);
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

@@ -107,7 +107,7 @@ int block_depalettize::check_blocks() {
 
 bool block_depalettize::can_constexpr_replace() const { return owner->options()->optimization_preference != 1; }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> block_depalettize::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> block_depalettize::constexpr_replace_op() const {
   return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dense, {"input", "lut"});
 }
 
@@ -142,7 +142,7 @@ bool sparse_to_dense::must_constexpr_replace() const {
   return input("nonzero_data")->is_constant() && input("mask")->is_constant();
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> sparse_to_dense::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> sparse_to_dense::constexpr_replace_op() const {
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->attribute_strings = output("output")->attribute_strings;
   constant->set_generator(generate_expanded, {source_of(*this, "nonzero_data"), source_of(*this, "mask")});

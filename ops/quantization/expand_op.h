@@ -16,7 +16,7 @@ class block_depalettize : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   bool can_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
@@ -33,7 +33,7 @@ class sparse_to_dense : public Operation {
   int validate() override;
   bool can_constexpr_replace() const override { return true; }
   bool must_constexpr_replace() const override;
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -92,7 +92,7 @@ int deduce_shape_of_codes(const ShapeCall& call) {
   return 0;
 }
 
-template <class Record> constexpr kernel_row decodes(kernel_name name, uint8_t inputs) {
+template <class Record> constexpr KernelRow decodes(KernelName name, uint8_t inputs) {
   return joined(run_joined_dequantization,
                 kernel<Record>(name, 1, inputs, dequantize_op<Record>,
                                decoding_of(name.id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape));
@@ -130,7 +130,7 @@ int deduce_block_shapes(const ShapeCall& call) {
   return 0;
 }
 
-template <bool has_table> constexpr kernel_row finds_scales(kernel_name name) {
+template <bool has_table> constexpr KernelRow finds_scales(KernelName name) {
   return kernel<kbit_quantize_params>(name, has_table ? 2 : 3, has_table ? 2 : 1, quantize_blocks_op<has_table>,
                                       deduce_block_shapes);
 }
@@ -235,11 +235,11 @@ static bool verify(const block_depalettize_params&, const Operands&) { return tr
 
 namespace {
 
-constexpr kernel_row depalettizes(kernel_name name) {
+constexpr KernelRow depalettizes(KernelName name) {
   return joined(run_joined_dequantization,
                 kernel<block_depalettize_params>(name, 1, 2, depalettize_op, deduce_dense_shape));
 }
-template <class Record> constexpr kernel_row restores(kernel_name name, int (*execute)(const OpCall&)) {
+template <class Record> constexpr KernelRow restores(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<Record>(name, 1, 3, execute);
 }
 
@@ -248,7 +248,7 @@ using nd = dequantize_nd_params;
 using affine = affine_dequantize_params;
 using repacked = affine_dequantize_repack_params;
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     joined(run_joined_dequantization,
            restores<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine>)),
     restores<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>, affine_dequantize_op<repacked>),
@@ -279,6 +279,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> quantization_kernels = rows;
+extern const std::span<const KernelRow> quantization_kernels = rows;
 
 }  // namespace velt

@@ -142,7 +142,7 @@ bool quantize::must_constexpr_replace() const {
   return std::ranges::all_of(inputs(), is_constant) && can_constexpr_replace() && limit_of_kernel();
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> quantize::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> quantize::constexpr_replace_op() const {
   auto how = std::make_shared<dequantization>();
   std::ranges::copy(block_sizes, how->blocks.begin());
   how->has_packed_nibbles = packed_bits == 4;

@@ -35,7 +35,7 @@ class quantize : public Operation {
   int validate() override;
   bool can_constexpr_replace() const override;
   bool must_constexpr_replace() const override;          // constants that no kernel restores at run time
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:

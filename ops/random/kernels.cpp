@@ -136,17 +136,17 @@ static bool verify(const gumbelmax_params& record, const Operands& operands) {
 
 namespace {
 
-constexpr kernel_row with_state(kernel_row row, int (*reset)(const GraphInternal&, const IR::SerializedOperationV3&)) {
+constexpr KernelRow with_state(KernelRow row, int (*reset)(const GraphInternal&, const IR::SerializedOperationV3&)) {
   row.reset_state = reset;
   return row;
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     with_state(kernel<gumbelmax_params>(named<KERNEL_GUMBELMAX>, 1, 1, execute_gumbelmax_op), reset_gumbelmax_state),
     kernel<random_op_params>(named<KERNEL_RANDOM>, 1, 0, execute_random_op, deduce_random_shape)};
 
 }  // namespace
 
-extern const std::span<const kernel_row> random_kernel_rows = rows;
+extern const std::span<const KernelRow> random_kernel_rows = rows;
 
 }  // namespace velt

@@ -58,7 +58,7 @@ PatternPointer make_written_out_pattern(bool is_narrowed) {
 bool rewrite_gumbelmax(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Operation& choice = *block.sole_producer_of(match.root);
-  const CopyDescription copy = {"copy", "internal.copy", std::string(choice.location)};
+  const copy_description copy = {"copy", "internal.copy", std::string(choice.location)};
   const auto in_fp32 = [&](Tensor* tensor) {
     return tensor->data_type == VELTDataTypeFloat32
                ? tensor

@@ -75,17 +75,17 @@ static bool verify(const gru_fused_params& record, const Operands& operands) {
 
 namespace {
 
-constexpr kernel_row gru_fused(kernel_name name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelRow gru_fused(KernelName name, uint8_t outputs, uint8_t inputs) {
   return kernel<gru_fused_params>(name, outputs, inputs, execute_gru_fused_op);
 }
 
 template <class Record>
-constexpr kernel_row layer(kernel_name name, uint8_t outputs, uint8_t inputs,
+constexpr KernelRow layer(KernelName name, uint8_t outputs, uint8_t inputs,
                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     gru_fused(named<KERNEL_GRU_FUSED>, 1, 7),
     gru_fused(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),
     gru_fused(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, 1, 4),
@@ -109,6 +109,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> recurrent_kernels = rows;
+extern const std::span<const KernelRow> recurrent_kernels = rows;
 
 }  // namespace velt

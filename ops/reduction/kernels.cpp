@@ -30,9 +30,9 @@ namespace {
 
 using reduction = velt_graph_reduce_params;
 
-constexpr kernel_row of_kernelpool(kernel_name name) { return {name, nullptr, deduce_leading_dimension}; }
+constexpr KernelRow of_kernelpool(KernelName name) { return {name, nullptr, deduce_leading_dimension}; }
 
-constexpr auto rows = one_table(std::to_array<kernel_row>({
+constexpr auto rows = one_table(std::to_array<KernelRow>({
     kernel<reduction>(named<KERNEL_REDUCE>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_FP_SUM>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX>, 1, 1, execute_reduce_op, reduce_runtime_shape),
@@ -44,6 +44,6 @@ constexpr auto rows = one_table(std::to_array<kernel_row>({
 
 }  // namespace
 
-extern const std::span<const kernel_row> reduction_kernels = rows;
+extern const std::span<const KernelRow> reduction_kernels = rows;
 
 }  // namespace velt

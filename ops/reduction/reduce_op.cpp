@@ -92,7 +92,7 @@ int reduce::validate() {
   return check_shape(*this, verdict, result, *to);
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reduce::constexpr_replace_op() const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr_replace_op() const {
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->set_name("cast_literal(of:" + constant->name() + ")");
   constant->set_generator(

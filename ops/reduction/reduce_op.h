@@ -20,7 +20,7 @@ class reduce : public Operation {
   bool find_fusion() override { return transpose_back(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override { return true; }
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 

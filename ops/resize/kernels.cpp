@@ -308,7 +308,7 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
                       static_cast<int64_t>(record.target_height), static_cast<int64_t>(record.target_width));
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, 1, 1, with_views<execute_resize_op>, deduce_resize_shape),
     kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, 3, 2, with_views<execute_resample_op>,
                                        deduce_resample_shape),
@@ -319,6 +319,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> resize_kernels = rows;
+extern const std::span<const KernelRow> resize_kernels = rows;
 
 }  // namespace velt

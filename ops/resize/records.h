@@ -7,7 +7,7 @@
 
 namespace velt {
 
-enum SamplingKernel : uint32_t {
+enum : uint32_t {
   KERNEL_RESIZE = 0x1100,
   KERNEL_RESAMPLE,
   KERNEL_AFFINE,

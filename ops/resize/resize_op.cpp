@@ -13,7 +13,7 @@ namespace {
 
 namespace rules = QEF::shape_rules;
 
-constexpr named_code mode_codes[] = {{"upsample_nearest_neighbor", resize::upsample_nearest},
+constexpr NamedCode mode_codes[] = {{"upsample_nearest_neighbor", resize::upsample_nearest},
                                      {"upsample_bilinear", resize::upsample_bilinear},
                                      {"resize_nearest_neighbor", resize::resize_nearest},
                                      {"resize_bilinear", resize::resize_bilinear},

@@ -110,7 +110,7 @@ int deduce_suppression_shape(const ShapeCall& call) {
   return 0;
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, with_views<execute_topk_op>, deduce_topk_shape),
     kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, with_views<execute_argsort_op>, deduce_same_shape),
     kernel<velt_graph_nms_params>(named<KERNEL_NON_MAXIMUM_SUPPRESSION>, 5, 2, execute_non_maximum_suppression_op,
@@ -119,6 +119,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> sorting_kernels = rows;
+extern const std::span<const KernelRow> sorting_kernels = rows;
 
 }  // namespace velt

@@ -5,7 +5,7 @@
 
 namespace velt {
 
-enum SortingKernel : uint32_t {
+enum : uint32_t {
   KERNEL_TOPK = 0xc00,
   KERNEL_ARGSORT,
   KERNEL_NON_MAXIMUM_SUPPRESSION = 0x1508

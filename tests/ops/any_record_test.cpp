@@ -20,7 +20,7 @@ namespace {
 class AnyCall {
  public:
   // `open`: some sizes of inputs, and most of outputs, are known only when it runs.
-  AnyCall(const kernel_row& kernel, Mutator& random, bool open) : random_(random), open_(open) {
+  AnyCall(const KernelRow& kernel, Mutator& random, bool open) : random_(random), open_(open) {
     type_ = any(types);
     for (int64_t& size : sizes_) size = random.below(12) ? any(usual_sizes) : any(rare_sizes);
     std::vector<IR::gen::Tensor*> outputs, inputs;
@@ -126,9 +126,9 @@ class AnyCall {
 };
 
 TEST(AnyRecord, DoesNoHarm) {
-  std::vector<const kernel_row*> kernels;
-  for (const std::span<const kernel_row> table : kernel_tables())
-    for (const kernel_row& kernel : table)
+  std::vector<const KernelRow*> kernels;
+  for (const std::span<const KernelRow> table : kernel_tables())
+    for (const KernelRow& kernel : table)
       if (kernel.execute && (kernel.id < KERNEL_SUBGRAPH_IN_ORDER || kernel.id > KERNEL_SUBGRAPH_OUTPUTS_SINK))
         kernels.push_back(&kernel);
   Mutator random;

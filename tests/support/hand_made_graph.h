@@ -153,7 +153,7 @@ class HandMadeGraph {
         scratch(blocks(view.functions[0].scratch_size));
     view.single_workspace = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
     for (const IR::SerializedOperationV3& op : view.operations) {
-      const kernel_row* row = find_kernel(op.kernel_id);
+      const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->execute) return -1;
       const std::span memory{reinterpret_cast<std::byte*>(scratch.data()), op.scratch_size};
       if (const int result = row->execute({view, op, memory})) return result;

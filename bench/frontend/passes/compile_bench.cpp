@@ -15,13 +15,13 @@ class working : public plain_op {
  public:
   working() : plain_op("work") {}
   bool can_constexpr_replace() const override { return true; }
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override {
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override {
     auto folded = std::make_unique<TensorConstant>(*output("output"));
     folded->set_generator([](const ConstantDescriptor& output, std::span<const ConstantDescriptor>,
                              const GeneratorRecord*) { return std::fill_n(output.data, 16, std::byte{1}), true; },
                           {static_cast<const TensorConstant*>(input("input0"))->source,
                            static_cast<const TensorConstant*>(input("input1"))->source});
-    std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> result;
+    std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> result;
     result.emplace(output("output"), std::move(folded));
     return result;
   }

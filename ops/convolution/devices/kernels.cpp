@@ -85,15 +85,15 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
 }
 
 // A message whatever the operands are.
-constexpr kernel_row absent(kernel_name name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelRow absent(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return plain_kernel(name, 0, 0, execute, deduce_leading_dimension);
 }
 
-constexpr kernel_row transposed(kernel_name name, int (*execute)(const OpCall&)) {
+constexpr KernelRow transposed(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     absent(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
     absent(named<KERNEL_CONV_VXA>, execute_kernel_unsupported),
     kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_kernel_unsupported,
@@ -111,6 +111,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> device_convolution_kernels = rows;
+extern const std::span<const KernelRow> device_convolution_kernels = rows;
 
 }  // namespace velt

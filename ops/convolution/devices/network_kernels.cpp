@@ -338,7 +338,7 @@ namespace {
 
 constexpr auto network_rows = [] {
   using all = network_kernels;
-  std::array<kernel_row, std::size(all::of_vectors) + std::size(all::of_vxa1) + std::size(all::of_vxa2) +
+  std::array<KernelRow, std::size(all::of_vectors) + std::size(all::of_vxa1) + std::size(all::of_vxa2) +
                              std::size(all::of_vxa3)> rows;
   size_t count = 0;
   uint32_t first = first_network_kernel;
@@ -352,6 +352,6 @@ constexpr auto network_rows = [] {
 
 }  // namespace
 
-extern const std::span<const kernel_row> network_convolution_kernels = network_rows;
+extern const std::span<const KernelRow> network_convolution_kernels = network_rows;
 
 }  // namespace velt

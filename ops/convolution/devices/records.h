@@ -5,7 +5,7 @@
 
 namespace velt {
 
-enum DeviceConvolutionKernel : uint32_t {
+enum : uint32_t {
   KERNEL_CONV_VXA_SPECIAL = 0x504,
   KERNEL_CONV_VXA = 0x505,
   KERNEL_CONV_VXA_DYNAMIC = 0x50c,

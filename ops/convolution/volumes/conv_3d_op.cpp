@@ -74,7 +74,7 @@ int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
 void conv_3d::lower() {
   Tensor *bias = find_input("bias"), *const result = output("output");
   if (!bias) return;
-  Neighbours around(*this);
+  neighbour_builder around(*this);
   if (bias->data_type != result->data_type) {
     bias = around.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)", [](copy&) {});
     bias->data_type = result->data_type;

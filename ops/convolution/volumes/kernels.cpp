@@ -163,11 +163,11 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
 }
 
 template <bool IsTransposed>
-constexpr kernel_row row(kernel_name name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelRow row(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_shape<IsTransposed>);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     row<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
     row<false>(named<KERNEL_CONV_3D_NEON>),
     row<false>(named<KERNEL_CONV_3D_VXA1>),
@@ -184,6 +184,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> volume_convolution_kernels = rows;
+extern const std::span<const KernelRow> volume_convolution_kernels = rows;
 
 }  // namespace velt

@@ -188,8 +188,8 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   return write_sizes(call, {}, target);
 }
 
-constexpr kernel_row non_zero_row() {
-  kernel_row row =
+constexpr KernelRow non_zero_row() {
+  KernelRow row =
       plain_kernel(named<KERNEL_MISC_NON_ZERO>, 1, 1, with_views<execute_non_zero_op>, deduce_non_zero_shape);
   row.verify = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
@@ -197,7 +197,7 @@ constexpr kernel_row non_zero_row() {
   return row;
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, with_views<execute_one_hot_op>,
                                       deduce_one_hot_shape),
     kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
@@ -218,6 +218,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> fill_kernels = rows;
+extern const std::span<const KernelRow> fill_kernels = rows;
 
 }  // namespace velt

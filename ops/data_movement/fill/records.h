@@ -8,7 +8,7 @@
 
 namespace velt {
 
-enum FillKernel : uint32_t {
+enum : uint32_t {
   KERNEL_MISC_ONE_HOT = 0x1502,
   KERNEL_MISC_FILL,
   KERNEL_MISC_NON_ZERO,

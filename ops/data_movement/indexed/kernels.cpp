@@ -27,10 +27,10 @@ bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
 
 namespace {
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape),
     [] {
-      kernel_row row =
+      KernelRow row =
           kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
       row.finds_own_sizes = true;
       return row;
@@ -40,6 +40,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> indexed_kernels = rows;
+extern const std::span<const KernelRow> indexed_kernels = rows;
 
 }  // namespace velt

@@ -5,7 +5,7 @@
 
 namespace velt {
 
-enum IndexedKernel : uint32_t { KERNEL_GATHER = 0x1000, KERNEL_SCATTER, KERNEL_MISC_LIST_LENGTH = 0x1507 };
+enum : uint32_t { KERNEL_GATHER = 0x1000, KERNEL_SCATTER, KERNEL_MISC_LIST_LENGTH = 0x1507 };
 
 // What an index names: all that lies at a position of an axis, one element there, or, as a tuple, all that lies at a
 // position of several dimensions.

@@ -10,7 +10,7 @@ namespace velt {
 
 // What a border holds, for a row a b c with two elements on either side: constants; c b a b c b a;
 // b a a b c c b; a a a b c c c.
-enum PaddingMode : uint32_t { pad_constant = 0, pad_reflect = 1, pad_symmetric = 2, pad_replicate = 100 };
+enum border_kind : uint32_t { pad_constant = 0, pad_reflect = 1, pad_symmetric = 2, pad_replicate = 100 };
 
 struct pad_amount {
   uint64_t before = 0, after = 0;

@@ -184,11 +184,11 @@ int execute_band_part_op(const OpCall& call, const view& to, const view& from) {
 
 // --- Rows ------------------------------------------------------------------------------------------------------------
 
-constexpr kernel_row pad_record(kernel_name name) {
+constexpr KernelRow pad_record(KernelName name) {
   return kernel<velt_graph_pad_params>(name, 1, 1, with_views<execute_pad_op>, deduce_pad_shape);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     pad_record(named<KERNEL_PAD_GENERIC>),
     pad_record(named<KERNEL_PAD_DYNAMIC_GENERIC>),
     pad_record({KERNEL_PAD_REPLICATE}),
@@ -201,6 +201,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> pad_kernels = rows;
+extern const std::span<const KernelRow> pad_kernels = rows;
 
 }  // namespace velt

@@ -11,7 +11,7 @@ namespace velt::graph_compiler::op {
 class pad : public Operation {
  public:
   std::vector<int64_t> pads;         // before and after each dimension of the input; zeros when "pad" has them
-  uint32_t mode = pad_constant;      // a PaddingMode
+  uint32_t mode = pad_constant;      // a border_kind
   float constant_value = 0;
 
   // Whether the border holds zeros, which other operations can imagine round their input.

@@ -9,7 +9,7 @@
 
 namespace velt {
 
-enum PadKernel : uint32_t {
+enum : uint32_t {
   KERNEL_PAD_GENERIC = 0xa00,
   KERNEL_PAD_DYNAMIC_GENERIC,
   KERNEL_PAD_REPLICATE,
@@ -66,7 +66,7 @@ static_assert(sizeof(velt_graph_tile_params) == 32);
 // Readers take the mode, the factors and the border from here, sizes and strides from their tensors.
 struct velt_graph_shuffle_params {
   VELTDataType type;
-  uint32_t mode;                                 // a ShuffleType
+  uint32_t mode;                                 // a shuffle_kind
   uint64_t rank;
   uint64_t input_size[8], output_size[8], input_stride[8], output_stride[8];
   uint64_t factors[3];                           // of dimensions 2 to 4; of channels the first one, or 0

@@ -5,7 +5,7 @@
 
 namespace velt {
 
-enum ShuffleType : uint32_t {
+enum shuffle_kind : uint32_t {
   pixel_shuffle,       // channels become blocks of pixels: (c, i, j) to c at row i, column j
   pixel_unshuffle,     // and back
   depth_to_space,      // the same for channels in the order (i, j, c)

@@ -12,7 +12,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr named_code modes[] = {{"pixel_shuffle", pixel_shuffle},   {"pixel_unshuffle", pixel_unshuffle},
+constexpr NamedCode modes[] = {{"pixel_shuffle", pixel_shuffle},   {"pixel_unshuffle", pixel_unshuffle},
                                 {"depth_to_space", depth_to_space}, {"space_to_depth", space_to_depth},
                                 {"batch_to_space", batch_to_space}, {"space_to_batch", space_to_batch}};
 

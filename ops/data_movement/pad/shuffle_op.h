@@ -11,9 +11,9 @@ namespace velt::graph_compiler::op {
 
 class shuffle : public Operation {
  public:
-  explicit shuffle(std::string_view name);       // one of those in ShuffleType
+  explicit shuffle(std::string_view name);       // one of those in shuffle_kind
 
-  uint32_t mode;                                 // a ShuffleType
+  uint32_t mode;                                 // a shuffle_kind
   std::array<uint64_t, 3> factors{};             // of the channels, when their sizes don't say it; of each dimension
   std::vector<int64_t> paddings;                 // of batches: before and after each dimension
 

@@ -230,7 +230,7 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
 
 // --- Rows ----------------------------------------------------------------------------------------------------------
 
-constexpr kernel_row slice_update_record(kernel_name name) {
+constexpr KernelRow slice_update_record(KernelName name) {
   return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
 }
 
@@ -246,7 +246,7 @@ constexpr auto deduce_slice_by_index_shape = deduce_slice_shape<by_index>;
 constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<by_size>;
 constexpr auto deduce_slice_expr_shape = deduce_slice_shape<by_expression>;
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
                      deduce_slice_by_index_shape),
     alias<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_index, true>),
@@ -278,6 +278,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> slice_kernels = rows;
+extern const std::span<const KernelRow> slice_kernels = rows;
 
 }  // namespace velt

@@ -76,11 +76,11 @@ bool verify(const matmul_grouped_params&, const Operands& operands) { return has
 
 namespace {
 
-constexpr kernel_row grouped(kernel_name name, int (*shapes)(const ShapeCall&)) {
+constexpr KernelRow grouped(KernelName name, int (*shapes)(const ShapeCall&)) {
   return kernel<matmul_grouped_params>(name, 1, 2, execute_grouped_matmul, shapes);
 }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     grouped(named<KERNEL_MATMUL_VXA3_GRP_INT4_V2>, deduce_int4_v2_shape),
     grouped(named<KERNEL_MATMUL_VXA2_GRP_INT4>, deduce_int4_shape),
     kernel<matmul_lut_params>(named<KERNEL_MATMUL_VXA3_DKM_INT3>, 1, 2, execute_grouped_matmul, deduce_int3_shape),
@@ -89,6 +89,6 @@ constexpr kernel_row rows[] = {
 
 }  // namespace
 
-extern const std::span<const kernel_row> grouped_matmul_kernels = rows;
+extern const std::span<const KernelRow> grouped_matmul_kernels = rows;
 
 }  // namespace velt

@@ -148,7 +148,7 @@ class adding : public plain_op {
  public:
   adding() : plain_op("add") {}
   bool can_constexpr_replace() const override { return true; }
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override {
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override {
     auto sum = std::make_unique<TensorConstant>(*output("output"));
     std::vector<ConstantSource::pointer> sources;
     for (const auto& [name, tensor] : inputs()) sources.push_back(dynamic_cast<const TensorConstant&>(*tensor).source);
@@ -162,7 +162,7 @@ class adding : public plain_op {
           return true;
         },
         std::move(sources));
-    std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> result;
+    std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> result;
     result.emplace(output("output"), std::move(sum));
     return result;
   }

@@ -66,8 +66,8 @@ int reset_count(const GraphInternal& context, const IR::SerializedOperationV3& o
   return 0;
 }
 
-constexpr kernel_row count_runs_kernel() {
-  kernel_row row = plain_kernel(named<COUNT_RUNS>, 1, 0, count_runs);
+constexpr KernelRow count_runs_kernel() {
+  KernelRow row = plain_kernel(named<COUNT_RUNS>, 1, 0, count_runs);
   row.reset_state = reset_count;
   return row;
 }
@@ -121,7 +121,7 @@ int append_shape(const ShapeCall& call) {
 
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
 
-constexpr kernel_row rows[] = {
+constexpr KernelRow rows[] = {
     plain_kernel(named<ADD>, 1, 2, add, deduce_broadcast_shape),
     plain_kernel(named<FAIL>, 0, 0, fail),
     plain_kernel(named<EXHAUST>, 0, 0, exhaust),
@@ -136,16 +136,16 @@ constexpr kernel_row rows[] = {
 }  // namespace
 }  // namespace test
 
-extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels, data_movement_kernels;
+extern const std::span<const KernelRow> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
-std::span<const std::span<const kernel_row>> kernel_tables() {
-  static const std::span<const kernel_row> tables[] = {test::rows, absent_hardware_kernels, control_kernels,
+std::span<const std::span<const KernelRow>> kernel_tables() {
+  static const std::span<const KernelRow> tables[] = {test::rows, absent_hardware_kernels, control_kernels,
                                                        data_movement_kernels};
   return tables;
 }
-const kernel_row* find_kernel(uint32_t id) {
-  for (const std::span<const kernel_row> table : kernel_tables())
-    if (const auto row = std::ranges::find(table, id, &kernel_row::id); row != table.end()) return &*row;
+const KernelRow* find_kernel(uint32_t id) {
+  for (const std::span<const KernelRow> table : kernel_tables())
+    if (const auto row = std::ranges::find(table, id, &KernelRow::id); row != table.end()) return &*row;
   return nullptr;
 }
 const char* get_kernel_name(uint32_t id) { return find_kernel(id) ? find_kernel(id)->name : "UNKNOWN"; }
