@@ -49,11 +49,12 @@ namespace {
 
 // --- Rotary embeddings -------------------------------------------------------------------------------
 
-// Where a tensor was cut from, if it is one column of it.
+// Where a tensor was cut from, if it is one of the two columns there.
 Tensor* source_of_column(const Tensor* column, int64_t number) {
   const auto* slice = producer_of<op::slice>(column);
   const auto part = slice ? slice->part_of_rows() : std::nullopt;
-  return part && part->first == number && part->count == 1 ? slice->input("input") : nullptr;
+  Tensor* whole = part ? slice->input("input") : nullptr;
+  return whole && whole->shape.back() == 2 && part->first == number && part->count == 1 ? whole : nullptr;
 }
 
 // Tables lie densely and end like x. Their rows are long enough for vectors.

@@ -24,7 +24,14 @@ TEST(RotationPattern, TurnsPairsOfNeighbours) {
       {rotation("[3, 64]", "0", "1", "-2.0"), false},
       {rotation("[3, 64]", "1", "0", "-1.0"), false},
       {rotation("[3, 64]", "0", "1", "-1.0", "2"), false},
-      {rotation("[3, 1]", "0", "1", "-1.0"), false}};
+      {rotation("[3, 1]", "0", "1", "-1.0"), false},
+      // Half of the elements, which the sum repeats.
+      {"function main(x: fp32[2, 64], c: fp32[64], s: fp32[64]) opset tza18 { p = reshape(x: x, shape: [2, 16, 4]) "
+       "a = slice_by_index(x: p, begin: [0, 0, 0], end: [2, 16, 1]) b = slice_by_index(x: p, begin: [0, 0, 1], "
+       "end: [2, 16, 2]) even = squeeze(x: a, axes: [2]) odd = squeeze(x: b, axes: [2]) n = mul(x: odd, y: -1.0) "
+       "t = stack(values: (n, even), axis: 2) r = reshape(x: t, shape: [64]) xc = mul(x: x, y: c) rs = mul(x: r, y: s) "
+       "y = add(x: xc, y: rs) return y }",
+       false}};
   for (const auto& [text, fits] : cases)
     EXPECT_EQ(fused_kernels(text, {.tolerance = 1e-6}) == "ROTATION", fits) << text;
 }
