@@ -38,9 +38,10 @@ std::unique_ptr<elementwise_activation> clone(const elementwise_activation& from
 
 }  // namespace
 
-// One activation only: a second one works on what the first has made.
+// One activation only: a second one works on what the first has made. Kernels for unknown sizes apply none.
 bool conv::take_activation(bool apply) {
-  elementwise_activation* const next = activation ? nullptr : activation_behind(output("output"));
+  const bool can_apply = !activation && !has_unknown_sizes(input("input"), 1);
+  elementwise_activation* const next = can_apply ? activation_behind(output("output")) : nullptr;
   if (!next || next->output("output")->shape != output("output")->shape) return false;
   if (!apply) return true;
   activation = clone(*next);

@@ -1,7 +1,5 @@
 // What convolutions take over from the operations around them, what they become, and that results stay the same.
-#include "tests/support/text_model.h"
-
-#include <gtest/gtest.h>
+#include "tests/support/fused_model.h"
 
 namespace velt::test {
 namespace {
@@ -69,6 +67,13 @@ TEST(ConvolutionRewrite, TakesOverWhatItCan) {
                       expected = plain.run({{"x", counted({2, 2, 9, 6})}}).at("y");
     EXPECT_EQ(y, expected) << text;
   }
+}
+
+// The result has known sizes even if the channels of the input are open, but its kernel applies no activation.
+TEST(ConvolutionRewrite, LeavesActivationsBehindOpenChannels) {
+  fused_kernels(
+      "function main(x: fp32[1, ?, 4]) opset tza18 { c = conv(x: x, weight: fp32[2, 3, 1]{1}, strides: [1], "
+      "dilations: [1], pad_type: \"valid\", groups: 1) y = relu(x: c) return y }");
 }
 
 // Where a small graph is wanted, kernels widen weights themselves.
