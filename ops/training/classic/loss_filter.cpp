@@ -3,7 +3,6 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 
-#include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <new>
@@ -43,16 +42,6 @@ bool check_yolo(const loss_layer_parameters& layer) {
                   layer.i_desc.size[0], width.value_or(~size_t{0}));
 }
 
-// Without a reduction, only the classes at a position have one loss together.
-bool has_single_output(const loss_layer_parameters& layer, bool has_classes) {
-  const auto is_single = [](const VELTNDArrayDescriptor& d, size_t rank) {
-    return std::all_of(d.size, d.size + std::min<size_t>(layout_rank(d.layout), rank), [](size_t n) { return n <= 1; });
-  };
-  const bool is_position =
-      layer.function == VELTLossFunctionSoftmaxCrossEntropy && layout_rank(layer.i_desc.layout) == 1;
-  return is_single(layer.o_desc, 8) && !is_position && !is_single(layer.i_desc, has_classes ? 2 : 8);
-}
-
 bool check_layer(const loss_layer_parameters& layer) {
   if (layer.function < VELTLossFunctionSoftmaxCrossEntropy || layer.function > VELTLossFunctionCategoricalCrossEntropy)
     return complain("VELT Loss: Error unsupported loss function");
@@ -71,9 +60,6 @@ bool check_layer(const loss_layer_parameters& layer) {
     return complain("VELT Loss: Error output data type must be VELTDataTypeFloat32 or VELTDataTypeBFloat16");
   if (layer.reduction != VELTLossReductionNone && layer.o_desc.size[0] != 1)
     return complain("VELT Loss: Error output size>1 is only allowed with reduction VELTLossReductionNone.");
-  if (layer.reduction == VELTLossReductionNone && layer.function != VELTLossFunctionYolo &&
-      has_single_output(layer, has_classes))
-    return complain("VELT Loss: Error an output of one element needs a reduction");
   return layer.function != VELTLossFunctionYolo || check_yolo(layer);
 }
 
@@ -90,7 +76,7 @@ loss_layer_parameters copy_layer(const loss_layer_parameters& layer) {
   return copy;
 }
 
-std::optional<size_t> count_input(const VELTNDArrayDescriptor& d) {
+std::optional<size_t> count_elements(const VELTNDArrayDescriptor& d) {
   std::optional<size_t> width = 1;
   for (size_t k = 0; k < listed_rank(d.layout) && d.size[k] != 0 && width; ++k) width = checked_mul(*width, d.size[k]);
   return width;
@@ -141,11 +127,14 @@ const filter_family loss_family = {
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
   const loss_layer_parameters copy = copy_layer(layer);
-  const std::optional<size_t> width = count_input(copy.i_desc);
+  const std::optional<size_t> width = count_elements(copy.i_desc);
   if (!width) return refuse_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
+  const loss_filter made{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
+  if (copy.reduction == VELTLossReductionNone && copy.function != VELTLossFunctionYolo &&
+      count_elements(copy.o_desc) == size_t{1} && count_losses(made) > 1)
+    return refuse_with_errno<nullptr>("VELT Loss: Error an output of one element needs a reduction");
   void* const memory = filter_alloc(parameters, sizeof(loss_filter));
-  if (!memory) return refuse_with_errno<nullptr>("VELT Loss: memory allocation failed");
-  return new (memory) loss_filter{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
+  return memory ? new (memory) loss_filter(made) : refuse_with_errno<nullptr>("VELT Loss: memory allocation failed");
 }
 
 int loss_filter_apply_batch(const loss_filter* filter, const filter_call& call, const void* labels,

@@ -47,7 +47,9 @@ struct loss_call {
   size_t out_delta_stride;
 };
 
-// For all functions but YOLO's.
+// For all functions but YOLO's. Before they are reduced, an item has a loss for each element, or for each position where
+// the classes share one.
+size_t count_losses(const loss_filter& filter);
 int compute_losses(const loss_filter& filter, const loss_call& call);
 int compute_yolo_loss(const loss_filter& filter, const loss_call& call);
 

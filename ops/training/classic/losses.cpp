@@ -217,6 +217,10 @@ class batch {
 
 }  // namespace
 
+size_t count_losses(const loss_filter& filter) {
+  return filter.input_width / (row_of(filter.layer.function).classes_by_position ? count_classes(filter) : 1);
+}
+
 int compute_losses(const loss_filter& filter, const loss_call& call) { return batch(filter, call).compute(); }
 
 }  // namespace velt

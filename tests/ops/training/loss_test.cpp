@@ -248,6 +248,7 @@ TEST(Loss, RefusesWhatDoesNotFit) {
       {altered(good, [](layer& l) { l.i_desc.stride[1] = 5; }), "Input tensors must be contiguous"},
       {altered(good, [](layer& l) { l.function = VELTLossFunctionSoftmaxCrossEntropy; }), "no dimension for classes"},
       {altered(good, [](layer& l) { l.reduction = 5; }), "unknown reduction function"},
+      {altered(good, [](layer& l) { l.reduction = VELTLossReductionNone; }), "needs a reduction"},
       {altered(good, [](layer& l) { l.o_desc.size[0] = 2; }), "only allowed with reduction VELTLossReductionNone"},
       {altered(yolo(anchors), [](layer& l) { l.anchor_box_size = 5; }), "anchor box size <= 5"},
       {altered(yolo(anchors), [](layer& l) { l.grid_rows = 1ull << 62; }), "different from expected width"}};
