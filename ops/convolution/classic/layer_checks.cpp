@@ -81,10 +81,10 @@ constexpr requirement of_tensors[] = {
     {has_weights, "VELT Convolution Create:  weights descriptor is illegal", log_with_errno}};
 
 constexpr requirement of_types[] = {
-    {has_known_type<&layer_t::i_desc>, "VELT Convolution Create: input data type is not supported", log_when_dumping},
-    {has_known_type<&layer_t::o_desc>, "VELT Convolution Create: output data type is not supported", log_when_dumping},
-    {has_known_type<&layer_t::w_desc>, "VELT Convolution Create: weight data type is not supported", log_when_dumping},
-    {has_known_bias, "VELT Convolution Create: bias data type is not supported", log_when_dumping}};
+    {has_known_type<&layer_t::i_desc>, "VELT Convolution Create: input data type is not supported"},
+    {has_known_type<&layer_t::o_desc>, "VELT Convolution Create: output data type is not supported"},
+    {has_known_type<&layer_t::w_desc>, "VELT Convolution Create: weight data type is not supported"},
+    {has_known_bias, "VELT Convolution Create: bias data type is not supported"}};
 
 constexpr requirement of_transposed_groups[] = {
     {divides_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},

@@ -371,7 +371,7 @@ TEST(ConvolutionFilter, RefusesWhatDoesNotFit) {
       {plain, [](layer& p) { p.w_desc.data = nullptr; }, "weights descriptor is illegal"},
       {plain, [](layer& p) { p.o_desc.size[0] = 7; }, "output(7 x 6 x 4) is larger than input(8 x 8 x 4)"},
       {plain, [](layer& p) { p.x_padding = ~uint64_t{0}; }, "wraparound input (8 x 8), output (6 x 6)"},
-      {plain, [](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "failed to create forward convolution filter"},
+      {plain, [](layer& p) { p.i_desc.data_type = 0; }, "input data type is not supported"},
       {plain, [](layer& p) { p.w_desc.layout = 0x40010, p.w_desc.data_type = VELTDataTypeBFloat16; },
        "failed to create packed weights convolution"},
       {depthwise, [](layer&) {}, "VELT Create Depthwise Convolution: incompatible numbers of channels"},
