@@ -118,7 +118,8 @@ int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_requ
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const sparsify_request& request) {
   if (!request.out) return refuse("VELT Convolution Sparsify: out descriptor can't be NULL");
-  if (!layer || !indices || !indices->data || !values || !values->data)
+  const auto is_readable = [](const VELTNDArrayDescriptor* d) { return d && d->data && has_element_access(*d); };
+  if (!layer || !is_readable(indices) || !is_readable(values))
     return refuse("VELT Convolution Sparsify: layer has no weights");
   describe_weights(layer->w_desc, *request.out);
   const auto count = count_weights(layer->w_desc);

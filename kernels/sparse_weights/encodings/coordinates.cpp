@@ -14,6 +14,9 @@ namespace {
 
 size_t step_of(const VELTNDArrayDescriptor& d) { return std::max<size_t>(d.stride[0], 1); }
 
+// What can't be read would be zeros.
+bool is_readable(const VELTNDArrayDescriptor& d) { return d.data && has_element_access(d); }
+
 // Spreads weights over a matrix of the shape's sizes. `fill` writes them through a function of both places, which
 // answers false for one outside, and the value's number.
 template <class Fill>
@@ -29,6 +32,7 @@ int sparsify_places(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescrip
   if (request.workspace && request.workspace_size <= bytes)
     return refuse("VELT Fully Connected Sparse: insufficient memory allocated memory to sparsify COO");
   if (values.size[0] == 0) return refuse("VELT Fully Connected Sparse: Number of nonzeros is 0");
+  if (!is_readable(values)) return -1;
   const preallocated_filter_parameters parameters = copy_filter_parameters(request.parameters);
   const call_memory own(parameters, request.workspace ? std::nullopt : std::optional(bytes), 1);
   void* const matrix = request.workspace ? request.workspace : own.data;
@@ -64,6 +68,7 @@ int sparsify_pairs(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescript
     refuse_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   return sparsify_places(*shape, *values, *out, request, [&](auto&& put) {
     const auto place = [&](size_t index) { return static_cast<uint64_t>(ndarray_get_int(*indices, index)); };
+    if (!is_readable(*indices)) return false;
     for (size_t i = 0; i < values->size[0]; ++i)
       if (!put(place(i * step), place(i * step + 1), i)) return false;
     return true;
@@ -77,6 +82,7 @@ int sparsify_rows(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescripto
   if (!shape || !columns || !row_ends || !values) return -1;
   return sparsify_places(*shape, *values, *out, request, [&](auto&& put) {
     uint64_t begin = 0;
+    if (!is_readable(*columns) || !is_readable(*row_ends)) return false;
     for (size_t row = 0; row < shape->size[1]; ++row) {
       const auto end = static_cast<uint64_t>(ndarray_get_int(*row_ends, (row + 1) * step_of(*row_ends)));
       if (end < begin || end > values->size[0]) return false;

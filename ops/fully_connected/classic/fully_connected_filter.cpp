@@ -24,7 +24,8 @@ namespace {
 using descriptor = VELTNDArrayDescriptor;
 using layer_parameters = fully_connected_layer_parameters;
 
-constexpr const char* failed_allocation = "VELT Fully Connected Create: allocation failed";
+constexpr const char *failed_allocation = "VELT Fully Connected Create: allocation failed",
+                     *wrong_bias_type = "VELT Fully Connected: Bias data types supported in this version: Float32";
 
 // --- Checks -----------------------------------------------------------------------------------------
 
@@ -62,6 +63,7 @@ bool check_rows(size_t in, size_t out) {
 
 bool check_bias(layer_parameters& layer) {
   descriptor& bias = layer.bias;
+  if (bias.data && !find_element(bias.data_type)) return refuse<false>(wrong_bias_type);
   if (bias.data && bias.layout == VELTDataLayoutVector && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
     return refuse<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
   if (bias.stride[0] == 0) bias.stride[0] = 1;
@@ -125,15 +127,16 @@ bool check_types(const layer_parameters& layer) {
     return refuse<false>(
         "VELT Fully Connected: Output data types supported in this version: Float32, Float16, BFloat16");
   if (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32)
-    return refuse<false>("VELT Fully Connected: Bias data types supported in this version: Float32");
+    return refuse<false>(wrong_bias_type);
   if (y.data_type == VELTDataTypeFloat16 &&
       (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
     return refuse<false>("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
-  if (!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16)
+  const VELTDataType weights = effective_type(w, x.data_type);
+  if ((!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16) ||
+      !find_element(w.data_type) || !find_element(weights))
     return refuse<false>(
         "VELT Fully Connected: Input/Weight data types supported in this version: "
         "Float32, Float16, BFloat16, Int8, Int16");
-  const VELTDataType weights = effective_type(w, x.data_type);
   if (weights != x.data_type && !is_floating(weights) && !is_floating(x.data_type))
     return refuse<false>("VELT Fully Connected: Data type of weights and input should match");
   if (!fits_in_memory(x.size[0], y.size[0], element_bits(w.data_type)))

@@ -147,6 +147,12 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
        },
        "Float16 output isn't supported with bias"},
       {[](auto& l) { l.i_desc.data_type = VELTDataTypeInt32; }, "Input/Weight data types supported"},
+      {[](auto& l) { l.w_desc.data_type = 0x12345; }, "Input/Weight data types supported"},
+      {[&](auto& l) {
+         l.w_desc.data_type = VELTDataTypeIndexed4;
+         l.w_desc.table_data = const_cast<float*>(w), l.w_desc.table_data_type = 0x12345;
+       },
+       "Input/Weight data types supported"},
       {[](auto& l) {
          l.i_desc.data_type = VELTDataTypeInt8;
          l.w_desc.data_type = VELTDataTypeInt16;
@@ -366,6 +372,9 @@ TEST(FullyConnectedFilter, TakesSparseWeights) {
   EXPECT_EQ(log.take(), "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse "
                         "weights for inference.");
   EXPECT_FALSE(fully_connected_filter_create(layer.describe(layer.block, 48), nullptr, 0)) << "a layer of another size";
+  fully_connected_layer_parameters biased = layer.describe(layer.block);
+  biased.bias.data_type = 0x12345;
+  EXPECT_FALSE(fully_connected_filter_create(biased, nullptr, 0)) << "a bias of no type";
   VELTNDArrayDescriptor wrong = layer.block;
   wrong.stride[0] = 1;
   EXPECT_FALSE(fully_connected_filter_create(layer.describe(wrong), nullptr, 0)) << "a descriptor of another size";
@@ -418,8 +427,12 @@ TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
     std::free(out.data);
   }
 
-  // Places outside of the matrix, and rows that don't end with the last value.
-  VELTNDArrayDescriptor out{};
+  // Places outside of the matrix or without a type, and rows that don't end with the last value.
+  VELTNDArrayDescriptor out{}, untyped = integers(pairs);
+  untyped.data_type = 0;
+  EXPECT_EQ(VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &untyped, &numbers, &out, nullptr, 1, nullptr, 0,
+                                                       nullptr),
+            -1);
   pairs.back() = 40;
   EXPECT_EQ(from_pairs(out), -1);
   pairs.back() = -1;
