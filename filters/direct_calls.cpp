@@ -318,10 +318,12 @@ VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feat
       neighbor_lists::create(capacity, feature_count, k, data_type, parameters));
 }
 int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
-  return reinterpret_cast<neighbor_lists*>(object)->load(count, data);
+  return object ? reinterpret_cast<neighbor_lists*>(object)->load(count, data)
+                : refuse_with_errno("VELT KNN load: object must not be NULL");
 }
 int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
-  return reinterpret_cast<neighbor_lists*>(object)->get(sample_index, indices, distances);
+  return object ? reinterpret_cast<neighbor_lists*>(object)->get(sample_index, indices, distances)
+                : refuse_with_errno("VELT KNN get indices: object must not be NULL");
 }
 void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
   neighbor_lists::destroy(reinterpret_cast<neighbor_lists*>(object));

@@ -283,6 +283,7 @@ int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const
                                      sparse_tensor* dictionary_delta) {
   const sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return refuse("Invalid filter");
+  if (!out_delta || !dictionary_delta) return refuse_with_errno("%s: a gradient is NULL", __func__);
   if (!can_address(batch_size, {in_stride, out_delta_stride})) return -1;
   const traced_call trace("SparseEmbedding", layer, "BWD", batch_size);
   return sparse_embedding_backward(*layer, {.batch_size = batch_size, .in = in, .in_stride = in_stride}, *out_delta,
@@ -293,6 +294,7 @@ int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dic
                                      const void* new_optimizer_fields) {
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return refuse("Invalid filter");
+  if (!dictionary_delta) return refuse_with_errno("%s: the gradient is NULL", __func__);
   const traced_call trace("SparseEmbeddingOptimzierStep", "DA ", layer);
   return sparse_embedding_optimizer_step(*layer, *dictionary_delta, new_optimizer_fields);
 }

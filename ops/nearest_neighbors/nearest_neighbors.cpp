@@ -64,6 +64,7 @@ void neighbor_lists::destroy(neighbor_lists* lists) {
 int neighbor_lists::load(uint32_t count, const void* data) {
   if (!is_supported(type_)) return refuse_with_errno("VELT KNN load: Data type not supported");
   if (count > capacity_ - count_) return refuse_with_errno("VELT KNN load: more samples than the capacity");
+  if (count != 0 && !data) return refuse_with_errno("VELT KNN load: data must not be NULL");
   const auto store = [&]<class T>(const T* from) {
     for (size_t i = 0; i < count; ++i)
       for (size_t f = 0; f < features_; ++f) samples_[f * stride_ + count_ + i] = to_float(from[i * features_ + f]);

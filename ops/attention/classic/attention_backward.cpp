@@ -280,8 +280,8 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
         "Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
         *workspace.size, *required);
   if (call.batch_size == 0) return clear_sums(gradients, g), 0;
-  if (!call.query.data || !call.key.data || !call.value.data)
-    return refuse_with_errno("Multihead Attention Backward: inputs must not be NULL");
+  if (!call.query.data || !call.key.data || !call.value.data || !f.has_weights())
+    return refuse_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
   return backward_pass(f, call, gradients, g, cache).run();
 }
 

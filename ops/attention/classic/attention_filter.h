@@ -46,6 +46,10 @@ struct multihead_attention_filter : filter_record {
   dropout_filter* dropout;                   // or null
   filter_parameters parameters;
 
+  // A layer that is made to ask for sizes may have none.
+  bool has_weights() const {
+    return query.weights.data && key.weights.data && value.weights.data && output_weights.data;
+  }
   // S': the source's positions and those that were added.
   size_t all_keys() const { return source_length + (key_extra.data != nullptr) + add_zero; }
   // A bias of keys moves all scores of a query alike, which changes nothing unless there are other positions.

@@ -357,8 +357,8 @@ int multihead_attention_filter_apply(const multihead_attention_filter& f, const 
         "VELT Multihead Attention Apply: Supplied workspace is too small (size %ld, but required %ld)",
         static_cast<long>(*workspace.size), static_cast<long>(cache.workspace));
   if (call.batch_size == 0) return 0;
-  if (!call.query.data || !call.key.data || !call.value.data || !call.output.data)
-    return refuse_with_errno("VELT Multihead Attention Apply: inputs and output must not be NULL");
+  if (!call.query.data || !call.key.data || !call.value.data || !call.output.data || !f.has_weights())
+    return refuse_with_errno("VELT Multihead Attention Apply: inputs, weights and output must not be NULL");
   return forward_pass(f, call, term, key_mask, cache, workspace).run();
 }
 

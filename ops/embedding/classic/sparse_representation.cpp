@@ -46,6 +46,7 @@ bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64
   if (accumulators != optimizer.accumulators())
     return complain_of(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
                        optimizer.accumulators());
+  if (!time_step || (accumulators != 0 && !out)) return complain_of(call, "There is no place for the results");
   if (!filter.skips_lazy_updates && !catch_up_known_rows(filter)) return false;
 
   *time_step = filter.steps;
@@ -92,6 +93,7 @@ bool check_values(const sparse_embedding_filter& filter, std::span<const sparse_
   if (layout_rank(first.indices.layout) != 1) return complain_of_values("values[0]->indices must have dimension 1");
   if (first.indices.size[0] != 1) return complain_of_values("values[0]->indices.size[0] must be 1");
   for (const sparse_tensor& each : values) {
+    if (first.count != 0 && !each.values.data) return complain_of_values("Expected values to have data");
     if (each.indices.data != first.indices.data)
       return complain_of_values(
           "Expected values indices descriptors to be identical (that is point to the same data)");
@@ -159,6 +161,7 @@ bool sparse_embedding_set_representation(sparse_embedding_filter& filter, uint64
   row_optimizer& optimizer = filter.optimizer;
   if (accumulators != optimizer.accumulators())
     return complain_of_values("Expected %zu accumulators", optimizer.accumulators());
+  if (accumulators != 0 && !values) return complain_of_values("values must not be NULL");
   const std::span<const sparse_tensor> given(values, accumulators);
   if ((!given.empty() && !check_values(filter, given)) || !check_changes(optimizer, changes)) return false;
   try {
@@ -178,11 +181,12 @@ bool sparse_embedding_set_representation(sparse_embedding_filter& filter, uint64
 
 namespace {
 
-bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayDescriptor& given, size_t i, view& to) {
+bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayDescriptor* given, size_t i, view& to) {
   constexpr const char* call = "Sparse Embedding Get Dense";
+  if (!given || !given->data) return complain_of(call, "accumulator[%zu] is NULL", i);
   const size_t rank = filter.item_rank();
   const view& dictionary = filter.dictionary;
-  if (ndarray_to_canonical(given, to) != 0 || to.rank != rank + 1)
+  if (ndarray_to_canonical(*given, to) != 0 || to.rank != rank + 1)
     return complain_of(call, "Unexpected number of dimensions for accumulator[%zu]", i);
   if (to.data_type != VELTDataTypeFloat32)
     return complain_of(call, "Unsupported data type for accumulator[%zu]", i);
@@ -209,7 +213,7 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArr
                        filter.optimizer.accumulators());
   view to[3];
   for (size_t i = 0; i < accumulators; ++i)
-    if (!check_accumulator(filter, *given[i], i, to[i])) return false;
+    if (!check_accumulator(filter, given ? given[i] : nullptr, i, to[i])) return false;
 
   const size_t n = filter.item_floats(), rank = filter.item_rank();
   for (size_t row = 0; row < filter.item_count(); ++row) {

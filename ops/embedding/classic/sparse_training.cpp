@@ -13,6 +13,9 @@ namespace {
 
 // --- Gradients -----------------------------------------------------------------------------------------------
 
+// Whether some entries of a tensor can be read or written.
+bool has_data(const sparse_tensor& tensor) { return tensor.indices.data && tensor.values.data; }
+
 // Where the different indices of a call have their entries. It grows with the call, not with the dictionary.
 class entries_by_index {
  public:
@@ -90,6 +93,7 @@ bool check_shapes(gradient_call& g, const VELTNDArrayDescriptor& out_delta) {
     return complain_of("dictionary_delta->sparse_dimension_size[0] must be num_embeddings");
   if (ndarray_to_canonical(given.values, g.values) != 0 || !has_item_shape(g.values, g.filter))
     return complain_of("dictionary_delta->values shape must match dictionary item shape");
+  if (g.count() != 0 && !(g.out_delta.data && has_data(given))) return complain_of("A gradient has no data");
   return element_conversion(g.out_delta.data_type, g.values.data_type) || complain_of("Unsupported data type");
 }
 
@@ -204,6 +208,7 @@ bool complain_of_step(const char* what) { return complain("VELT Embedding Sparse
 bool is_trainable(const sparse_embedding_filter& filter, const sparse_tensor& gradient) {
   view values;
   const size_t rank = filter.item_rank();
+  if (gradient.count != 0 && !has_data(gradient)) return complain_of_step("The gradient has no data");
   if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
     return complain_of_step("Expected dictionary_delta->indices to have a single dimension");
   if (ndarray_to_canonical(gradient.values, values) != 0 || !has_item_shape(values, filter))

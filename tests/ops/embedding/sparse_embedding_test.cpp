@@ -280,6 +280,34 @@ TEST(SparseEmbedding, LosesNothingWhenItRefuses) {
   EXPECT_EQ(each.table, same.table);
 }
 
+TEST(SparseEmbedding, RefusesWhatHasNoData) {
+  const LogCapture log;
+  Sparse each({2});
+  const values delta = random_values(3 * width, 5);
+  ASSERT_EQ(each.backward({1, 2, 3}, delta), 0);
+  const auto from = shaped(VELTDataLayout2DLastMajor, {width, 3}, VELTDataTypeFloat32, delta.data());
+  const int32_t in[3] = {};
+  const auto backward = [&](const VELTNDArrayDescriptor* out_delta, sparse_tensor* gradient) {
+    return VELTSparseEmbeddingApplyBackward(each.filter, 1, in, 3, out_delta, 0, gradient);
+  };
+  EXPECT_EQ(backward(nullptr, &each.gradient), -1);
+  EXPECT_EQ(backward(&from, nullptr), -1);
+  EXPECT_EQ(VELTSparseEmbeddingOptimizerStep(each.filter, nullptr, nullptr), -1);
+  for (void** data : {&each.gradient.indices.data, &each.gradient.values.data}) {
+    void* const before = std::exchange(*data, nullptr);
+    EXPECT_EQ(backward(&from, &each.gradient), -1);
+    EXPECT_EQ(each.step(), -1);
+    *data = before;
+  }
+
+  uint64_t steps = 0;
+  const VELTNDArrayDescriptor* accumulators[2] = {};
+  EXPECT_EQ(VELTSparseGetRepresentation(each.filter, 2, nullptr, &steps, nullptr, nullptr, nullptr), -1);
+  EXPECT_EQ(VELTSparseSetRepresentation(each.filter, 2, nullptr, 1, 0, nullptr, nullptr), -1);
+  EXPECT_EQ(VELTSparseEmbeddingGetDense(each.filter, nullptr, 2, accumulators), -1);
+  EXPECT_EQ(VELTSparseEmbeddingGetDense(each.filter, nullptr, 2, nullptr), -1);
+}
+
 TEST(SparseEmbedding, RefusesOptimizersThatItDoesNotHave) {
   LogCapture log;
   EXPECT_EQ(Sparse({7}).filter, nullptr);

@@ -102,6 +102,9 @@ TEST(NearestNeighbors, RefuseWhatHasNoPlace) {
   int32_t index = 5;
   VELTNearestNeighbors object = VELTCreateNearestNeighbors(2, 2, 1, VELTDataTypeFloat32, nullptr);
   EXPECT_EQ(VELTNearestNeighborsLoad(object, 3, samples), -1);
+  EXPECT_EQ(VELTNearestNeighborsLoad(object, 1, nullptr), -1);
+  EXPECT_EQ(VELTNearestNeighborsLoad(nullptr, 1, samples), -1);
+  EXPECT_EQ(VELTNearestNeighborsGetInfo(nullptr, 0, &index, nullptr), -1);
   EXPECT_EQ(VELTNearestNeighborsGetInfo(object, 2, &index, nullptr), -1);
   EXPECT_EQ(index, 5);
   EXPECT_EQ(VELTNearestNeighborsGetInfo(object, 1, &index, nullptr), 0);

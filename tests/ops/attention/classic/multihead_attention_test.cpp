@@ -461,6 +461,15 @@ TEST(MultiheadAttention, RefusesWhatDoesNotFit) {
   EXPECT_EQ(layer.apply(&added), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("(target_length, source_length) = (9, 11), but passed tensor has"));
 
+  // Sizes can be asked for before there are weights.
+  Layer bare(a);
+  VELTFilterDestroy(bare.filter);
+  multihead_attention_layer_parameters without_weights = a.layer();
+  without_weights.value.weights.data = nullptr;
+  bare.filter = VELTFilterCreateLayerMultiheadAttention(&without_weights, nullptr);
+  EXPECT_EQ(bare.call(&size, nullptr), 0);
+  EXPECT_EQ(bare.apply(), -1);
+
   Gradients g(a);
   EXPECT_EQ(g.compute(layer), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("Only support for a full-size backprop_cache"));
