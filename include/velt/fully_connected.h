@@ -13,7 +13,10 @@ extern "C" {
    i_desc, o_desc  vectors of I and O elements. size[1] is the number of rows, 0 being an empty batch for direct calls,
                    stride[1] their distance. An image of one row, one column or one pixel counts as a vector.
    w_desc          VELTDataLayoutRowMajorMatrix of sizes (I, O), or VELTDataLayoutColumnMajorMatrix of sizes (O, I)
-   bias            a vector of O elements; no data: no bias */
+   bias            a vector of O elements; no data: no bias
+
+   Inputs are fp32, fp16, bf16, int8 or int16; integers take weights of their own type or floating-point ones. Outputs
+   are fp32, fp16 or bf16, those in fp16 without bias and activation. The bias is fp32. Gradients are fp32 or bf16. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor w_desc;

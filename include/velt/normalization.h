@@ -18,7 +18,10 @@ extern "C" {
    2 batch      a channel, in all images of a call        each channel
    3 instance   a channel of one image                    each channel
    4 layer      all dimensions from an axis inward        each position there
-   5 group      some channels of one image                each channel */
+   5 group      some channels of one image                each channel
+
+   Values for channels are a vector. Those of layer normalization are an image like the input, with sizes of 1 outside of
+   the axis. */
 typedef struct normalization_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor beta_desc, gamma_desc;

@@ -16,8 +16,9 @@ enum {
   VELTDataLayoutBatchMajor = 0x30002          /* sequences: [features, steps, batch] */
 };
 
-/* Sizes and strides of 0 are filled in. D counts the directions, L the layers, H the units of a direction. A tensor
-   without data is absent: a first state is zeros then, a result is not written. */
+/* Sizes and strides of 0 are filled in. Sizes have the order that is told here, whatever the layout, and rows have no
+   gaps, whatever the first stride. D counts the directions, L the layers, H the units of a direction. A tensor without
+   data is absent: a first state is zeros then, a result is not written. */
 typedef struct lstm_descriptor {
   VELTNDArrayDescriptor data_desc;              /* [input_size, batch, steps]; of the output [H, D, batch, steps] */
   VELTNDArrayDescriptor hidden_desc, cell_state_desc;   /* [H, batch, D, L]: the first states; the last ones */

@@ -106,7 +106,7 @@ typedef struct optimizer_sgd_fields {
 typedef struct optimizer_adam_fields {
   float learning_rate, beta1, beta2;
   float time_step;                             /* 1 at first; the caller counts */
-  float epsilon;
+  float epsilon;                               /* joins the root of the second moment before that is corrected */
   float gradient_scale, regularization_scale;
   bool clip_gradients;
   float clip_min, clip_max;
