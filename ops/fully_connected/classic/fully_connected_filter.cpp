@@ -3,6 +3,7 @@
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/element_access.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
@@ -63,7 +64,7 @@ bool check_rows(size_t in, size_t out) {
 
 bool check_bias(layer_parameters& layer) {
   descriptor& bias = layer.bias;
-  if (bias.data && !find_element(bias.data_type)) return refuse<false>(wrong_bias_type);
+  if (bias.data && !has_element_access(bias)) return refuse<false>(wrong_bias_type);
   if (bias.data && bias.layout == VELTDataLayoutVector && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
     return refuse<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
   if (bias.stride[0] == 0) bias.stride[0] = 1;
