@@ -46,14 +46,15 @@ std::optional<DimensionMap> map_elementwise(const Operation& op, const Tensor& o
   return map;
 }
 
-// Copies add and drop dimensions of size 1, which the slice has to leave as they are.
+// Copies add and drop dimensions of size 1, which the slice has to leave as they are. The run finds those that are added
+// by their size: the result has to tell it.
 std::optional<DimensionMap> map_copy(const op::copy& copy, const slice_expression& slice) {
   const Tensor &from = *copy.input("input"), &to = *copy.output("output");
   DimensionMap map(from.rank(), repeated);
   size_t k = 0;
   const auto skip_units = [&] {
     for (; k < to.rank() && to.shape[k] == 1; ++k)
-      if (!is_whole(slice.axes[k], 1)) return false;
+      if (!is_whole(slice.axes[k], 1) || slice.output("output")->shape[k] != 1) return false;
     return true;
   };
   for (size_t i = 0; i < from.rank(); ++i) {
