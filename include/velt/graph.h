@@ -46,8 +46,9 @@ typedef struct { const void* data; size_t size; } velt_data_t;
 typedef void (*VELTGraphMessageCallback)(uint32_t level, const char* message, const char* location, void* user_data);
 
 /* All functions below read the graph without changing it, from any number of threads. Names and pointers that they
-   give lead into the graph. An int is 0 for success and -1 for failure; a count or size of -1 is a failure too. The
-   log tells why. A function name may be NULL when the graph has only one function. */
+   give lead into the graph. An int is 0 for success and -1 for failure; a count or size of -1 is a failure too, also
+   where it has no sign: compare it with UINT64_MAX before a loop over it. The log tells why. A function name may be
+   NULL when the graph has only one function. */
 
 /* --- Functions and their arguments: first the outputs, then the inputs ------------------------------------- */
 
