@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -31,10 +32,12 @@ struct Value {
   size_t count() const { return std::accumulate(sizes.begin(), sizes.end(), size_t{1}, std::multiplies<>()); }
 };
 
+using Values = std::map<std::string, Value>;
+
 struct Case {
   size_t line = 0;
   std::string function;
-  std::map<std::string, Value> inputs, outputs;
+  Values inputs, outputs;
   double tolerance = 1e-6, half_tolerance = 0;
 };
 
@@ -125,6 +128,24 @@ bool close(double a, double b, double tolerance) {
   return a == b || std::fabs(a - b) <= tolerance * (1 + std::fabs(b));
 }
 
+// What a function has left in its arguments: those in memory of the library until its context runs again.
+struct Answer {
+  bool is_refused = true;
+  std::vector<const char*> names;
+  std::vector<VELTTensor> tensors;
+  std::vector<std::vector<std::byte>> data;
+
+  Values values() const {
+    Values all;
+    for (size_t i = 0; i < tensors.size() && !is_refused; ++i) {
+      Value& value = all[names[i]];
+      value.sizes.assign(tensors[i].size, tensors[i].size + tensors[i].rank);
+      value.numbers = decode_all(tensors[i], value.count());
+    }
+    return all;
+  }
+};
+
 class CompiledModel {
  public:
   explicit CompiledModel(const std::string& path, int32_t downconvert_mode = 0, bool bounds_shapes = false) {
@@ -133,50 +154,61 @@ class CompiledModel {
     VELTGraphCompileOptionsSetShapeBounding(options, bounds_shapes);
     graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, options);
     VELTGraphCompileOptionsDestroy(options);
-    if (!graph_.data) return;
-    context_ = VELTGraphContextMake(graph_);
-    VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
-    VELTGraphContextSetInternalValidation(context_, 1);
+    if (graph_.data) context_ = make_context();
   }
   ~CompiledModel() {
     if (context_.data) VELTGraphContextDestroy_v2(context_);
     std::free(const_cast<void*>(graph_.data));
   }
   bool ready() const { return context_.data; }
+  velt_graph_t graph() const { return graph_; }
 
-  // Results go into memory of the library, or of the caller, which has no byte more than they need.
-  void run(const Case& test, bool into_own_memory = false) {
-    SCOPED_TRACE("line " + std::to_string(test.line));
-    const char* function = test.function.c_str();
+  velt_graph_context_t make_context() const {
+    const velt_graph_context_t context = VELTGraphContextMake(graph_);
+    VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+    VELTGraphContextSetInternalValidation(context, 1);
+    return context;
+  }
+
+  // Results go into memory of the library, or, where `results` has their sizes, of the caller, which has no byte more
+  // than they need.
+  Answer answer(velt_graph_context_t context, const std::string& name, const Values& inputs,
+                const Values& results = {}) const {
+    const char* function = name.c_str();
     const uint64_t count = VELTGraphGetArgumentCount(graph_, function);
     const uint64_t outputs = VELTGraphGetOutputCount(graph_, function);
-    std::vector<const char*> names(count);
-    ASSERT_EQ(VELTGraphGetArgumentNames(graph_, function, count, names.data()), 0);
-    std::vector<VELTTensor> tensors(count);
-    std::vector<std::vector<std::byte>> data(count);
+    Answer answer{true, std::vector<const char*>(count), std::vector<VELTTensor>(count), {}};
+    answer.data.resize(count);
+    EXPECT_EQ(VELTGraphGetArgumentNames(graph_, function, count, answer.names.data()), 0);
     std::vector<velt_graph_argument_t> arguments(count);
     for (size_t i = 0; i < count; ++i) {
-      ASSERT_EQ(VELTGraphGetTensor(graph_, function, names[i], false, &tensors[i]), 0) << names[i];
-      arguments[i] = {&tensors[i], sizeof tensors[i]};
+      const char* const argument = answer.names[i];
+      VELTTensor& tensor = answer.tensors[i];
+      EXPECT_EQ(VELTGraphGetTensor(graph_, function, argument, false, &tensor), 0) << argument;
+      arguments[i] = {&tensor, sizeof tensor};
       if (i >= outputs) {
-        const auto& given = test.inputs.contains(names[i]) ? test.inputs : left_;
-        ASSERT_TRUE(given.contains(names[i])) << names[i];
-        bind(tensors[i], given.at(names[i]), data[i]);
-      } else if (into_own_memory && test.outputs.contains(names[i])) {
-        const Value& expected = test.outputs.at(names[i]);
-        bind(tensors[i], {expected.sizes, std::vector<double>(expected.count(), -1)}, data[i]);
+        EXPECT_TRUE(inputs.contains(argument)) << argument;
+        if (inputs.contains(argument)) bind(tensor, inputs.at(argument), answer.data[i]);
+      } else if (results.contains(argument)) {
+        const Value& expected = results.at(argument);
+        bind(tensor, {expected.sizes, std::vector<double>(expected.count(), -1)}, answer.data[i]);
       }
     }
-    ASSERT_EQ(VELTGraphContextExecute_v2(context_, function, count, arguments.data(), 0, nullptr), 0);
-    for (size_t i = 0; i < count; ++i) {
-      if (test.outputs.contains(names[i])) expect(names[i], tensors[i], test.outputs.at(names[i]), test.tolerance);
-      if (i < outputs) continue;
-      Value& left = left_[names[i]];
-      left.sizes.assign(tensors[i].size, tensors[i].size + tensors[i].rank);
-      left.numbers = decode_all(tensors[i], left.count());
+    answer.is_refused = VELTGraphContextExecute_v2(context, function, count, arguments.data(), 0, nullptr) != 0;
+    return answer;
+  }
+
+  void run(const Case& test, bool into_own_memory = false) {
+    SCOPED_TRACE("line " + std::to_string(test.line));
+    Values inputs = test.inputs;
+    inputs.insert(left_.begin(), left_.end());
+    const Answer got = answer(context_, test.function, inputs, into_own_memory ? test.outputs : Values());
+    ASSERT_FALSE(got.is_refused);
+    left_ = got.values();
+    for (const auto& [name, value] : test.outputs) {
+      ASSERT_TRUE(left_.contains(name)) << "no output " << name;
+      expect(name, left_.at(name), value, test.tolerance);
     }
-    for (const auto& [name, value] : test.outputs)
-      EXPECT_TRUE(std::find(names.begin(), names.end(), name) != names.end()) << "no output " << name;
   }
 
  private:
@@ -192,17 +224,16 @@ class CompiledModel {
     tensor.data_size_in_bytes = data.size() - 1;
   }
 
-  static void expect(const std::string& name, const VELTTensor& tensor, const Value& value, double tolerance) {
-    ASSERT_EQ(std::vector<int64_t>(tensor.size, tensor.size + tensor.rank), value.sizes) << name;
-    const std::vector<double> got = decode_all(tensor, value.count());
-    for (size_t i = 0; i < got.size(); ++i)
-      EXPECT_TRUE(close(got[i], value.numbers[i], tolerance))
-          << name << "[" << i << "] is " << got[i] << ", not " << value.numbers[i];
+  static void expect(const std::string& name, const Value& got, const Value& value, double tolerance) {
+    ASSERT_EQ(got.sizes, value.sizes) << name;
+    for (size_t i = 0; i < got.numbers.size(); ++i)
+      EXPECT_TRUE(close(got.numbers[i], value.numbers[i], tolerance))
+          << name << "[" << i << "] is " << got.numbers[i] << ", not " << value.numbers[i];
   }
 
   velt_graph_t graph_{};
   velt_graph_context_t context_{};
-  std::map<std::string, Value> left_;              // the inputs as the last case has left them
+  Values left_;                                    // the arguments as the last case has left them
 };
 
 std::vector<std::string> model_names() {
@@ -229,6 +260,83 @@ TEST_P(Models, AnswersIntoMemoryOfTheCaller) {
   CompiledModel compiled(path);
   ASSERT_TRUE(compiled.ready());
   for (const Case& test : read_cases(path)) compiled.run(test, true);
+}
+
+// The inputs of a case with other sizes wherever the model leaves them open, and the same values again and again, from
+// `first` on.
+Values with_sizes(const CompiledModel& model, const Case& test, double times, size_t first) {
+  Values inputs = test.inputs;
+  for (auto& [name, value] : inputs) {
+    VELTTensor tensor{};
+    EXPECT_EQ(VELTGraphGetTensor(model.graph(), test.function.c_str(), name.c_str(), false, &tensor), 0) << name;
+    for (size_t k = 0; k < tensor.rank; ++k)
+      if (tensor.size[k] < 0) value.sizes[k] = std::lround(static_cast<double>(value.sizes[k]) * times);
+    const std::vector<double> given = std::exchange(value.numbers, {});
+    value.numbers.resize(value.count());
+    for (size_t i = 0; i < value.numbers.size() && !given.empty(); ++i)
+      value.numbers[i] = given[(first + i) % given.size()];
+  }
+  return inputs;
+}
+
+std::string difference(const Values& got, const Values& expected) {
+  for (const auto& [name, value] : expected) {
+    const auto found = got.find(name);
+    if (found == got.end()) return "refused";
+    const Value& other = found->second;
+    if (other.sizes != value.sizes) return name + " has other sizes";
+    for (size_t i = 0; i < value.numbers.size(); ++i)
+      if (std::memcmp(&other.numbers[i], &value.numbers[i], sizeof(double)) != 0)
+        return name + "[" + std::to_string(i) + "] is " + std::to_string(other.numbers[i]) + ", not " +
+               std::to_string(value.numbers[i]);
+  }
+  return got.size() == expected.size() ? "" : "answered";
+}
+
+// Two contexts run all cases at several sizes, each case at different ones, and the first lets the second run what it
+// calls. Whatever they ran before, they answer the same bits as a new context, or refuse like one.
+TEST_P(Models, AnswersAsANewContextWould) {
+  const std::string path = "tests/models/" + GetParam();
+  const CompiledModel compiled(path);
+  ASSERT_TRUE(compiled.ready());
+  const auto make_context = [&] {
+    const velt_graph_context_t context = compiled.make_context();
+    VELTGraphContextSetMessageLogMask(context, 0);
+    return context;
+  };
+  std::vector<Case> cases = read_cases(path);
+  for (size_t i = 1; i < cases.size(); ++i)                // states that a case has left
+    if (cases[i].function == cases[i - 1].function)
+      cases[i].inputs.insert(cases[i - 1].inputs.begin(), cases[i - 1].inputs.end());
+
+  struct Run {
+    std::string name, function;
+    Values inputs, expected;
+  };
+  std::vector<Run> runs;
+  for (const double times : {1., 3., 0., .5})
+    for (const Case& test : cases) {
+      const Values inputs = with_sizes(compiled, test, times, runs.size() / cases.size());
+      const velt_graph_context_t fresh = make_context();
+      runs.push_back({"line " + std::to_string(test.line) + ", sizes times " + std::to_string(times), test.function,
+                      inputs, compiled.answer(fresh, test.function, inputs).values()});
+      VELTGraphContextDestroy_v2(fresh);
+    }
+
+  const velt_graph_context_t one = make_context(), other = make_context();
+  VELTGraphContextReplaceAllFunctions(one, other);
+  VELTGraphContextSetAdvancedWorkspaceReuse(other, 1);
+  for (size_t i = 0; i < 2 * runs.size(); ++i) {
+    const bool into_own_memory = (i + i / runs.size()) % 2;
+    const auto run = [&](velt_graph_context_t context, const Run& wanted) {
+      return compiled.answer(context, wanted.function, wanted.inputs, into_own_memory ? wanted.expected : Values());
+    };
+    const Run &first = runs[i % runs.size()], &second = runs[(i + cases.size()) % runs.size()];
+    const Answer answer = run(one, first), other_answer = run(other, second);
+    EXPECT_EQ(difference(answer.values(), first.expected), "") << first.name;
+    EXPECT_EQ(difference(other_answer.values(), second.expected), "") << second.name;
+  }
+  for (const velt_graph_context_t context : {one, other}) VELTGraphContextDestroy_v2(context);
 }
 
 // The model with what its functions do in both branches of a `cond`; those that write states stay as they are.
