@@ -44,6 +44,15 @@ std::span<const IR::SerializedTensor> arguments_of(const GraphInternal& context,
   return context.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
 }
 
+// After the shapes of some functions became the declared ones.
+void complete_declared_shapes(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
+  apply_default_shape_hints(context, functions.front().first_tensor, functions.back().tensor_end);
+  // No run finds the strides of an output whose sizes are known.
+  for (const IR::SerializedFunction& function : functions)
+    for (const IR::SerializedTensor& output : arguments_of(context, function).first(function.output_count))
+      if (!has_unknown_size(context, output)) update_tensor_strides(context, output);
+}
+
 // Sizes that only a run can tell are 0 until then.
 void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   if (!function.has_unbounded_sizes()) return;
@@ -198,11 +207,7 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
       shapes[get_op_index(context, op)].are_deduced = false;
   }
   context.memory->op_shapes = std::move(shapes);
-  apply_default_shape_hints(context, 0, context.tensors.size());
-  // No run finds the strides of an output whose sizes are known.
-  for (const IR::SerializedFunction& function : context.functions)
-    for (const IR::SerializedTensor& output : context.tensors.subspan(function.first_tensor, function.output_count))
-      if (!has_unknown_size(context, output)) update_tensor_strides(context, output);
+  complete_declared_shapes(context, context.functions);
 }
 
 int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
@@ -225,7 +230,7 @@ void forget_shapes(GraphInternal& context, const IR::SerializedFunction& functio
         context.declared_shape_area.subspan(tensor.shape_offset, IR::block_of(tensor.layout, tensor.rank).size),
         context.shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
   }
-  apply_default_shape_hints(context, function.first_tensor, function.tensor_end);
+  complete_declared_shapes(context, {&function, 1});
   context.function_workspace_sizes[function.position] = IR::none;
   context.shapes_supplied[function.position] = shapes_missing;
 }

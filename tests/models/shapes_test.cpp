@@ -75,6 +75,13 @@ TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   EXPECT_EQ(run(2, 4).at("r"), (fp32_tensor{{2, 4}, std::vector<float>(8, 4)}));
   for (int i = 0; i < 2; ++i) EXPECT_TRUE(run(9, 5).empty());
   EXPECT_EQ(run(9, 4).at("r"), (fp32_tensor{{9, 4}, std::vector<float>(36, 4)}));
+
+  // Nor does it take the strides of outputs that only the library knows.
+  text_model rows(R"(function main(x: fp32[2, 16], z: fp32[?]) opset tza18 {
+      y: buffer(fp32[2, 16], strides: [?, ?]) = tensor_to_tensor_buffer(input: x) u = exp(x: z) return y, u })");
+  const fp32_tensor x{{2, 16}, std::vector<float>(32, 3)};
+  EXPECT_TRUE(rows.run({{"x", x}, {"z", {{5}, {1}}}}).empty());
+  EXPECT_EQ(rows.run({{"x", x}, {"z", {{1}, {1}}}})["y"], x) << rows.error;
 }
 
 // Not the sizes that the other branch or an earlier run has had.
