@@ -56,26 +56,21 @@ int execute_subgraph_cond_op(const OpCall& call) {
   return GraphExecute(writable_context(call), holds ? record.then_branch : record.else_branch);
 }
 
-// What a part writes outside of itself, such as the result of a branch, had no size yet when its place was planned. Parts
-// within it that are planned on their own are asked by then.
-static int make_room_for_results(GraphInternal& context, uint32_t subgraph) {
-  const auto [begin, end] = context.subgraphs[subgraph].operations();
-  const auto operations = context.operations.subspan(begin, end - begin);
+// What a part writes outside of itself, such as the result of a branch, had no size yet when its place was planned.
+// What is planned on its own within the part is asked by then: it still has the sizes of the last run.
+static int make_room_for_results(GraphInternal& context, uint32_t part) {
   const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
-  for (const IR::SerializedOperationV3& op : operations)
-    if (!outputs_fit(context, op) && std::ranges::none_of(get_op_outputs(context, op), is_unknown) &&
-        make_room(context, op) != 0)
-      return -1;
-
-  const auto is_planned_later = [&](uint32_t nested) {
-    return std::ranges::any_of(operations, [&](const IR::SerializedOperationV3& op) {
-      return op.kernel_id == KERNEL_SUBGRAPH_DYNAMIC_PLANNING &&
-             op_params<subgraph_params>(context, op).subgraph == nested;
-    });
-  };
-  const uint32_t last = context.subgraphs[subgraph].nested_end;
-  for (uint32_t nested = subgraph + 1; nested <= last; nested = context.subgraphs[nested].nested_end + 1)
-    if (!is_planned_later(nested) && make_room_for_results(context, nested) != 0) return -1;
+  for (uint32_t block = part; block <= context.subgraphs[part].nested_end; ++block) {
+    if (block != part && !context.subgraphs[block].nested) {
+      block = context.subgraphs[block].nested_end;
+      continue;
+    }
+    const auto [begin, end] = context.subgraphs[block].operations();
+    for (const IR::SerializedOperationV3& op : context.operations.subspan(begin, end - begin))
+      if (!outputs_fit(context, op) && std::ranges::none_of(get_op_outputs(context, op), is_unknown) &&
+          make_room(context, op) != 0)
+        return -1;
+  }
   return 0;
 }
 
