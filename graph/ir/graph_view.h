@@ -68,8 +68,8 @@ struct PerformanceRecord { uint64_t executions, nanoseconds; };
 // The built-in allocator: blocks that live until the context goes.
 struct MemoryPool { void* blocks; uint64_t count, capacity; };
 
-// Who told the sizes that a function has: nobody yet, a call that sets them, or arguments.
-enum ShapesFrom : uint8_t { shapes_missing, shapes_set, shapes_from_arguments };
+// Who told the sizes that a function has: nobody yet, a user who sets them, arguments, or a graph that calls it.
+enum ShapesFrom : uint8_t { shapes_missing, shapes_set, shapes_from_arguments, shapes_from_graph };
 
 enum class ViewStatus : int32_t { valid = 1, invalid = 2, unsupported_version = 3 };
 

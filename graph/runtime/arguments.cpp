@@ -122,6 +122,9 @@ MemoryBlock& free_output_block(GraphInternal& context, const IR::SerializedFunct
                                  [&](velt_graph_argument_t& input) { return holds(block, Argument(input).data()); });
     });
   };
+  // Whoever runs this context keeps its results while others call its functions.
+  const bool is_called = context.memory->is_called;
+  if (is_called) slot += context.subgraphs.size() + context.tensors.size();
   MemoryBlock* const first = slot < context.subgraph_outputs.size() ? &context.subgraph_outputs[slot] : nullptr;
   if (first && !is_read(*first)) return *first;
   std::vector<NumberedBlock>& more = context.memory->more_outputs;
@@ -407,6 +410,10 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   if (!arguments.data() && expected) return refuse(context, "VELTGraphExecute: arguments is NULL.");
   context.bound_arguments = arguments;
   forget_places(context);
+  // Sizes that a graph has told are not the user's.
+  if (from_caller && !context.shapes_supplied.empty() &&
+      context.shapes_supplied[function.position] == shapes_from_graph)
+    forget_shapes(context, function);
   Binder binder(context, function, from_caller);
   const int bound = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
   if (bound != 0) {
@@ -462,19 +469,13 @@ int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
   return 0;
 }
 
-int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result,
-                 bool is_own) {
-  const uint64_t index = resolve_version(context, version).id.index();
-  IR::SerializedTensor& tensor = context.tensors[index];
-  const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {
+  IR::SerializedTensor& tensor = context.tensors[resolve_version(context, version).id.index()];
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
   auto* const data = static_cast<std::byte*>(result.data_ptr);
   if (tensor.id.storage() == Storage::workspace) {
     place_tensor(context, tensor, {data, result.data_ptr_size});
-  } else if (is_own && tensor.id.storage() == Storage::user_output &&
-             context.outputs_to_allocate[index - function.first_tensor]) {
-    provide_output(context, function, tensor, data, result.data_ptr_size);
   } else {
     if (tensor.id.storage() == Storage::user_output && make_room(context, tensor) != 0) return -1;
     void* const to = get_tensor_data(context, tensor);

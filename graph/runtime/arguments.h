@@ -22,11 +22,9 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 int make_room(GraphInternal& context, const IR::SerializedTensor& tensor);
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op);
 
-// Gives a tensor of this context the memory in which a called function has left its result. What lies in the caller's
-// own memory gets a copy, and so does an output when the function has run in another context: that one may overwrite it
-// for others. 0 or -1.
-int adopt_result(GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& result,
-                 bool is_own);
+// Gives a tensor of this context what a called function has left. An output gets a copy, for the function may soon
+// write there again; a workspace tensor takes the memory. 0 or -1.
+int adopt_result(GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& result);
 
 // Writes shapes and data of the outputs into the caller's descriptors or tensors. 0 or -1.
 int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function);

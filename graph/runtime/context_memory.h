@@ -52,8 +52,9 @@ struct ContextMemory {
   std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
+  bool is_called = false;                      // a graph has called what runs, not a user
   // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs
-  // that have outgrown their places.
+  // that have outgrown their places. Behind these, in the same order: for what graphs call.
   std::vector<NumberedBlock> more_outputs;
   std::vector<NumberedBlock> outgrown_tensors; // by tensor
   std::vector<Allocator> replaced_allocators;  // of outputs that the caller may still read

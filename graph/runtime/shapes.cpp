@@ -250,6 +250,7 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
   forget_plans(context);
+  forget_called_shapes(context, function);
   const uint64_t sent = messages_sent();
   const Deduction deduced = deduce_ahead(context, function.top_subgraph);
   if (deduced.result < 0)

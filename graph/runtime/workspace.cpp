@@ -130,6 +130,18 @@ const char* get_called_function(const GraphInternal& context, const IR::Serializ
   return name;
 }
 
+void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
+  for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
+    const Callee callee = find_callee(context, call);
+    if (!callee.function) return 0;
+    uint8_t& from = callee.context->shapes_supplied[callee.function->position];
+    if (from != shapes_from_graph) return 0;
+    from = shapes_set;
+    forget_shapes(*callee.context, *callee.function);
+    return forget_called_shapes(*callee.context, *callee.function), 0;
+  });
+}
+
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t planned = planned_bytes(context, function);
   if (planned == IR::none || function.scratch_size == 0) return planned;

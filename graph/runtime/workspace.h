@@ -17,6 +17,9 @@ bool has_sound_calls(const Callee& callee);
 // The first function that a function calls, or null.
 const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function);
 
+// Calls find the sizes of their functions anew: those of the last run would ask for memory that nobody was told of.
+void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& function);
+
 // Bytes to supply for a function and all it calls, with the current shapes; -1, after a message where there is
 // something to tell, while they are not known.
 int64_t get_function_workspace_size(GraphInternal& context, const char* function);

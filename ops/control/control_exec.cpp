@@ -23,13 +23,16 @@ class SavedBindings {
         callee_(callee),
         argument_type_(own_settings(callee).argument_type),
         arguments_(callee.bound_arguments),
+        was_called_(callee.memory->is_called),
         flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end()) {
     std::ranges::fill(caller.outputs_to_allocate, 0);
     own_settings(callee).argument_type = 0;
+    callee.memory->is_called = true;
   }
   ~SavedBindings() {
     own_settings(callee_).argument_type = argument_type_;
     callee_.bound_arguments = arguments_;
+    callee_.memory->is_called = was_called_;
     forget_places(callee_);
     std::ranges::copy(flags_, caller_.outputs_to_allocate.begin());
   }
@@ -38,6 +41,7 @@ class SavedBindings {
   GraphInternal &caller_, &callee_;
   uint32_t argument_type_;
   std::span<velt_graph_argument_t> arguments_;
+  bool was_called_;
   short_list<uint8_t, 16> flags_;
 };
 
@@ -116,7 +120,7 @@ int run_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_ar
 }  // namespace
 
 // The called function writes straight into the caller's tensors. Results whose sizes only it can tell lie in memory of
-// its own, which they keep.
+// its own.
 int execute_call_op(const OpCall& call) {
   GraphInternal& caller = writable_context(call);
   const Callee callee = find_callee(caller, call.op);
@@ -136,8 +140,7 @@ int execute_call_op(const OpCall& call) {
   if (const int result = run_callee(call, callee, {arguments.data(), arguments.size()})) return result;
   take_callee_shapes(caller, call.op, callee);
   for (size_t i = 0; i < call.output_count(); ++i)
-    if (!given[i].data_ptr && adopt_result(caller, call.output(i), arguments[i], callee.context == &caller) != 0)
-      return -1;
+    if (!given[i].data_ptr && adopt_result(caller, call.output(i), arguments[i]) != 0) return -1;
   return 0;
 }
 

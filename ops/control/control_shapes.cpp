@@ -71,8 +71,13 @@ int deduce_call_shapes(const ShapeCall& call) {
   const Callee callee = find_callee(call.context, call.op);
   if (!callee.function) return -1;
   const size_t outputs = callee.function->output_count, count = outputs + callee.function->input_count;
-  for (size_t i = outputs; i < count; ++i)
-    if (has_unknown_size(call.context, get_op_tensor(call.context, call.op, i))) return call.executing ? -1 : 2;
+  const auto inputs = get_op_operands(call.context, call.op).subspan(outputs, count - outputs);
+  if (std::ranges::any_of(inputs, [&](IR::TensorId id) {
+        return has_unknown_size(call.context, get_tensor(call.context, id));
+      })) {
+    forget_sizes(call);
+    return call.executing ? -1 : 2;
+  }
 
   short_list<std::array<uint64_t, max_rank>, 8> sizes(count);
   short_list<velt_graph_shape_t, 8> shapes(count);
@@ -83,6 +88,7 @@ int deduce_call_shapes(const ShapeCall& call) {
   }
   const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), count});
   if (result < 0) return -1;
+  callee.context->shapes_supplied[callee.function->position] = shapes_from_graph;
   // Sizes that only its run settles may become smaller than they seem now: the caller's memory needs no room for them.
   if (call.executing && result > 0) forget_sizes(call);
   else take_callee_shapes(call.context, call.op, callee, result == 0);

@@ -3,6 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cstdlib>
+#include <memory>
+
 namespace velt::test {
 namespace {
 
@@ -22,13 +26,14 @@ class shaped_model : public text_model {
   }
   int64_t workspace() { return VELTGraphContextGetWorkspaceSize_v2(context(), "main"); }
   // With bare pointers to as many elements as are given, all of them 0.
-  int execute(std::vector<size_t> elements) {
+  int execute(std::vector<size_t> elements, size_t workspace_size = 0, void* workspace = nullptr) {
     std::vector<std::vector<float>> data;
     for (const size_t n : elements) data.emplace_back(n);
     std::vector<velt_graph_argument_t> arguments;
     for (auto& each : data) arguments.push_back({each.data(), each.size() * sizeof(float)});
     VELTGraphContextSetArgumentType(context(), 0);
-    return VELTGraphContextExecute_v2(context(), "main", arguments.size(), arguments.data(), 0, nullptr);
+    return VELTGraphContextExecute_v2(context(), "main", arguments.size(), arguments.data(), workspace_size,
+                                      workspace);
   }
 };
 
@@ -84,17 +89,37 @@ TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   EXPECT_EQ(rows.run({{"x", x}, {"z", {{1}, {1}}}})["y"], x) << rows.error;
 }
 
+// What the last run has told a called function asks for no memory before the next one.
+TEST(Shapes, RunsNeedTheWorkspaceThatWasTold) {
+  shaped_model model(R"(
+function twice(x: fp32[?]) opset tza18 { a = reverse(x: x) b = exp(x: a) y = add(x: b, y: x) return y }
+function main(x: fp32[?]) opset tza18 {
+  ones = add(x: x, y: 1.0) i = non_zero(x: ones) found = gather_nd(x: ones, indices: i)
+  y: fp32[?] = call(x: found) with (function: "twice") return y })");
+  std::vector<given_shape> shapes{{{0}}, {{4000}}};
+  ASSERT_GE(model.set(shapes), 0) << model.error;
+  const auto size = static_cast<size_t>(model.workspace() + 4095) / 4096 * 4096;
+  const std::unique_ptr<void, decltype(&std::free)> workspace(std::aligned_alloc(4096, size), std::free);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(model.execute({4000, 4000}, size, workspace.get()), 0) << model.error;
+}
+
 // Not the sizes that the other branch or an earlier run has had.
 TEST(Shapes, SizesThatOnlyTheRunCanTellAreZero) {
-  shaped_model model(R"(function main(x: fp32[?], p: bool) opset tza18 {
+  shaped_model model(R"(
+function same(x: fp32[?]) opset tza18 { y = abs(x: x) return y }
+function main(x: fp32[?], p: bool) opset tza18 {
       y = cond(pred: p)
           do { i = non_zero(x: x) s = gather_nd(x: x, indices: i) return s }
           do { s = slice_by_index(x: x, begin: [5], end: [0], end_mask: [true]) return s }
-      return y })");
+      a: fp32[?] = call(x: y) with (function: "same")
+      z = exp(x: a)
+      return y, z })");
   for (const uint64_t size : {6, 9}) {
-    std::vector<given_shape> shapes{{{7}}, {}, {{size}}};
+    std::vector<given_shape> shapes{{{7}}, {{7}}, {}, {{size}}};
     EXPECT_GE(model.set(shapes), 0) << model.error;
     EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{0});
+    EXPECT_EQ(shapes[1].sizes, std::vector<uint64_t>{0});
+    EXPECT_EQ(model.execute({size, size, 1, size}), 0) << model.error;
   }
 }
 
@@ -177,27 +202,65 @@ TEST(Shapes, RoundsFollowTheirTensors) {
   }
 }
 
-// Two contexts let a third one run a function that finds the size of its result. Each keeps its own.
-TEST(FoundShapes, StayWhenOthersRunTheSameFunction) {
-  const std::string text = R"(
+constexpr char finding[] = R"(
 function some(x: fp32[?]) opset tza18 { i = non_zero(x: x) y = gather_nd(x: x, indices: i) return y }
-function main(x: fp32[?]) opset tza18 { y: fp32[?] = call(x: x) with (function: "some") return y }
+function main(x: fp32[?]) opset tza18 {
+  back = reverse(x: x) y: fp32[?] = call(x: back) with (function: "some") z = abs(x: x) return y, z }
 )";
-  const text_model shared(text), one(text), two(text);
+
+VELTTensor tensor_of(std::vector<float>& values) {
+  return {VELTDataTypeFloat32, 1, {int64_t(values.size())}, {1}, values.data(), 4 * values.size(), nullptr};
+}
+
+// The outputs of `finding`, in memory of the library.
+std::array<VELTTensor, 2> run_on(const text_model& model, VELTTensor x) {
+  std::array<VELTTensor, 2> results;
+  VELTGraphGetTensor(model.graph(), "main", "y", false, &results[0]);
+  VELTGraphGetTensor(model.graph(), "main", "z", false, &results[1]);
+  velt_graph_argument_t arguments[] = {{&results[0], sizeof x}, {&results[1], sizeof x}, {&x, sizeof x}};
+  EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 3, arguments, 0, nullptr), 0) << model.error;
+  return results;
+}
+
+std::vector<float> values_of(const VELTTensor& tensor) {
+  const auto* first = static_cast<const float*>(tensor.data);
+  return {first, first + tensor.size[0]};
+}
+
+// Two contexts let a third one run a function that finds the size of its result. Each keeps its own, and so does the
+// third.
+TEST(FoundShapes, StayWhenOthersRunTheSameFunction) {
+  const text_model shared(finding), one(finding), two(finding);
   ASSERT_TRUE(shared.ready() && one.ready() && two.ready()) << shared.error;
-  std::vector<float> inputs[] = {{1, 0, 2}, {7, 8, 9}};
-  VELTTensor results[2];
-  for (size_t i = 0; i < 2; ++i) {
-    const text_model& model = i ? two : one;
-    VELTGraphContextReplaceAllFunctions(model.context(), shared.context());
-    VELTGraphContextSetArgumentType(model.context(), VELTGraphArgumentTypeTensor);
-    VELTTensor x{VELTDataTypeFloat32, 1, {3}, {1}, inputs[i].data(), 12, nullptr};
-    VELTGraphGetTensor(model.graph(), "main", "y", false, &results[i]);
-    velt_graph_argument_t arguments[] = {{&results[i], sizeof x}, {&x, sizeof x}};
-    ASSERT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 2, arguments, 0, nullptr), 0);
+  std::vector<float> inputs[] = {{2, 0, 1}, {9, 8, 7}, {6, 5, 4}};
+  std::vector<VELTTensor> results;
+  for (const text_model* model : {&shared, &one, &two}) {
+    if (model != &shared) VELTGraphContextReplaceAllFunctions(model->context(), shared.context());
+    results.push_back(run_on(*model, tensor_of(inputs[results.size()]))[0]);
   }
-  EXPECT_EQ(static_cast<const float*>(results[0].data)[0], 1);
-  EXPECT_EQ(static_cast<const float*>(results[0].data)[1], 2);
+  EXPECT_EQ(values_of(results[0]), (std::vector<float>{1, 2}));
+  EXPECT_EQ(values_of(results[1]), (std::vector<float>{7, 8, 9}));
+  EXPECT_EQ(values_of(results[2]), (std::vector<float>{4, 5, 6}));
+}
+
+// The function that found a result runs again while the result is an input of its caller.
+TEST(FoundShapes, GoBackIn) {
+  const text_model model(finding);
+  std::vector<float> input{1, 2, 3};
+  const VELTTensor found = run_on(model, tensor_of(input))[0];
+  const auto [y, z] = run_on(model, found);
+  EXPECT_EQ(values_of(y), (std::vector<float>{1, 2, 3}));
+  EXPECT_EQ(values_of(z), (std::vector<float>{3, 2, 1}));
+}
+
+// Whoever runs the function without telling sizes gets no answer for those of a graph.
+TEST(FoundShapes, AreNotThoseOfACall) {
+  const text_model model(finding);
+  std::vector<float> input{1, 2, 3}, longer(5), room(5);
+  run_on(model, tensor_of(input));
+  VELTGraphContextSetArgumentType(model.context(), 0);
+  velt_graph_argument_t arguments[] = {{room.data(), 20}, {longer.data(), 20}};
+  EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "some", 2, arguments, 0, nullptr), -1);
 }
 
 }  // namespace
