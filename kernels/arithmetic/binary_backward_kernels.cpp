@@ -108,26 +108,21 @@ struct select_terms : terms<3, 1> {
 };
 
 template <class E, class Terms> struct kernel_of {
-  static constexpr bool can_share = requires { typename Terms::shared; };
-
-  // Two missing inputs count as one array.
-  static bool is_shared(const gradient* g, const void* const* in) {
-    return can_share && in[0] == in[1] && g[0].data == g[1].data;
+  // Calls write(loops). Two missing inputs count as one array.
+  template <class F> static void with_loops(const gradient* g, const void* const* in, F write) {
+    if constexpr (requires { typename Terms::shared; })
+      if (in[0] == in[1] && g[0].data == g[1].data) {
+        constexpr bool is_zero = requires { Terms::shared::always_zero; };
+        if (!is_zero || g[0].mode != gradient_mode::add) write(loops_of<E, typename Terms::shared>::loops);
+        return;
+      }
+    write(loops_of<E, Terms>::loops);
   }
-  template <class F> static void of_shared(const gradient* g, F f) {
-    if constexpr (can_share) {
-      constexpr bool always_zero = requires { Terms::shared::always_zero; };
-      if (!always_zero || g[0].mode != gradient_mode::add) f(gradient_rows<E, typename Terms::shared>{});
-    }
-  }
-
   static void run(const gradient* g, const void* const* in, const void* delta, size_t n) {
-    if (is_shared(g, in)) of_shared(g, [&](auto rows) { rows.run(g, in, delta, n); });
-    else gradient_rows<E, Terms>::run(g, in, delta, n);
+    with_loops(g, in, [&](const gradient_loops<E>& loops) { write_run(loops, g, in, delta, n); });
   }
   static void singles(const gradient* g, const void* const* in, const void* delta, size_t n, const ptrdiff_t* stride) {
-    if (is_shared(g, in)) of_shared(g, [&](auto rows) { rows.singles(g, in, delta, n, stride); });
-    else gradient_rows<E, Terms>::singles(g, in, delta, n, stride);
+    with_loops(g, in, [&](const gradient_loops<E>& loops) { write_singles(loops, g, in, delta, n, stride); });
   }
 };
 
