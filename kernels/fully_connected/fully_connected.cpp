@@ -414,7 +414,7 @@ piece_size largest_piece(const layer& of) {
     case way::dots: return {most_thin_sums / most_thin_rows, most_thin_rows};
     case way::strips: {
       const size_t neurons = std::min(of.neurons, most_line_neurons);
-      const size_t inputs = of.has_plain_inputs() ? of.rows : most_values / round_up(of.k + 1, 8);
+      const size_t inputs = of.has_plain_inputs() ? of.rows : most_values / std::max<size_t>(round_up(of.k, 8), 8);
       return {neurons, std::min(most_thin_sums / neurons, inputs)};
     }
     case way::lines:

@@ -125,6 +125,7 @@ TEST(FullyConnected, EqualsADoubleReference) {
                                          {3, 5, 3000, false, fp32, fp32, fp32, fp32, 0, 1, relu},
                                          {3, 5, 900, true, fp16, bf16, fp16, fp32},
                                          {0, 5000, 4, false, fp32, fp32, fp32, fp32},
+                                         {1 << 17, 9, 1, true, fp16},        // as much as has room
                                          {1, 5000, 1, false, fp32, fp32, fp32, fp32}})
     check(t);
 }
