@@ -14,10 +14,8 @@ template <class E> struct kept_as_float {
 };
 template <class E> using kept = std::conditional_t<std::is_same_v<E, f32>, f32, kept_as_float<E>>;
 
-// Booleans as masks of whole lanes.
-struct conditions {
-  using type = boolean;
-  static lanes load(const boolean* p) { return from_bits(truth::load(p)); }
+// Booleans as masks of whole lanes, also two registers of them at once.
+struct conditions : mask_of<f32> {
 #ifdef __AVX512F__
   static lane_pair load_pair(const boolean* p) {
     const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
