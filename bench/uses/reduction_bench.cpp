@@ -38,6 +38,24 @@ static use log_sum_exp(const char* name, const std::string& shift) {
                "far = sub(x: x, y: " + shift + ")\n  y = reduce_log_sum_exp(x: far, axes: [0])");
 }
 
+// Where the largest of x[a][.][b] stands, of n numbers.
+template <size_t outer, size_t n, size_t inner> static loop places() {
+  return [](float* y, inputs x) {
+    static float most[inner];
+    const float* from = x[0];
+    int* place = reinterpret_cast<int*>(y);
+    for (size_t a = 0; a < outer; ++a, from += n * inner, place += inner) {
+      for (size_t b = 0; b < inner; ++b) most[b] = from[b], place[b] = 0;
+      for (size_t k = 1; k < n; ++k)
+        for (size_t b = 0; b < inner; ++b) {
+          const float next = from[k * inner + b];
+          place[b] = next > most[b] ? static_cast<int>(k) : place[b];
+          most[b] = next > most[b] ? next : most[b];
+        }
+    }
+  };
+}
+
 static const uses reductions{
     mean_gradient("gradient of the mean of planes of 7 x 7, batch of 64", 64 * 512, 49),
     graph("mean of planes of 7 x 7, batch of 64", "x: fp32[64, 512, 7, 7]", "reduce_mean(x: x, axes: [2, 3])",
@@ -84,18 +102,13 @@ static const uses reductions{
           folds<100000, 16, 3>(-INFINITY, [](float most, float x) { return x > most ? x : most; })),
     beside(log_sum_exp("log-sum-exp of numbers near -300, 256 x 4096", "300.0"), "0", log_sum_exp("", "0.1")),
     graph("most of 21 classes of each pixel, 21 x 512 x 512", "x: fp32[1, 21, 512, 512]", "reduce_argmax(x: x, axis: 1)",
-          [](float* y, inputs x) {
-            constexpr size_t pixels = 512 * 512;
-            int* const place = reinterpret_cast<int*>(y);
-            static float most[pixels];
-            for (size_t i = 0; i < pixels; ++i) most[i] = x[0][i], place[i] = 0;
-            for (int k = 1; k < 21; ++k)
-              for (size_t i = 0; i < pixels; ++i) {
-                const float next = x[0][static_cast<size_t>(k) * pixels + i];
-                place[i] = next > most[i] ? k : place[i];
-                most[i] = next > most[i] ? next : most[i];
-              }
-          }),
+          places<1, 21, 512 * 512>()),
+    graph("most of 2 neighbours, 12501 x 2 x 16", "x: fp32[12501, 2, 16]", "reduce_argmax(x: x, axis: 1)",
+          places<12501, 2, 16>()),
+    graph("most of 3 classes, 100000 x 3", "x: fp32[100000, 3]", "reduce_argmax(x: x, axis: 1)",
+          places<100000, 3, 1>()),
+    graph("most of 10 classes, 10000 x 10", "x: fp32[10000, 10]", "reduce_argmax(x: x, axis: 1)",
+          places<10000, 10, 1>()),
     graph("most of 1000 classes, batch of 64", "x: fp32[64, 1000]", "reduce_argmax(x: x, axis: 1)",
           [](float* y, inputs x) {
             for (size_t i = 0; i < 64; ++i) {

@@ -58,11 +58,11 @@ reduction_plan plan_reduction(const reduction& work) {
 
   const auto& [in, out, of_weights] = plan.groups.stride;
   const size_t neighbours = plan.groups.size[0], lines = plan.members.rows();
-  // Many neighbours are worth a way of their own, unless they have few members.
-  const size_t most = lines <= 32 ? 256 : 8;
-  if (find_reduction_function(work.function)->step < reduction_step::argmax && !weighted && !plan.has_rows &&
-      plan.members.rank == 1 && lines <= 4096 && plan.groups.rank > 1 && neighbours <= most && in[0] == 1 &&
-      in[1] >= 8 && out[0] == 1 && out[1] == static_cast<ptrdiff_t>(neighbours)) {
+  // Longer items are worth a way of their own, and threads share their neighbours.
+  constexpr size_t few = 8, most = most_groups / 2, short_item = 1 << 13;
+  const bool are_short = neighbours <= few || (neighbours <= most && lines * neighbours <= short_item);
+  if (!weighted && !plan.has_rows && plan.members.rank == 1 && lines <= 4096 && plan.groups.rank > 1 && are_short &&
+      in[0] == 1 && in[1] >= 8 && out[0] == 1 && out[1] == static_cast<ptrdiff_t>(neighbours)) {
     plan.neighbours = neighbours;
     plan.groups.remove(0);
   }
@@ -111,7 +111,7 @@ bool group_fold::folds_rows(reduction_step step) const {
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {
   constexpr size_t worth_sharing = 1 << 17;
-  if (reduce_short_rows(states.as<float>(), groups, step, {})) return;
+  if (step < reduction_step::argmax && reduce_short_rows(states.as<float>(), groups, step, {})) return;
   const bool is_alone = plan_.groups.rows() == 1 && !weighted_ && (plan_.members.rank == 1 || !adds_rows(step, groups));
   const bool joins_parts = state(step) == reduction_state::fp32 &&
                            (step < reduction_step::product || step == reduction_step::maximum ||
@@ -141,7 +141,7 @@ void group_fold::fold_shared(group_states& states, const group_line& group, redu
 
 void group_fold::fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                            range members) const {
-  if (weighted_ || step >= reduction_step::argmax) std::fill_n(states.numbers, groups.count + 8, 0);
+  if (weighted_ || step >= reduction_step::argmax) std::fill_n(states.numbers, groups.count / groups.items + 8, 0);
   if (state(step) != reduction_state::fp32 || step >= reduction_step::product) {
     start(states, step, groups.count);
     return fold_some(states, groups, step, shifts, members);

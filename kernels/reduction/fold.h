@@ -40,8 +40,8 @@ class group_fold {
 
   // Whether groups are rows of a few elements that follow each other.
   bool has_short_rows(const group_line& groups) const;
-  // Such rows become results at once, which `how` tells from states. Answers false, with nothing done, for all other
-  // groups, and for steps that need more.
+  // Such rows become results at once, which `how` tells from states; places are numbers, too. Answers false, with
+  // nothing done, for all other groups, and for steps that need more.
   bool reduce_short_rows(float* results, const group_line& groups, reduction_step step, short_rows how) const;
 
  private:

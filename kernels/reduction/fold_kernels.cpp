@@ -68,6 +68,20 @@ void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_ste
   if (lines != 0) strip(lines);
 }
 
+// The same for columns that others follow, so that whole blocks can be read: fold(column, line, count, load).
+template <class E, class F>
+void each_few_lines(const typename E::type* from, size_t columns, size_t lines, ptrdiff_t line_step, F fold) {
+  constexpr size_t several = 4, ahead = 0x2000 / sizeof(*from), cached_together = 64 / sizeof(*from);
+  for (size_t line = 0; line < lines; line += several, from += several * line_step) {
+    const size_t count = std::min(several, lines - line);
+    for (size_t c = 0; c < columns; c += 8) {
+      for (size_t k = 0; k < count && c % cached_together == 0; ++k)
+        __builtin_prefetch(from + c + static_cast<ptrdiff_t>(k) * line_step + ahead);
+      fold(c, line, count, [=](size_t k) { return E::load(from + c + static_cast<ptrdiff_t>(k) * line_step); });
+    }
+  }
+}
+
 template <class Step, class E>
 void fold_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
                   const fold_details& details) {
@@ -76,31 +90,30 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
   if (details.items > 1) {                   // whatever lies behind an item's columns is overwritten by the next ones
     const V start = V::load(state);
     const auto* item = static_cast<const typename E::type*>(in);
-    size_t i = 1;
+    const auto parameter = [&](size_t i, size_t column) -> lanes {
+      return details.shifts ? lanes::load(details.shifts + i * columns + column) : details.epsilon;
+    };
+    size_t i = 0;
     const auto fold_items = [&](auto several) {
       V folded[several];
       std::fill_n(folded, several, start);
       for (size_t k = 0; k < lines; ++k)
         for (size_t j = 0; j < several; ++j) {
-          const lanes parameter =
-              details.shifts ? lanes::load(details.shifts + (i + j) * columns - columns) : details.epsilon;
           const ptrdiff_t at = static_cast<ptrdiff_t>(j) * details.item_step + static_cast<ptrdiff_t>(k) * line_step;
-          folded[j] = Step::join(folded[j], Step::of(E::load(item + at), parameter));
+          folded[j] = Step::join(folded[j], Step::of(E::load(item + at), parameter(i + j, 0)));
         }
       for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
       i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
     };
     // Side by side no sum waits for the step before; short ones overlap anyway.
-    while (columns <= 8 && lines > 32 && details.items - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
-    for (; columns > 8 && i < details.items; ++i, item += details.item_step, state += columns)
-      for (size_t c = 0; c < columns; c += 8) {
-        const lanes parameter = details.shifts ? lanes::load(details.shifts + (i - 1) * columns + c) : details.epsilon;
-        V folded = start;
-        for (size_t k = 0; k < lines; ++k)
-          folded = Step::join(folded, Step::of(E::load(item + c + static_cast<ptrdiff_t>(k) * line_step), parameter));
-        store(state + c, folded);
-      }
-    while (i < details.items) fold_items(std::integral_constant<size_t, 1>{});
+    while (columns <= 8 && lines > 32 && details.items - i > 4) fold_items(std::integral_constant<size_t, 4>{});
+    while (columns <= 8 && i + 1 < details.items) fold_items(std::integral_constant<size_t, 1>{});
+    for (; i + 1 < details.items; ++i, item += details.item_step, state += columns)
+      each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t first, size_t count, auto load) {
+        V folded = first == 0 ? start : V::load(state + column);
+        for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter(i, column)));
+        store(state + column, folded);
+      });
     store(state, start);
     fold_details last = details.from((details.items - 1) * columns);
     last.items = 1;
@@ -187,19 +200,38 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
   using V = loaded<E>;
   auto* const best = static_cast<scalar<V>*>(states);
   uint64_t first = details.first;
+  scalar<V> places[most_columns + 8];
+  const auto search = [](V& value, V& place, size_t line, size_t count, auto load) {
+    for (size_t k = 0; k < count; ++k) {
+      const V x = load(k);
+      place = select(Step::better(x, value), V(static_cast<scalar<V>>(line + k)), place);
+      value = Step::join(value, x);
+    }
+  };
+  if (details.items > 1) {                   // see `fold_columns`; here the places become the states
+    const auto* item = static_cast<const typename E::type*>(in);
+    const V start = V::load(best);
+    scalar<V>* state = best;
+    for (size_t i = 1; i < details.items; ++i, item += details.item_step, state += columns)
+      each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t line, size_t count, auto load) {
+        V value = line == 0 ? start : V::load(places + column), place = line == 0 ? V(0) : V::load(state + column);
+        search(value, place, line, count, load);
+        value.store(places + column);
+        place.store(state + column);
+      });
+    start.store(state);
+    find_in_columns<Step, E>(state, item, columns, lines, line_step, {0, details.positions, 0});
+    return static_cast<void>(std::transform(details.positions, details.positions + columns, state,
+                                            [](uint64_t place) { return static_cast<scalar<V>>(place); }));
+  }
   constexpr size_t countable = 1 << 20;      // in fp32 too
   for (; lines != 0;) {
     const size_t some = std::min(lines, countable);
-    scalar<V> places[most_columns + 8];
     std::fill_n(places, columns + 8, scalar<V>(-1));
     size_t line = 0;
     each_strip<E>(in, columns, some, line_step, [&](size_t column, auto count, auto load) {
       V value = V::load(best + column), place = V::load(places + column);
-      for (size_t k = 0; k < count; ++k) {
-        const V x = load(k);
-        place = select(Step::better(x, value), V(static_cast<scalar<V>>(line + k)), place);
-        value = Step::join(value, x);
-      }
+      search(value, place, line, count, load);
       value.store(best + column);
       place.store(places + column);
       if (column + 8 >= columns) line += count;

@@ -36,6 +36,7 @@ struct fold_details {
   uint64_t first = 0;              // the position of the first element
   const float* shifts = nullptr;   // exponentials are taken of x - shift, one for each state; null: of x
   // Columns of several items, which lie 8 elements apart at least. Their states follow each other and are all the same.
+  // Places that are looked for become the states then, and there are positions for one item.
   size_t items = 1;
   ptrdiff_t item_step = 0;
 
@@ -77,7 +78,7 @@ struct short_rows {
   bool takes_root = false;         // or its root
 };
 struct short_row_kernels {
-  // The results, each state taking its elements in order; null for functions of many steps and for positions.
+  // The results, each state taking its elements in order; null for functions of many steps. Places are fp32, too.
   void (*reduce[reduction_steps])(float* results, const short_rows&);
   // Sums as `row_sum` forms them.
   void (*add)(float* results, const short_rows&);

@@ -56,7 +56,7 @@ class reducer {
       if (state == reduction_state::fp32) finish(states.as<float>(), states, groups.count);
       if (state == reduction_state::fp64) finish(states.as<double>(), states, groups.count);
     }
-    store(states, groups);
+    store(states, groups, groups.items > 1);
   }
 
   // Without a way through the states, where results are what kernels can make of them.
@@ -64,14 +64,14 @@ class reducer {
     if (!fold_.has_short_rows(groups)) return false;
     const reduction_finish finish = function_.finish;
     const bool has_share = finish == reduction_finish::mean && is_one_block() && !counts_weights_;
-    if (!has_share && finish != reduction_finish::none && finish != reduction_finish::root) return false;
+    if (!has_share && (finish == reduction_finish::mean || finish == reduction_finish::logarithm)) return false;
     short_rows how;
     how.share = has_share ? 1 / static_cast<float>(fold_.members()) : 1;
     how.takes_root = finish == reduction_finish::root;
     const bool in_place = work_.output.data_type == VELTDataTypeFloat32 && groups.step[1] == 1;
     float* const results = in_place ? static_cast<float*>(work_.output.data) + groups.first[1] : states.as<float>();
     if (!fold_.reduce_short_rows(results, groups, step_, how)) return false;
-    if (!in_place) store(states, groups);
+    if (!in_place) store(states, groups, true);
     return true;
   }
 
@@ -151,7 +151,8 @@ class reducer {
 
   // --- Results ---
 
-  void store(group_states& states, const group_line& groups) const {
+  // Places are `numbers`, unless they are the states themselves.
+  void store(group_states& states, const group_line& groups, bool are_states) const {
     const VELTDataType type = work_.output.data_type;
     const size_t count = groups.count;
     const auto size = static_cast<ptrdiff_t>(element_bytes(type));
@@ -160,7 +161,9 @@ class reducer {
     std::byte apart[most_groups * sizeof(int64_t)];
     void* const to = neighbours ? out : apart;
     if (function_.finish == reduction_finish::position) {
-      convert_elements(count, VELTDataTypeInt64, states.numbers, type, to);
+      const VELTDataType own = fold_.state(step_) == reduction_state::fp32 ? VELTDataTypeFloat32 : VELTDataTypeInt32;
+      if (are_states) convert_elements(count, own, states.values, type, to);
+      else convert_elements(count, VELTDataTypeInt64, states.numbers, type, to);
     } else if (fold_.state(step_) == reduction_state::fp32) {
       convert_elements(count, VELTDataTypeFloat32, states.values, type, to);
     } else if (fold_.state(step_) == reduction_state::fp64) {

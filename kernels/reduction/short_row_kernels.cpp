@@ -27,6 +27,20 @@ template <class Step> void reduce(float* results, const short_rows& r) {
     });
   });
 }
+// Where the best element of each row stands.
+template <class Step> void find(float* places, const short_rows& r) {
+  with_length(r.length, [&](auto length) {
+    constexpr size_t n = length;
+    reduce_rows<n>(places, r, [](sixteen_rows best, const sixteen_rows (&x)[n]) {
+      sixteen_rows place(0.0f);
+      for (size_t k = 0; k < n; ++k) {
+        place = select(Step::better(x[k], best), sixteen_rows(static_cast<float>(k)), place);
+        best = Step::join(best, x[k]);
+      }
+      return place;
+    });
+  });
+}
 void add(float* results, const short_rows& r) {
   with_length(r.length, [&](auto length) {
     constexpr size_t n = length;
@@ -50,6 +64,8 @@ constexpr short_row_kernels make_short_rows() {
   take(reduction_step::product, reduce<steps::product>);
   take(reduction_step::maximum, reduce<steps::maximum>);
   take(reduction_step::minimum, reduce<steps::minimum>);
+  take(reduction_step::argmax, find<steps::maximum>);
+  take(reduction_step::argmin, find<steps::minimum>);
   kernels.add = add;
   kernels.split = split;
   return kernels;

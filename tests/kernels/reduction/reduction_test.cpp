@@ -210,7 +210,7 @@ TEST(Reduction, BuildsAgree) {
           convert_elements(x.size(), VELTDataTypeFloat32, x.data(), types[element], data.data());
           for (const fold_table* table : tables) {
             if (!table->columns[step][element]) continue;
-            const size_t items = rows || n > 8 ? 1 : 5;
+            const size_t items = rows ? 1 : 5;
             std::vector<double> states(items * n + 8);
             std::vector<uint64_t> found(n + 8);
             const fold_details details{0.125f, found.data(), 0, x.data(), items, 200};
@@ -227,6 +227,39 @@ TEST(Reduction, BuildsAgree) {
         }
 }
 
+// Neighbours beside many short columns are folded together: as many as fit, and the last ones.
+TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
+  for (const auto& [items, lines, neighbours] :
+       std::initializer_list<std::array<size_t, 3>>{{3000, 2, 16}, {1030, 3, 1}, {700, 40, 3}, {401, 32, 100},
+                                                    {90, 2, 256}, {90, 5, 257}})
+    for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeInt32})
+      for (const auto function : {VELTReductionSum, VELTReductionMax, VELTReductionArgMax, VELTReductionArgMin}) {
+        const size_t results = items * neighbours, count = results * lines;
+        std::vector<float> values(count);
+        for (size_t i = 0; i < count; ++i) values[i] = static_cast<float>(i * 2654435761 % 4294967296 >> 27);
+        std::vector<std::byte> in(count * element_bytes(type));
+        convert_elements(count, VELTDataTypeFloat32, values.data(), type, in.data());
+        const VELTDataType to = finds_position(function) ? VELTDataType{VELTDataTypeInt32} : type;
+        std::vector<std::byte> out(results * element_bytes(to)), again = out;
+        const auto row = static_cast<ptrdiff_t>(neighbours), item = row * static_cast<ptrdiff_t>(lines);
+        const view x{.rank = 3, .size = {items, lines, neighbours}, .stride = {item, row, 1}, .data = in.data(),
+                     .data_type = type};
+        view y{.rank = 3, .size = {items, 1, neighbours}, .stride = {row, row, 1}, .data = out.data(),
+               .data_type = to};
+        reduce({function, 0, reduction_order::graph, fastest::last, 2, x, y, {}, 0});
+        y.data = again.data();
+        reduce({function, 0, reduction_order::graph, fastest::last, 2, x, y, {}, 1});
+        EXPECT_EQ(out, again);
+        for (size_t i = 0; i < results; ++i) {
+          std::vector<double> members;
+          for (size_t k = 0; k < lines; ++k)
+            members.push_back(values[(i / neighbours * lines + k) * neighbours + i % neighbours]);
+          ASSERT_EQ(value_of(out.data(), to, i), expected(function, members, members))
+              << function << " " << element_name(type) << " " << items << " x " << lines << " x " << neighbours;
+        }
+      }
+}
+
 TEST(Reduction, BuildsAgreeOnShortRows) {
   constexpr size_t rows = 77;
   std::vector<float> x(rows * most_split);
@@ -235,10 +268,16 @@ TEST(Reduction, BuildsAgreeOnShortRows) {
     std::vector<float> sums(rows);           // the elements are so round that no order shows
     for (size_t i = 0; i < rows * length; ++i) sums[i / length] += x[i];
     for (const short_row_kernels* table : test::each_build(short_rows_of)) {
+      const auto find = table->reduce[static_cast<size_t>(reduction_step::argmax)];
       const short_rows some{x.data(), length, rows, 1, 0.5f};
       std::vector<float> lines(most_split * rows_together), found(rows), roots(rows);
       table->split(lines.data(), some);
       for (size_t i = 0; i < rows * length; ++i) EXPECT_EQ(lines[i % length * rows_together + i / length], x[i]);
+      find(found.data(), {x.data(), length, rows, -1});
+      for (size_t i = 0; i < rows; ++i) {
+        const float* const row = x.data() + i * length;
+        EXPECT_EQ(found[i], static_cast<float>(std::max_element(row, row + length) - row)) << length;
+      }
       for (const auto add : {table->add, table->reduce[static_cast<size_t>(reduction_step::sum)]}) {
         add(found.data(), some);
         add(roots.data(), {x.data(), length, rows, 0, 1, true});
