@@ -8,6 +8,7 @@
 namespace velt {
 
 using following_operations = std::span<const IR::SerializedOperationV3>;
+size_t run_joined_arithmetic(const OpCall& call, following_operations behind);
 size_t run_joined_attention(const OpCall& call, following_operations behind);
 size_t run_joined_convolution(const OpCall& call, following_operations behind);
 size_t run_joined_copies(const OpCall& call, following_operations behind);

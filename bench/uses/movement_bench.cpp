@@ -41,6 +41,20 @@ use colour(size_t height, size_t width) {
   });
 }
 
+// The bytes of a camera as the planes that networks take: (x * scale + shift[c]) * gain[c].
+constexpr size_t camera_pixels = 640 * 640;
+use camera(std::string name, const std::string& operations, bool is_normalized) {
+  return graph(std::move(name), "x: uint8[1, 640, 640, 3]", operations, [=](float* y, inputs x) {
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(x[0]);
+    const float shift[] = {-0.485f, -0.456f, -0.406f}, gain[] = {4.36f, 4.46f, 4.44f};
+    for (size_t c = 0; c < 3; ++c)
+      for (size_t i = 0; i < camera_pixels; ++i) {
+        const float value = bytes[i * 3 + c];
+        y[c * camera_pixels + i] = is_normalized ? (value * 0.00392f + shift[c]) * gain[c] : value;
+      }
+  });
+}
+
 // An image with all its dimensions in the opposite order.
 template <class T, size_t width, size_t height, size_t depth> use turned(std::string name, VELTDataType type) {
   return layer(std::move(name), [=]() -> calls {
@@ -106,6 +120,12 @@ static const uses movements{
             for (size_t i = 0; i < pixels; ++i)
               for (size_t c = 0; c < 3; ++c) y[c * pixels + i] = x[0][i * 3 + c];
           }),
+    camera("bytes of a camera to planes, 640 x 640",
+           "f: fp32[1, 640, 640, 3] = cast(x: x)\n  y = transpose(x: f, perm: [0, 3, 1, 2])", false),
+    camera("bytes of a camera to planes, normalized, 640 x 640",
+           "f: fp32[1, 640, 640, 3] = cast(x: x)\n  p = transpose(x: f, perm: [0, 3, 1, 2])\n  "
+           "s = mul(x: p, y: 0.00392)\n  d = add(x: s, y: fp32[1, 3, 1, 1]{-0.485, -0.456, -0.406})\n  "
+           "y = mul(x: d, y: fp32[1, 3, 1, 1]{4.36, 4.46, 4.44})", true),
     graph("planes to pixels, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]", "transpose(x: x, perm: [1, 2, 0])",
           [](float* y, inputs x) {
             constexpr size_t pixels = 1080 * 1920;

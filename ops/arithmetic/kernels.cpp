@@ -3,6 +3,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "ops/arithmetic/arithmetic_exec.h"
 #include "ops/arithmetic/records.h"
+#include "ops/joined.h"
 
 #include <velt/functions.h>
 
@@ -151,8 +152,9 @@ constexpr auto rows = one_table(std::to_array<KernelRow>({
     kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op, deduce_same_shape),
     kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1, execute_arithmetic_unary_dynamic_op,
                           deduce_same_shape),
-    kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op, deduce_broadcast_shape),
-    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>),
+    joined(run_joined_arithmetic, kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op,
+                                                 deduce_broadcast_shape)),
+    joined(run_joined_arithmetic, of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
     of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
     of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
     of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),

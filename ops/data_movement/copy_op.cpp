@@ -3,6 +3,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/data_movement/static_copy.h"
 
@@ -47,12 +48,15 @@ int copy::validate() {
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
-// A slice that alone reads the result of a cast: it had better come first, so that less is converted.
-Operation* copy::slice_behind_cast() const {
+// What alone reads the result of a cast, and had better come first: a slice, so that less is converted, or the
+// permutation of what were small integers, such as the colours of images, which are moved faster.
+Operation* copy::mover_behind_cast() const {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_cast() || from->shape != to->shape) return nullptr;
-  auto* user = dynamic_cast<slice*>(sole_user(to));
-  return user && user->input("input") == to ? user : nullptr;
+  Operation* user = sole_user(to);
+  const bool widens = !is_floating(from->data_type) && element_bytes(from->data_type) < element_bytes(to->data_type);
+  const bool moves = dynamic_cast<slice*>(user) || (widens && dynamic_cast<permute*>(user));
+  return moves && user->input("input") == to ? user : nullptr;
 }
 
 // The operation whose whole result this one copies, when it can write that into the copy's output itself.
@@ -76,16 +80,16 @@ copy* copy::cast_back() const {
   return user && user->output("output")->data_type == VELTDataTypeFloat16 ? user : nullptr;
 }
 
-bool copy::find_fusion() { return slice_behind_cast() || producer_that_can_write_output() || cast_back(); }
+bool copy::find_fusion() { return mover_behind_cast() || producer_that_can_write_output() || cast_back(); }
 
 bool copy::apply_fusion() {
   Tensor *from = input("input"), *to = output("output");
-  if (Operation* slice = slice_behind_cast()) {
-    Tensor* result = slice->output("output");
+  if (Operation* mover = mover_behind_cast()) {
+    Tensor* result = mover->output("output");
     Tensor* narrow = add_clone(*owner, *result, "cast_input_slice(" + from->name() + ")", from->data_type);
     narrow->qef_name = from->name();
-    slice->set_input("input", from);
-    slice->set_output("output", narrow);
+    mover->set_input("input", from);
+    mover->set_output("output", narrow);
     set_input("input", narrow);
     set_output("output", result);
   } else if (Operation* producer = producer_that_can_write_output()) {

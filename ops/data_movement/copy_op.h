@@ -39,7 +39,7 @@ class copy : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  Operation* slice_behind_cast() const;
+  Operation* mover_behind_cast() const;
   Operation* producer_that_can_write_output() const;
   copy* cast_back() const;
 };

@@ -55,6 +55,9 @@ TEST(Kernels, DoNoWorkTwice) {
                {R"((x: int8[64, 64]) opset tza18 {
           a: fp32[64, 64] = cast(x: x) b = slice_by_index(x: a, begin: [3, 0], end: [5, 64]) return b })",
                 "CAST_GENERIC"},
+               {R"((x: uint8[1, 64, 64, 3]) opset tza18 {
+          a: fp32[1, 64, 64, 3] = cast(x: x) b = transpose(x: a, perm: [0, 3, 1, 2]) return b })",
+                "TRANSPOSE2D_GENERIC CAST_GENERIC"},      // bytes are moved faster
                {R"((x: fp32[1, 64], s: state(fp32[9, 64])) opset tza18 {
           old = read_state(input: s) u = square(x: x) new = slice_update(x: old, update: u, begin: [5, 0], end: [6, 64])
           write_state(input: s, data: new) all = read_state(input: s) y = abs(x: all) return y })",

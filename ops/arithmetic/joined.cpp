@@ -1,0 +1,204 @@
+// Casts and basic arithmetic that follow each other, such as what brings the bytes of a camera into the range of a
+// network: some elements at a time pass all of them while they lie in the nearest cache, and nothing between the
+// operations is written. They give single elements as they give runs, so that results are the same bits.
+#include "ops/joined.h"
+
+#include "kernels/conversion/conversion.h"
+#include "ops/arithmetic/records.h"
+#include "ops/arithmetic/run_kernel.h"
+#include "ops/data_movement/records.h"
+#include "ops/matmul/product.h"
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr int64_t least_bytes = int64_t{1} << 20;      // of a result: smaller ones stay in the caches anyway
+constexpr size_t most_steps = 8, block = joined_input::most;
+constexpr size_t longest_short_run = 64;               // which are walked as one
+
+bool is_cast(uint32_t kernel) { return kernel == KERNEL_CAST_GENERIC || kernel == KERNEL_CAST_DYNAMIC; }
+bool is_step(uint32_t kernel) {
+  return is_cast(kernel) || kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+}
+
+// An operation that makes the next value of each element from the latest one, alone or beside another operand.
+class step {
+ public:
+  // `input` has the latest values. False for operations that do something else.
+  bool read(const OpCall& call, size_t input) {
+    if (is_cast(call.op.kernel_id)) return read_cast(call);
+    if (call.op.kernel_id == KERNEL_ARITHMETIC_BINARY) {
+      const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
+      return read_arithmetic(call, input, record.function, record.runs.single_thread);
+    }
+    const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
+    return read_arithmetic(call, input, record.function, record.single_thread);
+  }
+
+  const view& value() const { return value_; }
+  const view& other() const { return other_; }         // without data, if there is none
+  const view& out() const { return out_; }
+  bool single_thread() const { return single_thread_; }
+  bool has_short_runs() const { return other_.data && velt::has_short_runs(plan_.nest, longest_short_run); }
+  void load(joined_input& runs) const {
+    runs.load(plan_.nest, 1, plan_.fixed[1], other_.data, element_bytes(other_.data_type));
+  }
+
+  // n values from element `first` on. `runs` was loaded if they are short.
+  void run(void* to, const void* from, size_t first, size_t n, joined_input* runs) const {
+    if (!kernel_) return conversion_.run(n, from, to);
+    const void* in[3] = {from, from};
+    if (other_.data && has_short_runs()) in[1 - place_] = runs->at(first, n);
+    if (!other_.data || has_short_runs()) return kernel_->run[0](to, in, n);
+    const size_t length = plan_.nest.run, size = element_bytes(out_.data_type);
+    const unsigned form = plan_.fixed[1] ? 1u << (1 - place_) : 0;
+    size_t done = 0;
+    for_each_run(plan_.nest, {first / length, (first + n - 1) / length + 1}, [&](const auto& offset, size_t) {
+      const size_t column = (first + done) % length, some = std::min(length - column, n - done);
+      in[place_] = static_cast<const std::byte*>(from) + done * size;
+      in[1 - place_] = element_at(other_, offset[1] + (plan_.fixed[1] ? 0 : static_cast<ptrdiff_t>(column)));
+      kernel_->run[form](static_cast<std::byte*>(to) + done * size, in, some);
+      done += some;
+    });
+  }
+
+ private:
+  bool read_cast(const OpCall& call) {
+    std::array<view, 2> operands;
+    if (!load_views(call, operands)) return false;
+    out_ = operands[0], value_ = operands[1];
+    if (call.op.kernel_id == KERNEL_CAST_GENERIC) {
+      const auto& record = op_params<velt_graph_copy_params>(call);
+      single_thread_ = record.single_thread;
+      if (record.non_contig_rank != 0 || record.contig_size != element_count(out_)) return false;
+    } else {
+      single_thread_ = op_params<cast_dynamic_params>(call).single_thread;
+    }
+    conversion_ = element_conversion(value_.data_type, out_.data_type);
+    return conversion_ && is_packed(out_) && is_packed(value_) && element_count(out_) == element_count(value_);
+  }
+
+  bool read_arithmetic(const OpCall& call, size_t input, uint32_t function, bool single_thread) {
+    if (function != VELTArithmeticAdd && function != VELTArithmeticSub && function != VELTArithmeticMul &&
+        function != VELTArithmeticDiv)
+      return false;
+    std::array<view, 3> operands;
+    if (!load_views(call, operands)) return false;
+    out_ = operands[0], value_ = operands[1 + input], place_ = input, single_thread_ = single_thread;
+    kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);
+    if (!kernel_ || !is_packed(out_) || !is_packed(value_) || !same_sizes(out_, value_)) return false;
+    if (call.input().id == call.input(1).id) return true;
+    other_ = operands[2 - input];
+    if (find_misfit(other_, out_) || overlap(other_, value_)) return false;
+    plan_ = plan_elementwise<3>(std::array{out_, other_, other_}, run_rule::longest);
+    return plan_.nest.run > longest_short_run || has_short_runs();
+  }
+
+  view value_, other_, out_;
+  bool single_thread_ = false;
+  element_conversion conversion_;
+  const arithmetic_kernel* kernel_ = nullptr;          // null: a cast
+  size_t place_ = 0;                                   // of the value among the inputs
+  run_plan<3> plan_;                                   // of the output and the other operand, twice
+};
+
+class steps {
+ public:
+  // The operations from this one on that are steps, as many as can run together.
+  steps(const OpCall& first, following_operations behind) {
+    for (size_t input = 0; input < first.input_count() && count_ == 0; ++input)
+      count_ = (steps_[0] = {}).read(first, input);
+    const IR::SerializedOperationV3* latest = &first.op;
+    for (const IR::SerializedOperationV3& op : behind.first(std::min(behind.size(), most_steps - 1))) {
+      const OpCall next{first.context, op, first.scratch};
+      const IR::SerializedTensor& value = get_op_tensor(first.context, *latest, 0);
+      size_t input = 0;
+      while (input < next.input_count() && next.input(input).id != value.id) ++input;
+      if (count_ == 0 || !is_step(op.kernel_id) || input == next.input_count() ||
+          value.id.storage() != IR::Storage::workspace || is_used_elsewhere(first.context, value, *latest, 2) ||
+          !steps_[count_].read(next, input))
+        break;
+      ++count_, latest = &op;
+    }
+    while (count_ > 1 && !lie_apart()) --count_;
+  }
+  size_t count() const { return count_; }
+
+  void run() const {
+    const view& out = last().out();
+    const size_t n = element_count(out), size = element_bytes(out.data_type);
+    const bool single_thread = any_step(&step::single_thread);
+    run_plan<1> plan;
+    plan.nest.run = n;
+    plan.split = split_elementwise(1, n, false, single_thread);
+    const bool streams = !writes_in_place() && leaves_caches(n * size, plan.is_parallel() ? 0 : 1);
+    run_elements(plan, [&](const auto& offset, size_t count) {
+      const auto first = static_cast<size_t>(offset[0]);
+      std::vector<joined_input> runs(count_);
+      for (size_t i = 0; i < count_; ++i)
+        if (steps_[i].has_short_runs()) steps_[i].load(runs[i]);
+      const auto compute = [&](void* to, size_t begin, size_t all) { run_some(to, first + begin, all, runs); };
+      if (streams) stream_elements(element_at(out, offset[0]), size, count, compute);
+      else compute(element_at(out, offset[0]), 0, count);
+    });
+  }
+
+ private:
+  const step& last() const { return steps_[count_ - 1]; }
+  template <class F> bool any_step(F f) const {
+    return std::any_of(steps_.begin(), steps_.begin() + count_, [&](const step& s) { return std::invoke(f, s); });
+  }
+
+  // Whether no operand is overwritten before it is read.
+  bool lie_apart() const {
+    const view& out = last().out();
+    const auto is_sound = [&](const view& from) {
+      const bool lies_there = from.data == out.data && is_packed(from) && same_sizes(from, out) &&
+                              element_bytes(from.data_type) == element_bytes(out.data_type);
+      return !from.data || lies_there || !overlap(from, out);
+    };
+    return is_sound(steps_[0].value()) && !any_step([&](const step& s) { return !is_sound(s.other()); });
+  }
+  bool writes_in_place() const {
+    const void* const out = last().out().data;
+    return steps_[0].value().data == out || any_step([&](const step& s) { return s.other().data == out; });
+  }
+
+  void run_some(void* to, size_t first, size_t all, std::vector<joined_input>& runs) const {
+    alignas(64) std::byte between[2][block * sizeof(uint64_t)];
+    const size_t size = element_bytes(last().out().data_type);
+    for (size_t done = 0, n; done < all; done += n) {
+      n = std::min(block, all - done);
+      const void* value = element_at(steps_[0].value(), static_cast<ptrdiff_t>(first + done));
+      for (size_t i = 0; i < count_; ++i) {
+        void* const next = i + 1 < count_ ? between[i % 2] : static_cast<std::byte*>(to) + done * size;
+        steps_[i].run(next, value, first + done, n, &runs[i]);
+        value = next;
+      }
+    }
+  }
+
+  std::array<step, most_steps> steps_;
+  size_t count_ = 0;
+};
+
+}  // namespace
+
+size_t run_joined_arithmetic(const OpCall& call, following_operations behind) {
+  if (behind.empty() || !is_step(behind[0].kernel_id)) return 0;
+  const auto operands = get_op_operands(call.context, behind[0]).subspan(behind[0].output_count);
+  if (std::ranges::count(operands, call.output().id) == 0 ||
+      get_tensor_byte_size(call.context, call.output()) < least_bytes)
+    return 0;
+  const steps found(call, behind);
+  if (found.count() < 2) return 0;
+  found.run();
+  return found.count();
+}
+
+}  // namespace velt

@@ -1,0 +1,68 @@
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+
+namespace velt::test {
+namespace {
+
+// Operations that run together give each element as they do one after another. Results have a little more than a
+// megabyte, from where on that is worth it, and no round size.
+struct Chain {
+  std::vector<int64_t> sizes;
+  const char* operations;
+  float (*expected)(float x, size_t i);
+};
+
+constexpr size_t plane = 301 * 307;
+constexpr float shift[] = {1.5f, -2.5f, 0.3f}, gain[] = {4.36f, 0.7f, 3};
+
+const Chain chains[] = {
+    {{1, 3, 301, 307},
+     "a = mul(x: x, y: 0.1) b = add(x: a, y: fp32[1, 3, 1, 1]{1.5, -2.5, 0.3}) "
+     "y = mul(x: b, y: fp32[1, 3, 1, 1]{4.36, 0.7, 3.0})",
+     [](float x, size_t i) { return (x * 0.1f + shift[i / plane]) * gain[i / plane]; }},
+    {{301, 307, 3}, "a = add(x: fp32[3]{1.5, -2.5, 0.3}, y: x) y = real_div(x: a, y: fp32[3]{4.36, 0.7, 3.0})",
+     [](float x, size_t i) { return (x + shift[i % 3]) / gain[i % 3]; }},
+    // the latest value on either side, on both, and beside whole tensors
+    {{3, 301, 307}, "a = sub(x: 1.7, y: x) b = real_div(x: a, y: x) c = mul(x: b, y: b) y = sub(x: x, y: c)",
+     [](float x, size_t) { return x - ((1.7f - x) / x) * ((1.7f - x) / x); }},
+    // what others read, too, also by another shape
+    {{3, 301, 307}, "a = mul(x: x, y: 0.3) b = add(x: a, y: 1.1) c = mul(x: b, y: a) y = sub(x: c, y: 0.7)",
+     [](float x, size_t) { return (x * 0.3f + 1.1f) * (x * 0.3f) - 0.7f; }},
+    {{301, 307, 3},
+     "a = mul(x: x, y: 0.3) r = reshape(x: a, shape: [-1, 307, 3, 1]) s = squeeze(x: r, axes: [3]) "
+     "b = add(x: a, y: s) y = sub(x: b, y: 0.7)",
+     [](float x, size_t) { return x * 0.3f + x * 0.3f - 0.7f; }},
+    {{3, 301, 307},
+     "n: int32[3, 301, 307] = cast(x: x) f: fp32[3, 301, 307] = cast(x: n) h: fp16[3, 301, 307] = cast(x: f) "
+     "a = mul(x: h, y: h) b: fp32[3, 301, 307] = cast(x: a) y = mul(x: b, y: 0.1)",
+     [](float x, size_t) { return std::trunc(x) * std::trunc(x) * 0.1f; }},
+};
+
+TEST(JoinedArithmetic, ComputesEachElementAsItsOperationsDo) {
+  fp32_tensor x{{}, std::vector<float>(3 * plane)};
+  for (size_t i = 0; i < x.values.size(); ++i) x.values[i] = static_cast<float>(i * i % 10007) / 431 + 0.01f;
+  for (const Chain& chain : chains)
+    for (const bool is_open : {false, true})
+      for (const bool single_thread : {false, true}) {
+        const bool states_types = std::strstr(chain.operations, "cast");          // which have to be known
+        if (is_open && states_types) continue;
+        x.sizes = chain.sizes;
+        std::string sizes;
+        for (const int64_t n : chain.sizes) sizes += sizes.empty() && is_open ? "?, " : std::to_string(n) + ", ";
+        text_model model("function main(x: fp32[" + sizes.substr(0, sizes.size() - 2) + "]) opset tza18 { " +
+                             chain.operations + " return y }",
+                         {.single_thread = single_thread});
+        ASSERT_TRUE(model.ready()) << chain.operations << model.error;
+        const fp32_tensor y = model.run({{"x", x}})["y"];
+        ASSERT_EQ(y.values.size(), x.values.size()) << chain.operations << model.error;
+        for (size_t i = 0; i < y.values.size(); ++i)
+          ASSERT_EQ(y.values[i], chain.expected(x.values[i], i)) << chain.operations << " " << i;
+      }
+}
+
+}  // namespace
+}  // namespace velt::test
