@@ -1,6 +1,7 @@
 #include "kernels/gemm/gemm.h"
 
 #include "foundation/element.h"
+#include "kernels/gemm/ways.h"
 
 #include <gtest/gtest.h>
 
@@ -159,17 +160,18 @@ float dot_in_order(const std::vector<float>& x, const std::vector<float>& y) {
   return ((lane[0] + lane[4]) + (lane[2] + lane[6])) + ((lane[1] + lane[5]) + (lane[3] + lane[7]));
 }
 
-// One element of C in the order of sums that the header promises.
-float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, size_t n) {
-  const size_t k = a.v.size[1];
-  float c = 0;
+// One element of C in the order of sums that the header promises, which are added to `c`.
+float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, size_t n, size_t k, size_t item = 0,
+               float alpha = 1, float c = 0) {
+  const auto left = [&](size_t p) { return a.get(i, item * k + p); };
+  const auto right = [&](size_t p) { return b.get(p, item * n + j) * alpha; };
+  const auto product = [&](size_t p) { return left(p) * right(p); };
   for (size_t first = 0; first < k; first += 128) {
     const size_t end = std::min(k, first + 128);
-    const auto product = [&](size_t p) { return a.get(i, p) * b.get(p, j); };
     const bool last_row = i >= m / 8 * 8, last_column = j >= n / 8 * 8;
     if (last_row && last_column) {
       std::vector<float> x, y;
-      for (size_t p = first; p < end; ++p) x.push_back(a.get(i, p)), y.push_back(b.get(p, j));
+      for (size_t p = first; p < end; ++p) x.push_back(left(p)), y.push_back(right(p));
       c += dot_in_order(x, y);
     } else if (last_row || last_column) {
       float s[4] = {};
@@ -186,6 +188,80 @@ float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, s
     }
   }
   return c;
+}
+
+// Computes C in pieces that begin with `first` rows and columns and grow, as far as the way goes at once.
+void compute_in_pieces(const gemm_way& way, const gemm_product& of, size_t first) {
+  for (size_t i = 0, rows = first; i < of.m; i += rows, rows *= 3) {
+    rows = std::min({rows, of.m - i, way.most_rows});
+    for (size_t j = 0, columns = first; j < of.n; j += columns, columns *= 3) {
+      columns = std::min({columns, of.n - j, way.most_columns});
+      way.compute(of.part({{i, i + rows}, {j, j + columns}}));
+    }
+  }
+}
+
+// Every way gives the same bits for whatever it takes, whether it is chosen or not.
+void check_ways(const product_case& t) {
+  constexpr size_t count = 2;
+  std::mt19937 random(static_cast<unsigned>(t.m * 31 + t.n * 7 + t.k));
+  tensor a(t.a, t.m, t.k * count, t.a_transposed, t.gap), b(t.b, t.k, t.n * count, t.b_transposed, t.gap),
+      c(t.c, t.m, t.n * count, false, t.gap), bias(t.bias ? t.bias : t.a, t.m, 1);
+  for (tensor* x : {&a, &b, &c, &bias}) x->fill(random);
+  tensor expected = c;
+  for (size_t i = 0; i < t.m; ++i)
+    for (size_t j = 0; j < t.n * count; ++j) {
+      const float old = t.beta == 0 ? 0 : c.get(i, j) * (t.k == 0 ? 1 : t.beta);
+      const float sum = in_order(a, b, i, j % t.n, t.m, t.n, t.k, j / t.n, t.alpha, old);
+      expected.set(i, j, t.bias ? sum + bias.get(i) : sum);
+    }
+  const auto matrix_of = [](tensor& of) {
+    return matrix(of.bytes.data(), of.v.data_type, of.v.stride[0], of.v.stride[1]);
+  };
+  const auto next = [](const tensor& of) { return of.v.stride[1] * static_cast<ptrdiff_t>(of.v.size[1] / count); };
+  for (const gemm_way& way : gemm_ways)
+    for (const size_t first : {size_t{1} << 20, size_t{8}, size_t{24}}) {
+      tensor result = c;
+      const gemm_product product{.a = matrix_of(a),
+                                 .b = matrix_of(b),
+                                 .c = matrix_of(result),
+                                 .bias = t.bias ? matrix_of(bias) : matrix(),
+                                 .m = t.m,
+                                 .n = t.n,
+                                 .k = t.k,
+                                 .alpha = t.alpha,
+                                 .beta = t.beta,
+                                 .count = count,
+                                 .next = {next(c), next(a), next(b)}};
+      if (!way.takes(product)) continue;
+      compute_in_pieces(way, product, first);
+      ASSERT_EQ(result.bytes, expected.bytes)
+          << way.name << ", " << first << ": " << t.m << " x " << t.n << " x " << t.k;
+    }
+}
+
+TEST(Gemm, EveryWayComputesWhatItTakes) {
+  constexpr auto fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
+  for (const auto [m, n, k] : {std::array<size_t, 3>{1, 1, 1},
+                               {7, 9, 3},
+                               {8, 8, 8},
+                               {16, 129, 16},
+                               {17, 7, 17},
+                               {24, 1, 128},
+                               {130, 7, 129},
+                               {129, 16, 257},
+                               {3, 700, 3},
+                               {13, 2057, 5},
+                               {1030, 9, 7},
+                               {4099, 2, 6},
+                               {9, 10, 0}})
+    for (const bool a_transposed : {false, true})
+      for (const bool b_transposed : {false, true}) {
+        check_ways({m, n, k, a_transposed, b_transposed});
+        check_ways({m, n, k, a_transposed, b_transposed, 1, 1, fp32, fp32, fp32, fp32, 3});
+        check_ways({m, n, k, a_transposed, b_transposed, -0.5f, 2, fp16, fp32, bf16, fp16});
+        check_ways({m, n, k, a_transposed, b_transposed, 1, -1, bf16, fp16, fp16, 0});
+      }
 }
 
 // The same bits for every layout of the operands, however the product is cut for threads.
@@ -213,7 +289,7 @@ TEST(Gemm, SumsInTheStatedOrder) {
     ASSERT_EQ(gemm(a.v, b.v, c.v, none, 1, 0), 0);
     for (size_t j = 0; j < n; ++j)
       for (size_t i = 0; i < m; ++i)
-        ASSERT_EQ(c.get(i, j), in_order(a, b, i, j, m, n)) << m << "x" << n << " " << i << ", " << j;
+        ASSERT_EQ(c.get(i, j), in_order(a, b, i, j, m, n, k)) << m << "x" << n << " " << i << ", " << j;
     for (const bool a_transposed : {false, true})
       for (const bool b_transposed : {false, true})
         for (const size_t threads : {size_t{1}, size_t{3}, size_t{16}, size_t{1} << 62}) {

@@ -1,0 +1,404 @@
+#include "kernels/gemm/ways.h"
+
+#include <algorithm>
+
+namespace velt {
+
+gemm_product gemm_product::part(const area& place) const {
+  gemm_product result = *this;
+  result.a = a.part(place.rows.begin, 0), result.b = b.part(0, place.columns.begin);
+  result.c = c.part(place.rows.begin, place.columns.begin);
+  if (bias.data) result.bias = bias.part(place.rows.begin, 0);
+  result.m = place.height(), result.n = place.width();
+  return result;
+}
+
+void gemm_product::move(const std::array<ptrdiff_t, 3>& by) {
+  c = c.moved(by[0]), a = a.moved(by[1]), b = b.moved(by[2]);
+}
+
+namespace {
+
+// Calls f(product) for one after the other.
+template <class F> void each_product(const gemm_product& of, F&& f) {
+  gemm_product one = of;
+  one.count = 1;
+  for (size_t left = of.count; left > 0; --left, one.move(of.next)) f(std::as_const(one));
+}
+
+// --- Operands as they lie ---------------------------------------------------------------------------
+
+bool are_floats(const gemm_product& of) {
+  return of.a.type == 0 && of.b.type == 0 && of.c.type == 0 &&
+         (!of.bias.data || (of.bias.type == 0 && of.bias.stride[0] == 1));
+}
+
+gemm_block where_it_lies(const gemm_product& of) {
+  float* const c = reinterpret_cast<float*>(of.c.data);
+  const auto column = static_cast<size_t>(of.c.stride[1]);
+  return {.m = of.m,
+          .n = of.n,
+          .depth = of.k,
+          .a = reinterpret_cast<const float*>(of.a.data),
+          .a_group = gemm_sliver,
+          .a_step = static_cast<size_t>(of.a.stride[1]),
+          .b = reinterpret_cast<const float*>(of.b.data),
+          .b_column = static_cast<size_t>(of.b.stride[1]),
+          .to = {.c = c,
+                 .column = column,
+                 .old = of.beta != 0 ? c : nullptr,
+                 .old_column = column,
+                 .beta = of.beta,
+                 .bias = reinterpret_cast<const float*>(of.bias.data)},
+          .a_row = of.a.stride[0],
+          .b_row = of.b.stride[0],
+          .count = of.count,
+          .next = of.next};
+}
+
+// One block of k, with operands as the tiles want them.
+bool is_in_place(const gemm_product& of) {
+  const auto serves = [](const matrix& m) { return m.stride[0] == 1 && m.stride[1] > 0; };
+  return of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && are_floats(of) && serves(of.a) && serves(of.b);
+}
+
+// A few values of k, of any type.
+bool is_shallow(const gemm_product& of) {
+  constexpr size_t most_rows = 16;                   // beyond, sums are worth their panels
+  return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
+}
+
+// What the first cache holds.
+bool is_small(const gemm_product& of) {
+  constexpr size_t most = 1 << 12;                   // elements of an operand
+  const auto size = [](const matrix& m, size_t columns) { return static_cast<size_t>(m.stride[1]) * columns; };
+  const bool has_few_last_rows = of.m >= 8 && of.m % 8 * 4 <= of.k;      // which are multiplied one by one
+  return of.m * of.n <= most && size(of.a, of.k) <= most && size(of.b, of.n) <= most &&
+         (has_few_last_rows || !is_shallow(of));
+}
+
+void multiply_in_place(const gemm_product& of) { for_this_processor(gemm_table).multiply(where_it_lies(of)); }
+
+// --- Few values of k --------------------------------------------------------------------------------
+
+// Matrices of few rows as fp32. Where nothing lies between their elements, they are copied as one line.
+struct widened {
+  static constexpr size_t room = 1 << 11;
+
+  const matrix& from;
+  const size_t rows, columns, column;        // column: from one to the next, unless they are a line
+  const ptrdiff_t next;
+  const bool is_line;
+  alignas(64) float values[room + 8];
+
+  widened(const matrix& m, size_t row_count, size_t column_count, size_t column_size, ptrdiff_t step, size_t count)
+      : from(m), rows(row_count), columns(column_count), column(column_size), next(step),
+        is_line((count == 1 || step == 0 || step == static_cast<ptrdiff_t>(rows * columns)) &&
+                ((m.stride[0] == 1 && m.stride[1] == static_cast<ptrdiff_t>(rows)) ||
+                 (m.stride[1] == 1 && m.stride[0] == static_cast<ptrdiff_t>(columns)))) {}
+
+  void read(size_t first, size_t count) {
+    if (next == 0) count = 1;
+    if (is_line) return read_column(line(first), 0, 0, count * rows * columns, values);
+    for (size_t i = 0; i < count; ++i)
+      pack(at(first + i), {.u = columns, .v = rows, .out = values + i * columns * column, .out_step = column});
+  }
+  void write(size_t first, size_t count) const {
+    if (is_line) return write_column(line(first), 0, 0, count * rows * columns, values);
+    for (size_t i = 0; i < count * columns; ++i)
+      write_column(at(first + i / columns), 0, i % columns, rows, values + i * column);
+  }
+
+  matrix floats() {
+    return is_line ? matrix(values, VELTDataTypeFloat32, from.stride[0], from.stride[1])
+                   : matrix(values, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column));
+  }
+  ptrdiff_t step() const { return is_line || next == 0 ? next : static_cast<ptrdiff_t>(columns * column); }
+
+ private:
+  matrix at(size_t i) const { return from.moved(static_cast<ptrdiff_t>(i) * next); }
+  matrix line(size_t first) const {
+    matrix all = at(first);
+    all.stride[0] = 1;
+    return all;
+  }
+};
+
+// As many products, or columns of one, as there is room for are widened at a time, and rounded at the end.
+void multiply_widened(const gemm_product& of) {
+  // Reading fills up to 8 elements, of which the next column overwrites what is too much.
+  const size_t most = std::max(of.m, of.k), column = most < 8 ? most : round_up(most, 8),
+               most_columns = widened::room / column / 8 * 8;
+  if (of.n > most_columns)
+    return each_product(of, [&](const gemm_product& one) {
+      for (size_t j = 0; j < of.n; j += most_columns)
+        multiply_widened(one.part({{0, of.m}, {j, std::min(of.n, j + most_columns)}}));
+    });
+  widened c(of.c, of.m, of.n, column, of.next[0], of.count), a(of.a, of.m, of.k, column, of.next[1], of.count),
+      b(of.b, of.k, of.n, column, of.next[2], of.count);
+  float bias[gemm_most_shallow];
+  gemm_product wide = of;
+  wide.c = c.floats(), wide.a = a.floats(), wide.b = b.floats();
+  wide.next = {c.step(), a.step(), b.step()};
+  if (of.bias.data) {
+    read_column(of.bias, 0, 0, of.m, bias);
+    wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
+  }
+  const size_t at_once = widened::room / column / std::max(of.n, of.k);
+  for (size_t i = 0; i < of.count; i += wide.count) {
+    wide.count = std::min(at_once, of.count - i);
+    if (of.beta != 0) c.read(i, wide.count);
+    a.read(i, wide.count), b.read(i, wide.count);
+    for_this_processor(gemm_table).shallow(where_it_lies(wide));
+    c.write(i, wide.count);
+  }
+}
+
+void multiply_shallow(const gemm_product& of) {
+  if (are_floats(of)) for_this_processor(gemm_table).shallow(where_it_lies(of));
+  else multiply_widened(of);
+}
+
+// --- Longer sums ------------------------------------------------------------------------------------
+
+constexpr size_t most_rows = 1024, most_columns = 2048;         // of C at once
+constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
+constexpr size_t near_columns = 512;                 // of B whose blocks of k stay in the second cache
+constexpr size_t passing_rows = 64;                  // of A that are packed while they meet the first of few columns
+constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
+
+// Packed operands and unfinished sums. Pages that no product touches are never made. Lines are no powers of two apart,
+// for the reason that slivers have.
+struct panels {
+  static constexpr size_t b_column = gemm_depth + 16;
+
+  alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
+  alignas(64) float a_rows[8 * gemm_depth];
+  alignas(64) float b[most_columns * b_column];
+  alignas(64) float bias[most_thin_rows];
+  alignas(64) float c[(most_rows + 16) * most_columns];         // C, while its own place does not serve
+  alignas(64) float sums[4 * first_cache_sums];
+};
+
+enum class reading { lines, dots, in_passing, packed };         // of A
+
+class long_product {
+ public:
+  long_product(const gemm_product& of, reading a) : of_(of), reading_(a) {}
+
+  void compute() {
+    open_target();
+    if (of_.bias.data) read_column(of_.bias, 0, 0, of_.m, panels_.bias);
+    const size_t in_place = reading_ == reading::lines || reading_ == reading::dots ? of_.m / 8 * 8 : 0;
+    if (reading_ == reading::lines) multiply_lines(in_place);
+    if (reading_ == reading::dots) multiply_dots(in_place);
+    if (in_place < of_.m) multiply(in_place);
+    close_target();
+  }
+
+ private:
+  // --- C as fp32 ------------------------------------------------------------------------------------
+
+  // Sums go to C itself, unless it is no fp32. But where its columns compete for the same places of the cache or lie
+  // across its lines, many sums wait elsewhere until the last ones join them.
+  void open_target() {
+    const matrix& c = of_.c;
+    const bool is_unhandy = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
+    sums_ = {.c = panels_.c, .column = round_up(of_.m, 32) + 16};
+    end_ = sums_;
+    if (c.type == 0) {
+      end_ = {.c = reinterpret_cast<float*>(c.data), .column = static_cast<size_t>(c.stride[1])};
+      if (!is_unhandy || of_.k <= 2 * gemm_depth || of_.n < 8) sums_ = end_;
+    } else if (of_.beta != 0) {
+      pack(c, {.u = of_.n, .v = of_.m, .out = end_.c, .out_step = end_.column});
+    }
+  }
+
+  void close_target() const {
+    for (size_t j = 0; of_.c.type != 0 && j < of_.n; ++j)
+      write_column(of_.c, 0, j, of_.m, panels_.c + j * end_.column);
+  }
+
+  // What rows from i on do with their sums of values p of k.
+  gemm_target target(size_t i, range p) const {
+    gemm_target to = p.end == of_.k ? end_ : sums_;
+    const gemm_target& before = p.begin == 0 ? end_ : sums_;
+    to.c += i;
+    if (p.begin > 0 || of_.beta != 0) to.old = before.c + i, to.old_column = before.column;
+    if (p.begin == 0 && of_.k != 0) to.beta = of_.beta;
+    if (of_.bias.data && p.end == of_.k) to.bias = panels_.bias + i;
+    return to;
+  }
+
+  // --- The product ----------------------------------------------------------------------------------
+
+  // Rows from `first` on. Lines of neighbouring rows are long and meet one block of k after the other. Where the values
+  // of p are neighbours, it is some rows at a time that meet many blocks, for which B is packed once.
+  void multiply(size_t first) {
+    const bool goes_along = of_.a.stride[0] != 1;
+    const size_t together = goes_along ? passing_rows : most_rows,
+                 blocks = goes_along ? std::max<size_t>(1, near_columns / of_.n) : 1;
+    range k;
+    do {                                             // once for k = 0 as well: C is cleared, the bias added
+      k = {k.end, std::min(k.end + blocks * gemm_depth, of_.k)};
+      const auto [b, column] = take_b(k);
+      for (size_t i = first; i < of_.m; i += together)
+        for (size_t p = k.begin; p == k.begin || p < k.end; p += gemm_depth)
+          multiply({i, std::min(i + together, of_.m)}, {p, std::min(p + gemm_depth, k.end)}, b + (p - k.begin),
+                   column);
+    } while (k.end < of_.k);
+  }
+
+  void multiply(range rows, range p, const float* b, size_t b_column) {
+    const size_t strip = packs_in_passing() ? passing_rows : gemm_strip;
+    gemm_block block{.n = of_.n,
+                     .depth = p.end - p.begin,
+                     .a_rows = panels_.a_rows,
+                     .b = b,
+                     .b_column = b_column,
+                     .to = {}};
+    pack_a(rows, p, block);
+    for (size_t i = rows.begin; i < rows.end; i += strip) {
+      block.m = std::min(strip, rows.end - i);
+      block.to = target(i, p);
+      if (block.packed) {
+        const size_t next = i + strip;
+        block.lying = of_.a.at(i, p.begin);
+        block.ahead = next < rows.end ? of_.a.at(next, p.begin) : of_.a.at(rows.begin, p.end);
+      }
+      kernels_.multiply(block);
+      if (!block.packed) block.a += strip / gemm_sliver * block.a_group;
+    }
+  }
+
+  bool packs_in_passing() const { return reading_ == reading::in_passing && of_.n >= 8; }
+
+  // Unless it is packed in passing, A is packed at once, since memory is read fastest in long lines.
+  void pack_a(range rows, range p, gemm_block& block) const {
+    const matrix& a = of_.a;
+    const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
+    block.a = panels_.a;
+    if (packs_in_passing()) {
+      block.packed = panels_.a;
+      block.lying_type = a.type;
+      block.lying_step = static_cast<size_t>(a.stride[1]);
+    } else {
+      pack(a.part(rows.begin, p.begin), {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver,
+                                         .out_group = gemm_sliver_size});
+    }
+    if (whole < m)
+      pack(a.part(rows.begin + whole, p.begin).turned(),
+           {.u = m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
+  }
+
+  // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
+  // rows.
+  struct columns_of_b { const float* data; size_t column; };
+  columns_of_b take_b(range k) const {
+    const matrix& b = of_.b;
+    const bool competes = b.stride[1] % 1024 == 0 && of_.m > 64;
+    if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
+      return {reinterpret_cast<const float*>(b.at(k.begin, 0)), static_cast<size_t>(b.stride[1])};
+    const size_t column = round_up(k.end - k.begin, gemm_depth) + panels::b_column - gemm_depth;
+    pack_b(k, column);
+    return {panels_.b, column};
+  }
+  void pack_b(range p, size_t column) const {
+    pack(of_.b.part(p.begin, 0),
+         {.u = of_.n, .v = p.end - p.begin, .out = panels_.b, .out_step = column, .scale = of_.alpha});
+  }
+
+  void multiply_dots(size_t m) const {
+    constexpr size_t longest = 1 << 14;              // for which 8 columns of B stay in the second cache
+    range p;
+    do {
+      p = {p.end, std::min(p.end + longest, of_.k)};
+      pack_b(p, longest);
+      kernels_.of[of_.a.type].thin({.m = m,
+                                    .n = of_.n,
+                                    .k = p.end - p.begin,
+                                    .a = of_.a.at(0, p.begin),
+                                    .a_step = of_.a.stride[0],
+                                    .b = panels_.b,
+                                    .b_column = longest,
+                                    .to = target(0, p)});
+    } while (p.end < of_.k);
+  }
+
+  void multiply_lines(size_t m) const {
+    const size_t near = first_cache_sums / of_.n / gemm_sliver * gemm_sliver;
+    range p;
+    do {
+      p = {p.end, std::min(p.end + gemm_depth, of_.k)};
+      pack_b(p, gemm_depth);
+      for (size_t i = 0; i < m; i += near) multiply_lines({i, std::min(i + near, m)}, p);
+    } while (p.end < of_.k);
+  }
+
+  void multiply_lines(range rows, range p) const {
+    const size_t n = of_.n, m = rows.end - rows.begin, depth = p.end - p.begin;
+    // `count` values of p, from the block's `first` on.
+    const auto lines = [&](size_t first, size_t count, size_t step, float* sums, bool keep) {
+      return gemm_lines{.m = m,
+                        .n = n,
+                        .depth = count,
+                        .a = of_.a.at(rows.begin, p.begin + first),
+                        .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
+                        .b = panels_.b + first,
+                        .b_step = step,
+                        .sums = sums,
+                        .keep = keep};
+    };
+    const gemm_element_kernels& kernels = kernels_.of[of_.a.type];
+    constexpr size_t short_line = 128;
+    if (n == 1 && m <= short_line) {
+      kernels.column(lines(0, depth, 1, panels_.sums, false));
+    } else {
+      const size_t length = round_up(m, gemm_sliver) * n;
+      for (size_t part = 0; part < 4; ++part)
+        kernels.lines(lines(part, depth / 4, 4, panels_.sums + part * length, false));
+      kernels_.add_quarters(panels_.sums, length, length);
+      kernels.lines(lines(depth / 4 * 4, depth % 4, 1, panels_.sums, true));
+    }
+    kernels_.take_lines(target(rows.begin, p), panels_.sums, m, n);
+  }
+
+  const gemm_kernels& kernels_ = for_this_processor(gemm_table);
+  panels& panels_ = thread_memory<panels>();
+  const gemm_product& of_;
+  const reading reading_;
+  gemm_target sums_, end_;                           // where sums wait for others, and where C is
+};
+
+template <reading A> void multiply_long(const gemm_product& of) {
+  each_product(of, [](const gemm_product& one) { long_product(one, A).compute(); });
+}
+
+bool always(const gemm_product&) { return true; }
+
+constexpr size_t any = SIZE_MAX;
+
+}  // namespace
+
+constinit const std::array<gemm_way, 6> gemm_ways = {{
+    {"in place", is_in_place, is_small, any, any, multiply_in_place},
+    {"shallow", is_shallow, always, any, any, multiply_shallow},
+    {"lines", [](const gemm_product& of) { return of.n < 8 && of.a.stride[0] == 1; },
+     [](const gemm_product& of) { return of.m >= 8 && of.k > 3; }, most_thin_rows, any,
+     multiply_long<reading::lines>},
+    {"dots", [](const gemm_product& of) { return of.n < 8 && of.a.stride[1] == 1; },
+     [](const gemm_product& of) { return of.m >= 8 && of.k > 1; }, most_thin_rows, any, multiply_long<reading::dots>},
+    {"packed in passing",
+     [](const gemm_product& of) { return of.k > 0 && of.a.stride[0] == 1 && of.a.stride[1] > 0; },
+     [](const gemm_product& of) { return of.n >= 8 && of.n <= few_columns; }, most_rows, most_columns,
+     multiply_long<reading::in_passing>},
+    {"packed", always, always, most_rows, most_columns, multiply_long<reading::packed>},
+}};
+
+const gemm_way& way_of(const gemm_product& of) {
+  return *std::find_if(gemm_ways.begin(), gemm_ways.end(), [&](const gemm_way& way) {
+    return way.takes(of) && way.pays(of);
+  });
+}
+
+}  // namespace velt
