@@ -93,10 +93,12 @@ class fusing {
     }
   }
 
-  // One operation will compute the root and the kept tensors: none of these may lead to what it reads. Two matches that
-  // overlap in the order of execution could need each other's results, so that the second has to wait for a round.
+  // One operation will compute the root and the kept tensors: these differ, and none may lead to what it reads. Two
+  // matches that overlap in the order of execution could need each other's results, so that the second has to wait for a
+  // round.
   bool can_keep(const PatternMatchResult& match) {
     if (match.kept_tensors.empty()) return true;
+    if (TensorSet(match.kept_tensors.begin(), match.kept_tensors.end()).size() != match.kept_tensors.size()) return false;
     if (places_.empty())
       for (const Operation* op : block_.dag.dependency_order()) places_.emplace(op, places_.size() + 1);
     const size_t end = place_of(match.root);
