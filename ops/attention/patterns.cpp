@@ -159,7 +159,10 @@ template <uint32_t function> bool computes(const Tensor& result, PatternMatchRes
   return arithmetic && arithmetic->function == function;
 }
 
-bool is_attention(const Tensor& result, PatternMatchResult& match) {
+// What happens to the scores. The block takes a single number for a scale, and anything else for a mask.
+enum class Scores { plain, scaled, masked };
+
+bool is_attention(Scores form, const Tensor& result, PatternMatchResult& match) {
   const Tensor &queries = *match["input0"], &keys = *match["keys"], &values = *match["input2"],
                &scores = *match["scores"], *other = match.find("input3");
   const auto* weights = producer_of<op::softmax>(match["weights"]);
@@ -168,16 +171,17 @@ bool is_attention(const Tensor& result, PatternMatchResult& match) {
       !is_plain_product(result, match) || producer_of<op::matmul>(&result)->transpose_y)
     return false;
   const int64_t rows = scores.shape[rank - 2], columns = scores.shape[rank - 1], size = result.shape.back();
-  const bool turned = producer_of<op::matmul>(&scores)->transpose_y, scaled = other && other->num_elements() == 1;
+  const bool turned = producer_of<op::matmul>(&scores)->transpose_y;
   return std::min({rows, columns, size}) >= 32 && is_batch_of(scores, scores, rows, columns) &&
          is_batch_of(result, scores, rows, size) && is_batch_of(values, scores, columns, size) &&
          is_batch_of(queries, scores, rows, size) &&
          is_batch_of(keys, scores, turned ? columns : size, turned ? size : columns) &&
-         (!other || (scaled && other->rank() < 2) || is_batch_of(*other, scores, rows, columns));
+         (form == Scores::plain ||
+          (form == Scores::scaled ? other->num_elements() == 1 && other->rank() < 2
+                                  : is_batch_of(*other, scores, rows, columns)));
 }
 
 // softmax(queries * keys [* a number, or + a mask]) * values.
-enum class Scores { plain, scaled, masked };
 PatternPointer make_attention_pattern(Scores form) {
   const auto product =
       produced_by("matmul", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("keys")}},
@@ -191,7 +195,9 @@ PatternPointer make_attention_pattern(Scores form) {
                        {.predicate = computes<VELTArithmeticAdd>});
   const auto weights = produced_by("softmax", {{"input", scores}}, {.name = "weights"});
   return produced_by("matmul", {{"input0", weights}, {"input1", make_any_pattern("input2")}},
-                     {.predicate = is_attention});
+                     {.predicate = [form](const Tensor& result, PatternMatchResult& match) {
+                       return is_attention(form, result, match);
+                     }});
 }
 
 bool rewrite_attention(const PatternMatchResult& match) {

@@ -114,9 +114,10 @@ TEST(AttentionPattern, FitsScoresAsTheyAreScaledAndMasked) {
     const std::string kernels = fused_kernels(model(scores), check);
     EXPECT_NE(kernels.find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << scores << kernels;
   }
-  // One value for each key became the product's bias.
+  // One value for each key became the product's bias. The block would scale by a number that is added, and add factors.
   for (const std::string& miss :
-       {model("t = add(x: s, y: e)"), model("t = mul(x: s, y: m)"), model("t = identity(x: s)", 31)})
+       {model("t = add(x: s, y: e)"), model("t = mul(x: s, y: m)"), model("t = identity(x: s)", 31),
+        model("t = add(x: s, y: 0.125)"), model("t = mul(x: s, y: fp32[2, 3, 70, 40]{0.5})")})
     EXPECT_EQ(kernels_of_miss(miss).find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << kernels_of_miss(miss);
 }
 
