@@ -272,6 +272,29 @@ std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const
   return *reinterpret_cast<const int64_t*>(context.declared_shape_area.data() + offset);
 }
 
+void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
+                  int64_t* strides) {
+  const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
+  // Rows start at multiples of the alignment in the link word, which inputs leave open.
+  const uint64_t row_bytes = tensor.link ? tensor.link : 64,
+                 bytes = std::max<uint64_t>(element_bytes(declared.data_type), 1);
+  const uint64_t quantum = rounds ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
+
+  std::optional<uint64_t> stride = 1;
+  for (uint32_t i = declared.rank; i-- > 0;) {
+    if (declared.strides && declared.strides[i] >= 0) strides[i] = declared.strides[i];
+    else strides[i] = stride && *stride <= INT64_MAX ? static_cast<int64_t>(*stride) : -1;
+    if (strides[i] < 0 || sizes[i] < 0) {
+      stride.reset();
+      continue;
+    }
+    uint64_t steps = static_cast<uint64_t>(sizes[i]);
+    if (declared.factors) steps = (steps + declared.factors[i] - 1) / declared.factors[i];
+    stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), steps), quantum - 1);
+    if (stride) *stride = *stride / quantum * quantum;
+  }
+}
+
 void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.layout == IR::Layout::mutable_version) return;
   const TensorShape current = get_tensor_shape(context, tensor), declared = get_tensor_declared_shape(context, tensor);
@@ -279,28 +302,7 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
         return stride >= 0;
       }))
     return;
-  const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
-  // Rows start at multiples of the alignment in the link word, which inputs leave open.
-  const uint64_t row_bytes = tensor.link ? tensor.link : 64,
-                 bytes = std::max<uint64_t>(element_bytes(current.data_type), 1);
-  const uint64_t quantum = rounds ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
-
-  int64_t* strides = const_cast<int64_t*>(current.strides);      // in the context's own copy
-  // A size that is not known yet, or a product that does not fit, leaves the outer strides unknown.
-  std::optional<uint64_t> stride = 1;
-  for (uint32_t i = current.rank; i-- > 0;) {
-    if (declared.strides[i] < 0) strides[i] = stride && *stride <= INT64_MAX ? static_cast<int64_t>(*stride) : -1;
-    if (strides[i] < 0 || current.sizes[i] < 0) {
-      stride.reset();
-      continue;
-    }
-    uint64_t steps = static_cast<uint64_t>(current.sizes[i]);
-    if (current.factors) steps = (steps + current.factors[i] - 1) / current.factors[i];
-    stride = checked_mul(static_cast<uint64_t>(strides[i]), steps);
-    if (!rounds) continue;
-    stride = checked_add(stride, quantum - 1);
-    if (stride) *stride = *stride / quantum * quantum;
-  }
+  find_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));      // in the context's own copy
 }
 
 // --- Data -------------------------------------------------------------------------------------------

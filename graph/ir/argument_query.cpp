@@ -35,13 +35,6 @@ Sizes resolve_sizes(const GraphInternal& graph, const IR::SerializedTensor& tens
   return sizes;
 }
 
-// The stride of the next dimension outwards: rows end at multiples of the alignment, counted in elements.
-std::optional<int64_t> next_stride(int64_t stride, int64_t size, uint16_t factor, uint64_t alignment) {
-  const int64_t groups = size / factor + (size % factor != 0);
-  const auto rounded = checked_add(checked_mul(stride, groups), static_cast<int64_t>(alignment) - 1);
-  return rounded ? std::optional(*rounded & -static_cast<int64_t>(alignment)) : rounded;
-}
-
 }  // namespace
 
 int fill_argument_descriptor(const GraphInternal& graph, const char* function, const char* argument, Resolve resolve,
@@ -98,21 +91,13 @@ int fill_argument_strides(const GraphInternal& graph, const char* function, cons
   const TensorShape shape = get_tensor_declared_shape(graph, *record);
   if (shape.stripe_width) return refuse("%s: Tensor has unsupported layout\n", entry_point);
 
-  const bool is_output = record->id.storage() == IR::Storage::user_output;
-  // Of rows, in bytes, as a run places them.
-  const uint64_t row_bytes = is_output && record->link ? record->link : 64,
-                 bytes = std::max<uint64_t>(element_bytes(shape.data_type), 1);
-  const uint64_t alignment = shape.strides ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
-  int64_t next = 1;
-  for (uint32_t i = shape.rank; i-- > 0;) {
-    tensor.stride[i] = shape.strides && shape.strides[i] >= 0 ? shape.strides[i] : next;
-    if (i == 0) break;                                 // the slowest size may be unknown
-    if (tensor.size[i] < 0) return refuse("%s: Tensor does not have fully specified shape\n", entry_point);
-    const auto stride =
-        next_stride(tensor.stride[i], tensor.size[i], shape.factors ? shape.factors[i] : uint16_t{1}, alignment);
-    if (!stride) return refuse("%s: Tensor is too large\n", entry_point);
-    next = *stride;
-  }
+  const auto is_unknown = [](int64_t number) { return number < 0; };
+  // The slowest size may be unknown.
+  if (shape.rank > 1 && std::any_of(tensor.size + 1, tensor.size + shape.rank, is_unknown))
+    return refuse("%s: Tensor does not have fully specified shape\n", entry_point);
+  find_strides(*record, shape, tensor.size, tensor.stride);
+  if (std::any_of(tensor.stride, tensor.stride + shape.rank, is_unknown))
+    return refuse("%s: Tensor is too large\n", entry_point);
   return 0;
 }
 
