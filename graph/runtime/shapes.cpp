@@ -47,10 +47,10 @@ std::span<const IR::SerializedTensor> arguments_of(const GraphInternal& context,
 // After the shapes of some functions became the declared ones.
 void complete_declared_shapes(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
   apply_default_shape_hints(context, functions.front().first_tensor, functions.back().tensor_end);
-  // No run finds the strides of an output whose sizes are known.
+  // No run finds the strides of an output whose sizes are known, and those of inputs come later, with the tensor.
   for (const IR::SerializedFunction& function : functions)
-    for (const IR::SerializedTensor& output : arguments_of(context, function).first(function.output_count))
-      if (!has_unknown_size(context, output)) update_tensor_strides(context, output);
+    for (const IR::SerializedTensor& argument : arguments_of(context, function))
+      if (!has_unknown_size(context, argument)) update_tensor_strides(context, argument);
 }
 
 // Sizes that only a run can tell are 0 until then.
@@ -214,11 +214,6 @@ int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& ar
   const TensorShape shape = get_tensor_shape(context, argument);
   const bool fits = shape_byte_size(shape) >= 0 && is_conceivable(shape);
   if (fits || has_unknown_size(context, argument)) return 0;
-  // Where the model states all sizes, open strides come later, with the tensor.
-  const int64_t* declared = get_tensor_declared_sizes(context, argument);
-  if (shape.strides && std::none_of(declared, declared + shape.rank, is_unknown) &&
-      std::any_of(shape.strides, shape.strides + shape.rank, is_unknown))
-    return 0;
   return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name_of(context, argument));
 }
 
