@@ -72,24 +72,38 @@ void element_conversion::run(size_t n, const void* source, void* destination) co
 }
 
 // Blocks of the source are turned in a buffer, then converted row by row: long pieces of the destination's rows,
-// whole cache lines of the source's.
+// whole cache lines of the source's. Where the destination's rows are short, such as pixels, they are converted first.
 void element_conversion::tile(size_t width, size_t height, const void* source, size_t source_stride,
                               void* destination, size_t destination_stride, bool streaming) const {
   if (moves_bytes())
     return transpose_2d(source_size_, width, height, source, source_stride, destination, destination_stride, streaming);
-  constexpr size_t line = 64, block_height = 256;
-  const size_t block_width = line / source_size_;
-  alignas(64) std::byte turned[line * block_height];
-  for (size_t y = 0; y < height; y += block_height)
+  constexpr size_t line = 64, area = 256 * line, short_row = 4;
+  alignas(line) std::byte turned[area];
+  const auto from = [&](size_t x, size_t y) {
+    return static_cast<const std::byte*>(source) + (y * source_stride + x) * source_size_;
+  };
+  const auto to = [&](size_t x, size_t y) {
+    return static_cast<std::byte*>(destination) + (x * destination_stride + y) * destination_size_;
+  };
+  const auto length_of = [](size_t rows, size_t size) { return area / rows / size / line * line; };
+  if (height <= short_row && !accumulate_) {
+    const size_t length = length_of(short_row, destination_size_);
+    for (size_t x = 0; x < width; x += length) {
+      const size_t w = std::min(length, width - x);
+      for (size_t y = 0; y < height; ++y) run(w, from(x, y), turned + y * length * destination_size_);
+      transpose_2d(destination_size_, w, height, turned, length, to(x, 0), destination_stride);
+    }
+    return;
+  }
+  const size_t block_width = std::clamp<size_t>(width, 1, line / source_size_),
+               length = length_of(block_width, source_size_);
+  for (size_t y = 0; y < height; y += length)
     for (size_t x = 0; x < width; x += block_width) {
-      const size_t w = std::min(block_width, width - x), h = std::min(block_height, height - y);
-      const std::byte* const corner = static_cast<const std::byte*>(source) + (y * source_stride + x) * source_size_;
+      const size_t w = std::min(block_width, width - x), h = std::min(length, height - y);
       for (size_t i = 0; i < h && x + w < width; ++i)        // rows lie too far apart for the processor to foresee them
-        __builtin_prefetch(corner + i * source_stride * source_size_ + line);
-      transpose_2d(source_size_, w, h, corner, source_stride, turned, block_height);
-      for (size_t i = 0; i < w; ++i)
-        run(h, turned + i * block_height * source_size_,
-            static_cast<std::byte*>(destination) + ((x + i) * destination_stride + y) * destination_size_);
+        __builtin_prefetch(from(x, y + i) + line);
+      transpose_2d(source_size_, w, h, from(x, y), source_stride, turned, length);
+      for (size_t i = 0; i < w; ++i) run(h, turned + i * length * source_size_, to(x + i, y));
     }
 }
 

@@ -50,8 +50,8 @@ std::optional<turned_nest> find_matrix(const loop_nest<2>& nest, const element_c
   const size_t element = conversion.source_size(), width = nest.size[x], height = nest.size[y];
   const size_t longer = std::max(width, height), least_pixels = 8;
   const auto in_pixels = [&](size_t channels, ptrdiff_t stride) {
-    return conversion.moves_bytes() && element <= 4 && channels <= 4 && stride == static_cast<ptrdiff_t>(channels) &&
-           longer >= least_pixels;
+    return std::max(element, conversion.destination_size()) <= 4 && !conversion.accumulates() && channels <= 4 &&
+           stride == static_cast<ptrdiff_t>(channels) && longer >= least_pixels;
   };
   if (longer * element < 16) return std::nullopt;
   if (std::min(width, height) * element < 16 && !in_pixels(width, nest.stride[1][y]) &&
