@@ -189,12 +189,15 @@ class steps {
 
 }  // namespace
 
-size_t run_joined_arithmetic(const OpCall& call, following_operations behind) {
-  if (behind.empty() || !is_step(behind[0].kernel_id)) return 0;
+bool may_join_arithmetic(const OpCall& call, following_operations behind) {
+  if (behind.empty() || !is_step(behind[0].kernel_id)) return false;
   const auto operands = get_op_operands(call.context, behind[0]).subspan(behind[0].output_count);
-  if (std::ranges::count(operands, call.output().id) == 0 ||
-      get_tensor_byte_size(call.context, call.output()) < least_bytes)
-    return 0;
+  return std::ranges::count(operands, call.output().id) != 0 &&
+         get_tensor_byte_size(call.context, call.output()) >= least_bytes;
+}
+
+size_t run_joined_arithmetic(const OpCall& call, following_operations behind) {
+  if (!may_join_arithmetic(call, behind)) return 0;
   const steps found(call, behind);
   if (found.count() < 2) return 0;
   found.run();

@@ -8,6 +8,7 @@
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
 #include "ops/joined.h"
+#include "ops/matmul/product.h"
 
 #include <algorithm>
 #include <concepts>
@@ -153,14 +154,17 @@ template <class Record> int copy_whole(const OpCall& call) {
 constexpr auto execute_copy_dynamic_op = copy_whole<copy_dynamic_params>;
 constexpr auto execute_cast_dynamic_op = copy_whole<cast_dynamic_params>;
 
-int execute_transpose2d_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_transpose_params>(call);
+loop_nest<2> turned_nest(const velt_graph_transpose_params& record) {
   loop_nest<2> nest = copy_nest(record);
   drop_units(nest);                    // a matrix with one row or column is a plain copy
   sort_by_output(nest);
   merge(nest);                         // planes of 7 x 7 are rows of 49
   take_run(nest, false);
-  return run_input(call, 0, {nest, record.data_type, record.data_type}, record.single_thread);
+  return nest;
+}
+int execute_transpose2d_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_transpose_params>(call);
+  return run_input(call, 0, {turned_nest(record), record.data_type, record.data_type}, record.single_thread);
 }
 
 int execute_permute_dynamic_op(const OpCall& call) {
@@ -376,9 +380,11 @@ constexpr KernelRow rows[] = {
 
     kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
                                       deduce_permute_shape),
-    kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, execute_transpose2d_op),
-    kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
-                                      deduce_permute_shape),
+    joined(run_joined_permutation,
+           kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, execute_transpose2d_op)),
+    joined(run_joined_permutation,
+           kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1,
+                                             execute_permute_dynamic_op, deduce_permute_shape)),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_SME2>),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA1>),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_VXA2>),
@@ -410,6 +416,38 @@ constexpr KernelRow rows[] = {
 };
 
 }  // namespace
+
+// A permutation whose result is only cast: both are one copy, unless the cast goes on with arithmetic.
+size_t run_joined_permutation(const OpCall& call, following_operations behind) {
+  constexpr int64_t least_bytes = 1 << 14;       // fewer are not worth the search
+  const IR::SerializedTensor& between = call.output();
+  if (behind.empty() || (behind[0].kernel_id != KERNEL_CAST_GENERIC && behind[0].kernel_id != KERNEL_CAST_DYNAMIC))
+    return 0;
+  const OpCall cast{call.context, behind[0], call.scratch};
+  if (cast.input().id != between.id || between.id.storage() != IR::Storage::workspace ||
+      get_tensor_byte_size(call.context, between) < least_bytes || may_join_arithmetic(cast, behind.subspan(1)) ||
+      is_used_elsewhere(call.context, between, call.op, 2))
+    return 0;
+  const view to = make_tensor_view(call.context, cast.output()), turned = make_tensor_view(call.context, between);
+  view from = make_tensor_view(call.context, call.input());
+  if (!to.data || !from.data || !same_sizes(to, turned) || !is_packed(to) || !is_packed(turned) || overlap(to, from))
+    return 0;
+  const auto run = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {
+    size_t end = nest.run;                       // a record was checked against its own result alone
+    for (size_t k = 0; k < nest.rank; ++k) end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
+    const bool is_done = end <= element_count(to) &&
+                         run_copy(nest, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;
+    return is_done ? 2 : 0;
+  };
+  if (call.op.kernel_id == KERNEL_TRANSPOSE2D_GENERIC) {
+    const auto& record = op_params<velt_graph_transpose_params>(call);
+    return run(turned_nest(record), record.single_thread);
+  }
+  const auto& record = op_params<velt_graph_permute_params>(call);
+  permute(from, record.output_axis);
+  const auto nest = plan_copy(to, from);
+  return nest ? run(*nest, record.single_thread) : 0;
+}
 
 extern const std::span<const KernelRow> data_movement_kernels = rows;
 

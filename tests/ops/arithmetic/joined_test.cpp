@@ -64,5 +64,26 @@ TEST(JoinedArithmetic, ComputesEachElementAsItsOperationsDo) {
       }
 }
 
+// The permutation of what is cast is one copy: planes of bytes become pixels of floats, and those planes again.
+TEST(JoinedArithmetic, PermutationsCastOnTheWay) {
+  constexpr size_t height = 97, width = 133;
+  fp32_tensor x{{2, 3, height, width}, std::vector<float>(2 * 3 * height * width)};
+  for (size_t i = 0; i < x.values.size(); ++i) x.values[i] = static_cast<float>(i * i % 251);
+  for (const std::string batch : {"2", "?"}) {
+    const std::string planes = "[" + batch + ", 3, 97, 133]", pixels = "[" + batch + ", 97, 133, 3]";
+    text_model model("function main(x: fp32" + planes + ") opset tza18 { a: uint8" + planes + " = cast(x: x) b: fp32" +
+                     planes + " = cast(x: a) p = transpose(x: b, perm: [0, 2, 3, 1]) c: uint8" + pixels +
+                     " = cast(x: p) d: fp32" + pixels +
+                     " = cast(x: c) q = transpose(x: d, perm: [0, 3, 1, 2]) return p, q }");
+    ASSERT_TRUE(model.ready()) << model.error;
+    const text_model::arguments found = model.run({{"x", x}});
+    ASSERT_EQ(found.at("q"), x) << model.kernels();
+    for (size_t i = 0; i < x.values.size(); ++i) {
+      const size_t item = i / (3 * height * width), pixel = i % (height * width), colour = i / (height * width) % 3;
+      ASSERT_EQ(found.at("p").values[(item * height * width + pixel) * 3 + colour], x.values[i]) << model.kernels();
+    }
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
