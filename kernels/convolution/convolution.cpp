@@ -70,7 +70,7 @@ bool differs_outside(const convolution& of) {
   return !std::all_of(of.weights, of.weights + count, [](float weight) { return std::isfinite(weight); });
 }
 
-// For engines that don't normalize what they write.
+// For ways that don't normalize what they write.
 void finish_planes(const convolution& of) {
   const size_t channels = of.groups * of.outputs;
   if (of.behind)
@@ -89,8 +89,7 @@ bool pays_by_sets(const convolution& of) {
          static_cast<float>(reach(of.rows) * of.columns.in) * static_cast<float>(of.inputs) > most_near;
 }
 
-}  // namespace
-
+// Where nothing is summed.
 void write_biases(const convolution& of) {
   const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
   const size_t channels = of.groups * of.outputs;
@@ -103,6 +102,10 @@ void write_biases(const convolution& of) {
     for (size_t y = 0; y < height; ++y) of.output.write_row(narrow, line, width, output_at(of, image, channel, y, 0));
   });
 }
+
+}  // namespace
+
+constexpr convolution_way only_biases{"only biases", write_biases};
 
 void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
   if (!pays_by_sets(of)) return compute(of);
@@ -130,120 +133,6 @@ void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
 
 namespace {
 
-// Whether each output channel is a single result, which sees one channel and nothing outside of it.
-bool has_single_windows(const convolution& of) {
-  const auto is_inside = [](const window_axis& axis) { return axis.out == 1 && !sees_outside(axis); };
-  return of.inputs == 1 && is_inside(of.rows) && is_inside(of.columns) && of.input.type == VELTDataTypeFloat32 &&
-         !of.are_panels && !of.are_turned && !of.is_small && !has_gaps(of) && !has_volumes(of);
-}
-
-// Lanes would stay empty: these sums are plain loops.
-void convolve_single_windows(const convolution& of) {
-  constexpr size_t least_work = size_t{1} << 16;         // products that are worth handing over
-  const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
-  const size_t channels = of.groups * of.outputs, each = static_cast<size_t>(of.rows.window * of.columns.window),
-               together = std::clamp<size_t>(least_work / each, 1, channels), pieces = pieces_of(channels, together);
-  parallel_apply(of.images * pieces, of.threads, [&](size_t i, size_t) {
-    const size_t image = i / pieces, first = i % pieces * together, n = std::min(together, channels - first);
-    auto* const sums = static_cast<float*>(thread_memory(n * sizeof(float)));
-    for (size_t c = 0; c < n; ++c) {
-      const auto* const plane = static_cast<const float*>(of.input.at(image, (first + c) / of.outputs, 0, 0));
-      const float* weight = of.weights + (first + c) * each;
-      float sum = first_value(of, first + c);
-      for (int64_t y = 0; y < of.rows.window; ++y)
-        for (int64_t x = 0; x < of.columns.window; ++x)
-          sum += plane[y * of.rows.dilation * of.input.row + x * of.columns.dilation * of.input.column] * *weight++;
-      sums[c] = sum + last_value(of, first + c);
-    }
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of.activation, n, -0.0f);
-    write_rows(narrow, sums, 0, {of.output.at(image, first, 0, 0), 0, of.output.channel, 1, n});
-  });
-}
-
-// How a convolution is computed. Only some ways read panels of weights, and some leave it to others to normalize.
-struct convolution_way {
-  void (*compute)(const convolution&);
-  bool reads_panels = false, normalizes = true;
-};
-
-// Whether sums are faster with positions in the lanes than with output channels, of which a panel holds 32.
-bool has_few_outputs(const convolution& of) {
-  const bool reads_floats = of.input.type == VELTDataTypeFloat32;      // where they lie, if they are single points
-  if (of.winograd || (is_pointwise(of) && (of.outputs >= 8 || reads_floats))) return false;
-  if (of.outputs < 8) return true;
-  // Measured: half of a panel is few, but in short rows. Weights have to be arranged for either way.
-  if (of.are_turned || has_gaps(of))
-    return of.outputs <= 16 && static_cast<int64_t>(of.outputs) * of.column_gap < 2 * of.columns.out &&
-           of.columns.window > 1;
-  const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-  const size_t terms = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window),
-               in_panels = round_up(of.outputs, panel_width) * height * width;
-  // Measured: staging channels last and turning results take as long as 28 terms, and writing rows as long as 6. Sums
-  // that read from many lines of the input drive them from the first cache.
-  if (finishes_rows(of)) {
-    const size_t positions = joins_rows(of) ? height * width : height * round_up(width, line_unit),
-                 lines = of.inputs * static_cast<size_t>(of.rows.window * std::min(of.columns.window, of.columns.step));
-    return of.outputs * positions * (terms + terms * lines / 480 + 6) < in_panels * (terms + 28);
-  }
-  const size_t line = width + static_cast<size_t>((reach(of.columns) - 1) / of.columns.step),
-               again = of.order == term_order::by_place ? of.outputs % 16 : 0,         // in their other order
-               by_position = (of.outputs + again) * round_up(height * line, panel_width) * terms;
-  return by_position + by_position / 16 < in_panels * (terms + 12);
-}
-
-// Where the order of a sum depends on its place, most have the last one, in which rows may be finished at once.
-bool finishes_most_rows(convolution of) {
-  if (of.order != term_order::by_place || of.places || of.groups > 1 || of.columns.window == 1 || of.behind ||
-      of.are_turned || has_gaps(of) || has_volumes(of))
-    return false;
-  of.order = term_order::row_channel_column;
-  return finishes_rows(of) && has_few_outputs(of);
-}
-
-// All results in the last order, and then some again in their own.
-void convolve_most_rows(const convolution& given) {
-  convolution of = given;
-  of.order = term_order::row_channel_column;
-  convolve_few_outputs(of);
-  of.order = term_order::channel_row_column;
-  place_order(given).for_each_box([&](size_t outputs, size_t rows, size_t columns) {
-    of.outputs = outputs, of.rows.out = static_cast<int64_t>(rows), of.columns.out = static_cast<int64_t>(columns);
-    if (convolve(of)) throw std::bad_alloc();
-  });
-}
-
-convolution_way way_of(const convolution& of) {
-  if (of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0) return {write_biases, false, false};
-  if (of.listed) return {convolve_sparse, false, false};
-  if (has_single_windows(of)) return {convolve_single_windows, false, false};
-  if (finishes_most_rows(of)) return {convolve_most_rows, true};
-  const bool are_few = has_few_outputs(of);
-  if (is_upsampling(of)) return {convolve_upsampling};
-  if (has_long_steps(of)) return {convolve_long_steps};
-  if (are_few && (of.are_turned || has_gaps(of))) return {convolve_few_outputs_apart};
-  if (are_few && finishes_rows(of)) return {convolve_few_outputs, true};
-  if (is_depthwise(of)) return {convolve_depthwise};
-  if (are_few) return {convolve_few_outputs};
-  return {of.winograd ? convolve_by_winograd : is_pointwise(of) ? convolve_points : convolve_many_outputs, true};
-}
-
-// Computes the last output channels by themselves, where they would leave most of a panel empty and the others fill
-// panels that are worth it.
-void finish_last_channels(convolution& of) {
-  const size_t rest = of.outputs % panel_width, first = of.outputs - rest;
-  if (rest == 0 || first == 0 || of.groups > 1 || of.winograd || of.listed || of.behind || of.are_turned ||
-      has_gaps(of) || is_pointwise(of) || of.order == term_order::by_place || has_volumes(of))
-    return;
-  convolution panels = of, last = of;
-  panels.outputs = first, last.outputs = rest;
-  last.output.data = of.output.at(0, first, 0, 0);
-  last.weights += first * of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
-  if (of.bias) last.bias += first;
-  if (has_few_outputs(panels) || !has_few_outputs(last)) return;
-  convolve_few_outputs(last);
-  of.outputs = first;
-}
-
 // Input that lies in front of all windows: without it, what is left may be a simpler convolution.
 void skip_unseen(convolution& of) {
   if (has_gaps(of)) return;
@@ -270,45 +159,70 @@ void turn_slices(convolution& of) {
   of.input.row = of.input.slice, of.output.row = of.output.slice;
 }
 
+constexpr const convolution_way* ways[] = {&many_outputs, &finished_rows, &lines, &points, &depthwise, &single_windows,
+                                           &upsampling, &long_steps, &parts_between_gaps, &most_rows_at_once};
+
 }  // namespace
 
-size_t count_panels(const convolution& of) {
-  return way_of(of).reads_panels ? of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of) : 0;
+std::span<const convolution_way* const> convolution_ways() { return ways; }
+
+convolution simplified(const convolution& given) {
+  convolution of = given;
+  skip_unseen(of);
+  turn_slices(of);
+  for (window_axis* axis : {&of.rows, &of.columns})
+    if (axis->out == 1) axis->step = 1;                  // which nobody takes
+  of.images *= static_cast<size_t>(of.slices.out);
+  of.inputs *= static_cast<size_t>(of.slices.window);
+  // Both orders are one for a single channel, and for kernels of one row.
+  if (of.order == term_order::by_place && (of.inputs == 1 || of.rows.window == 1))
+    of.order = term_order::row_channel_column;
+  return of;
+}
+
+const convolution_way& fastest_way(const convolution& of) {
+  if (of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0) return only_biases;
+  if (of.skips_outside) return without_outside;
+  if (of.listed) return sparse;
+  if (of.winograd) return by_winograd;
+  if (of.is_small) return lines;
+  const convolution_way* fastest = &many_outputs;         // which takes any
+  float least = std::numeric_limits<float>::infinity();
+  for (const convolution_way* way : ways) {
+    if (!way->takes(of)) continue;
+    if (const float time = way->time(of); time < least) least = time, fastest = way;
+  }
+  return *fastest;
+}
+
+size_t count_panels(const convolution& given) {
+  convolution of = simplified(given);
+  of.skips_outside = false;                              // which hangs on the weights
+  if (!(fastest_way(of).traits & reads_panels)) return 0;
+  return given.groups * pieces_of(given.outputs, panel_width) * panel_floats(given);
+}
+
+void convolve_by(const convolution_way& way, convolution of) {
+  // For many images, or sets of rows, panels are made once, and all threads read them.
+  platform::call_floats panels;
+  if ((way.traits & reads_panels) && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
+    panels = platform::allocate_floats(of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of));
+    make_panels(of, panels.get());
+    of.weights = panels.get(), of.are_panels = true;
+  }
+  way.compute(of);
+  if (!(way.traits & normalizes)) finish_planes(of);
 }
 
 int convolve(const convolution& given) {
   if (is_empty(given)) return 0;
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
   if (given.slices.window > most || given.inputs > size_t{most}) return -1;
-  convolution of = given;
-  skip_unseen(of);
-  turn_slices(of);
-  // A single position takes no step: one beyond the input stands for all longer ones.
-  for (window_axis* axis : {&of.rows, &of.columns})
-    if (axis->out == 1) axis->step = std::min(axis->step, axis->in + 1);
-  of.images *= static_cast<size_t>(of.slices.out);
-  of.inputs *= static_cast<size_t>(of.slices.window);
-  // Both orders are one for a single channel, and for kernels of one row.
-  if (of.order == term_order::by_place && (of.inputs == 1 || of.rows.window == 1))
-    of.order = term_order::row_channel_column;
+  convolution of = simplified(given);
   if (!has_listable_terms(of)) return -1;
+  of.skips_outside = of.skips_outside && differs_outside(of);
   try {
-    convolution_way way = way_of(of);
-    if (of.skips_outside && way.compute != write_biases && differs_outside(of))
-      way = {convolve_without_outside, false, false};
-    if (way.compute == convolve_many_outputs || way.compute == convolve_few_outputs) {
-      finish_last_channels(of);
-      way = way_of(of);
-    }
-    // For many images, or sets of rows, panels are made once, and all threads read them.
-    platform::call_floats panels;
-    if (way.reads_panels && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
-      panels = platform::allocate_floats(count_panels(of));
-      make_panels(of, panels.get());
-      of.weights = panels.get(), of.are_panels = true;
-    }
-    way.compute(of);
-    if (!way.normalizes) finish_planes(of);
+    convolve_by(fastest_way(of), of);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

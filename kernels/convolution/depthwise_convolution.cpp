@@ -158,8 +158,28 @@ class depthwise_convolution {
   std::vector<float> zeros_;
 };
 
-}  // namespace
+bool takes_depthwise(const convolution& of) {
+  const auto is_small = [&](const window_axis& axis) {
+    return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
+  };
+  return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
+         is_small(of.rows) && is_small(of.columns) && !of.are_panels && !of.are_turned && !has_gaps(of) &&
+         of.input.column == 1 && of.output.column == 1 && !has_volumes(of);
+}
+
+float time_of_depthwise(const convolution& of) {
+  const layer_size size(of);
+  const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), 16));
+  const float other = of.input.type == VELTDataTypeFloat32 ? 4 : 8;    // reading and writing, as so many products
+  return size.planes * size.outputs *
+             (0.016f * size.rows * width * (size.weights + other) + 8 * static_cast<float>(of.rows.dilation)) +
+         130;
+}
 
 void convolve_depthwise(const convolution& of) { depthwise_convolution(of).run(); }
+
+}  // namespace
+
+constexpr convolution_way depthwise{"depthwise", convolve_depthwise, normalizes, takes_depthwise, time_of_depthwise};
 
 }  // namespace velt

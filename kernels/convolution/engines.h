@@ -1,5 +1,4 @@
-// The ways to compute a convolution, among which `convolve` chooses. Their results are the same, but for the last bits
-// of Winograd's. They throw std::bad_alloc without memory.
+// The ways to compute a convolution, and what they share. Their results are the same, but for Winograd's last bits.
 #pragma once
 
 #include "foundation/element.h"
@@ -7,25 +6,50 @@
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/term_kernels.h"
 
-#include <algorithm>
 #include <limits>
-#include <numeric>
+#include <span>
 
 namespace velt {
 
-// They know no volumes, only images: each slice of a volume's output is one, and each slice under its windows is a
+// A row of the table in convolution.cpp, of which `convolve` takes the fastest. The file of each way ends with its own.
+// Ways know no volumes, only images: each slice of a volume's output is one, and each slice under its windows is a
 // channel of it. `images` and `inputs` count these.
-void convolve_many_outputs(const convolution& of);         // output channels in the lanes
-void convolve_points(const convolution& of);               // see is_pointwise
-void convolve_by_winograd(const convolution& of);          // 3 x 3 at stride and dilation 1
-void convolve_few_outputs(const convolution& of);          // positions in the lanes
-void convolve_few_outputs_apart(const convolution& of);    // the same for input with gaps, or `are_turned`
-void convolve_depthwise(const convolution& of);            // see is_depthwise
-void convolve_upsampling(const convolution& of);           // see is_upsampling
-void convolve_long_steps(const convolution& of);           // see has_long_steps
-void convolve_sparse(const convolution& of);               // of.listed
-void convolve_without_outside(const convolution& of);      // term by term, where weights are infinite
-void write_biases(const convolution& of);                  // where nothing is summed
+enum way_traits : uint8_t {
+  reads_panels = 1,                      // of weights, and makes them where they lie in plain order
+  normalizes = 2                         // what it writes, or leaves it to others
+};
+struct convolution_way {
+  const char* name;
+  void (*compute)(const convolution&);                   // throws std::bad_alloc without memory
+  uint8_t traits = 0;
+  bool (*takes)(const convolution&) = nullptr;           // whether it can, not whether it should
+  float (*time)(const convolution&) = nullptr;           // about how many nanoseconds a thread needs
+};
+extern const convolution_way many_outputs;               // output channels in the lanes
+extern const convolution_way finished_rows, lines;       // positions in the lanes
+extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
+extern const convolution_way parts_between_gaps, most_rows_at_once;       // several convolutions
+extern const convolution_way by_winograd, sparse, without_outside, only_biases;              // on request alone
+
+std::span<const convolution_way* const> convolution_ways();                                  // the table
+convolution simplified(const convolution& given);              // what its rows are asked about
+const convolution_way& fastest_way(const convolution& of);     // see convolution.cpp
+inline float time_of(const convolution& of) { return fastest_way(of).time(of); }
+void convolve_by(const convolution_way& way, convolution of);
+
+// What estimates of time count, as floats: products of integers might not fit.
+struct layer_size {
+  float planes, groups, inputs, outputs;                 // planes: groups of all images
+  float panels, rows, positions;                         // of results
+  float weights;                                         // of an output channel
+
+  explicit layer_size(const convolution& of)
+      : planes(static_cast<float>(of.images * of.groups)), groups(static_cast<float>(of.groups)),
+        inputs(static_cast<float>(of.inputs)), outputs(static_cast<float>(of.outputs)),
+        panels(static_cast<float>((of.outputs + panel_width - 1) / panel_width)), rows(static_cast<float>(of.rows.out)),
+        positions(rows * static_cast<float>(of.columns.out)),
+        weights(inputs * static_cast<float>(of.rows.window * of.columns.window)) {}
+};
 
 constexpr bool has_volumes(const convolution& of) {
   return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
@@ -38,16 +62,6 @@ constexpr bool is_pointwise(const convolution& of) {
   };
   return is_point(of.slices) && is_point(of.rows) && is_point(of.columns) && !has_gaps(of) &&
          of.start == sum_start::zero;
-}
-
-// Whether each result is a sum over a small square window of a single channel. Weights are read where they lie.
-constexpr bool is_depthwise(const convolution& of) {
-  const auto is_small = [&](const window_axis& axis) {
-    return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
-  };
-  return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
-         is_small(of.rows) && is_small(of.columns) && !of.is_small && !of.are_panels && !of.are_turned &&
-         !has_gaps(of) && !of.winograd && of.input.column == 1 && of.output.column == 1 && !has_volumes(of);
 }
 
 // Activations that kernels apply to sums in their registers: results lie between 0 and `most`, if anywhere.
@@ -68,39 +82,6 @@ constexpr bool has_simple_results(const convolution& of) {
 }
 constexpr bool has_simple_floats(const convolution& of) {
   return has_simple_results(of) && of.output.type == VELTDataTypeFloat32;
-}
-
-// Whether each channel grows to twice its width, and every window has an element under it. Weights are read where they
-// lie. All from the first window to the input is staged: it must not lie far away.
-constexpr bool is_upsampling(const convolution& of) {
-  const auto meets_all = [](const window_axis& axis, int64_t gap) {
-    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap && axis.before < reach(axis) &&
-           -axis.before < axis.in;
-  };
-  return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
-         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !has_volumes(of);
-}
-
-// Whether a row's elements lie so far apart that the results between two of them fill panels, also those that meet one
-// place of the kernel more than the others.
-constexpr bool has_long_steps(const convolution& of) {
-  constexpr int64_t least = panel_width;
-  const int64_t gap = of.column_gap, more = of.columns.window % gap;
-  return gap >= least && (more == 0 || (more >= least && gap - more >= least)) && of.columns.window >= gap &&
-         of.outputs < 8 && of.columns.dilation == 1 && of.columns.before >= 0 && of.row_gap == 1 &&
-         of.rows.window == 1 && of.rows.before == 0 && of.rows.out <= of.rows.in &&
-         of.start != sum_start::bias_by_channel && !of.are_panels && !has_volumes(of);
-}
-
-// Whether `convolve_few_outputs` finishes sums while they are in registers, row by row.
-constexpr bool finishes_rows(const convolution& of) {
-  return of.outputs >= 8 && of.output.column == 1 && of.output.channel >= 0 && of.columns.out >= 16 &&
-         of.start == sum_start::zero && of.order != term_order::by_place && !of.is_small;
-}
-
-// Whether it may take all rows for a single long one: windows that don't overlap read none of the other rows' input.
-constexpr bool joins_rows(const convolution& of) {
-  return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
 }
 
 // Outputs that lie as far apart as the elements of their windows see only each other's input: from output `first` on,

@@ -13,6 +13,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <new>
 #include <utility>
@@ -45,10 +46,16 @@ struct result_piece {
   size_t width() const { return columns.end - columns.begin; }
 };
 
+// Whether all rows may be taken for a single long one: windows that don't overlap read none of the other rows' input.
+bool joins_rows(const convolution& of) {
+  return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
+}
+
 class few_outputs {
  public:
-  explicit few_outputs(const convolution& of)
-      : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
+  few_outputs(const convolution& of, bool finishes_rows)
+      : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type),
+        finishes_rows_(finishes_rows) {
     const auto height = static_cast<size_t>(of.rows.out);
     set_width(static_cast<size_t>(of.columns.out));
     // Few images are cut so that all threads have some, and end together where one of them is held up: between rows,
@@ -360,7 +367,7 @@ class few_outputs {
   const convolution& of_;
   const element_conversion widen_, narrow_;
   phased_axis rows_, columns_;
-  const bool finishes_rows_ = finishes_rows(of_);
+  const bool finishes_rows_;             // while they are in registers
   const size_t each_ = of_.inputs * static_cast<size_t>(of_.rows.window * of_.columns.window);        // terms of a sum
   size_t seen_ = 1;                      // elements of a staged line that windows reach
   size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
@@ -370,10 +377,56 @@ class few_outputs {
   std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
 };
 
+bool takes_lines(const convolution& of) { return !of.are_turned && !has_gaps(of); }
+
+// Elements that lie apart or are no floats take longer, and rows between two bands are staged twice.
+float time_to_stage(const convolution& of, float line) {
+  const phased_axis rows(of.rows, 1), columns(of.columns, 1);
+  const auto again = static_cast<float>(rows.length - 1),
+             lines = static_cast<float>(of.inputs * rows.phases * columns.phases);
+  const layer_size size(of);
+  const float band = std::clamp(std::min(4096 / line, most_staged / (lines * line) - again), 1.0f, size.rows);
+  const bool are_apart = of.columns.step > 1, are_halves = of.input.type != VELTDataTypeFloat32;
+  return 0.033f * size.planes * lines * (size.rows + size.rows / band * again) *
+         (line * static_cast<float>(1 + 3 * are_apart + 3 * are_halves) + static_cast<float>(10 + 40 * are_apart));
+}
+
+float time_of_lines(const convolution& of) {
+  const layer_size size(of);
+  const auto line = static_cast<float>(phased_axis(of.columns, static_cast<size_t>(of.columns.out)).length),
+             again = static_cast<float>(of.order == term_order::by_place ? of.outputs % 16 : 0);
+  const float length = size.rows * line + panel_width / 2,
+              products = 0.0085f * (size.outputs + again) + 0.058f * std::ceil(size.outputs / most_together);
+  return size.planes * length * size.weights * products + 0.21f * size.planes * size.outputs * (length + 100) +
+         time_to_stage(of, line) + 7 * size.weights + 315;
+}
+
+// Rows are finished while their sums are in registers.
+bool takes_rows(const convolution& of) {
+  return takes_lines(of) && of.output.column == 1 && of.output.channel >= 0 && of.columns.out >= int64_t{line_unit} &&
+         of.start == sum_start::zero && of.order != term_order::by_place;
+}
+
+float time_of_rows(const convolution& of) {
+  const layer_size size(of);
+  const phased_axis columns(of.columns, static_cast<size_t>(of.columns.out));
+  const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), line_unit)),
+             line = static_cast<float>(round_up(columns.length, line_unit));
+  const float length = joins_rows(of) ? size.positions : size.rows * width,
+              writing = of.output.type == VELTDataTypeFloat32 ? 0.034f : 0.136f,
+              panels = of.are_panels ? 0 : 1.6f * size.groups * size.panels * size.weights;
+  return size.planes * length * (0.087f * std::ceil(size.outputs / 8) * size.weights + writing * size.outputs) +
+         time_to_stage(of, line) + 250 * size.planes + panels + 120;
+}
+
+template <bool FinishesRows> void convolve_lines(const convolution& of) {
+  compute_rows(of, [](const convolution& part) { few_outputs(part, FinishesRows).run(); });
+}
+
 }  // namespace
 
-void convolve_few_outputs(const convolution& of) {
-  compute_rows(of, [](const convolution& part) { few_outputs(part).run(); });
-}
+constexpr convolution_way lines{"lines", convolve_lines<false>, normalizes, takes_lines, time_of_lines};
+constexpr convolution_way finished_rows{"finished rows", convolve_lines<true>, reads_panels | normalizes, takes_rows,
+                                        time_of_rows};
 
 }  // namespace velt

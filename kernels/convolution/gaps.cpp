@@ -43,14 +43,32 @@ std::vector<float> weights_of(const convolution& of, const axis_part& y, const a
   return weights;
 }
 
-}  // namespace
+bool takes_parts(const convolution& of) { return (has_gaps(of) || of.are_turned) && !has_volumes(of); }
 
-void convolve_few_outputs_apart(const convolution& of) {
+// All parts take as long as one of them.
+// All parts take about as long as one of them, which has the average number of weights.
+float time_of_parts(const convolution& of) {
+  convolution part = of;
+  float parts = 1;
+  const auto shorten = [&](window_axis& axis, int64_t& gap) {
+    const int64_t count = std::min(gap, axis.out);
+    axis = {elements_of(axis, gap), (axis.out + count - 1) / count, (axis.window + gap - 1) / gap, 1, 1, 0};
+    parts *= static_cast<float>(count), gap = 1;
+  };
+  part.output.column *= of.column_gap, part.output.row *= of.row_gap;
+  shorten(part.rows, part.row_gap), shorten(part.columns, part.column_gap);
+  part.are_turned = false;
+  const layer_size size(of);
+  const float writing = of.column_gap > 1 ? 0.6f * size.planes * size.outputs * size.positions : 0;
+  return parts * (time_of(part) + 100) + writing + size.groups * size.outputs * size.weights;
+}
+
+void convolve_parts(const convolution& of) {
   const std::vector<axis_part> rows = parts_of(of.rows, of.row_gap), columns = parts_of(of.columns, of.column_gap);
   const auto covers = [](const std::vector<axis_part>& parts, const window_axis& axis, int64_t gap) {
     return static_cast<int64_t>(parts.size()) == std::min(gap, axis.out);
   };
-  if (!covers(rows, of.rows, of.row_gap) || !covers(columns, of.columns, of.column_gap)) write_biases(of);
+  if (!covers(rows, of.rows, of.row_gap) || !covers(columns, of.columns, of.column_gap)) only_biases.compute(of);
   const place_order places(of);
   for (const axis_part& y : rows)
     for (const axis_part& x : columns) {
@@ -62,10 +80,14 @@ void convolve_few_outputs_apart(const convolution& of) {
       part.output.data = of.output.at(0, 0, y.first, x.first);
       part.output.row *= static_cast<ptrdiff_t>(y.apart), part.output.column *= static_cast<ptrdiff_t>(x.apart);
       part.weights = weights.data();
-      part.are_turned = part.are_panels = false;
+      part.are_turned = part.are_panels = false, part.behind = nullptr;
       part.places = &part_places;
       if (convolve(part)) throw std::bad_alloc();
     }
 }
+
+}  // namespace
+
+constexpr convolution_way parts_between_gaps{"parts between gaps", convolve_parts, 0, takes_parts, time_of_parts};
 
 }  // namespace velt

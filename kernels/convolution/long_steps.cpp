@@ -15,9 +15,9 @@ namespace {
 
 constexpr size_t blocks_together = 48;                 // of results that meet the same elements
 
-class long_steps {
+class spread_blocks {
  public:
-  explicit long_steps(const convolution& of)
+  explicit spread_blocks(const convolution& of)
       : of_(of), window_(static_cast<size_t>(of.columns.window)), gap_(static_cast<size_t>(of.column_gap)),
         first_(-(of.columns.before / of.column_gap)),
         blocks_(static_cast<size_t>(last_block() - first_ + 1)),
@@ -122,8 +122,27 @@ class long_steps {
   std::vector<some_lanes> parts_;
 };
 
+// The results between two elements fill panels, also those that meet one place of the kernel more than the others.
+bool takes_long_steps(const convolution& of) {
+  constexpr int64_t least = panel_width;
+  const int64_t gap = of.column_gap, more = of.columns.window % gap;
+  return gap >= least && (more == 0 || (more >= least && gap - more >= least)) && of.columns.window >= gap &&
+         of.columns.dilation == 1 && of.columns.before >= 0 && of.row_gap == 1 && of.rows.window == 1 &&
+         of.rows.before == 0 && of.rows.out <= of.rows.in && of.start != sum_start::bias_by_channel &&
+         !of.are_panels && !has_volumes(of);
+}
+
+float time_of_long_steps(const convolution& of) {
+  const layer_size size(of);
+  const float terms = size.weights / static_cast<float>(of.column_gap);
+  return size.planes * size.outputs * size.positions * (0.03f * terms + 0.2f) + 300;
+}
+
+void convolve_long_steps(const convolution& of) { spread_blocks(of).run(); }
+
 }  // namespace
 
-void convolve_long_steps(const convolution& of) { long_steps(of).run(); }
+constexpr convolution_way long_steps{"long steps", convolve_long_steps, normalizes, takes_long_steps,
+                                     time_of_long_steps};
 
 }  // namespace velt

@@ -103,9 +103,9 @@ struct band_memory {
   const float** starts;                  // of the positions' windows in the strip
 };
 
-class many_outputs : bands {
+class panel_convolution : bands {
  public:
-  explicit many_outputs(const convolution& of) : bands(of, plan_bands(of)) {}
+  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {}
 
   void run() const {
     for_each(terms_of(of_), [this](const band& b) { compute(b); });
@@ -257,10 +257,26 @@ class many_outputs : bands {
   const inside_sums inside_{of_, plan_};
 };
 
-}  // namespace
+bool takes_any(const convolution&) { return true; }
+
+float time_of_many_outputs(const convolution& of) {
+  const layer_size size(of);
+  const auto span = [](const window_axis& axis, int64_t gap) {
+    return static_cast<float>(input_span(axis, static_cast<size_t>(axis.out), gap));
+  };
+  const float sums = size.panels * size.positions * (0.32f * static_cast<float>(terms_of(of)) + 11),
+              staging = 0.07f * size.inputs * span(of.rows, of.row_gap) * (span(of.columns, of.column_gap) + 10),
+              panels = of.are_panels ? 0 : 1.9f * size.groups * size.panels * size.weights;
+  return size.planes * (sums + staging + 120) + panels + 380;
+}
 
 void convolve_many_outputs(const convolution& of) {
-  compute_rows(of, [](const convolution& part) { many_outputs(part).run(); });
+  compute_rows(of, [](const convolution& part) { panel_convolution(part).run(); });
 }
+
+}  // namespace
+
+constexpr convolution_way many_outputs{"many outputs", convolve_many_outputs, reads_panels | normalizes, takes_any,
+                                       time_of_many_outputs};
 
 }  // namespace velt

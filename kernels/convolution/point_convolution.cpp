@@ -11,6 +11,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace velt {
 namespace {
@@ -208,11 +209,27 @@ class point_convolution : bands {
   const bool reads_in_place_, has_positions_in_lanes_;
 };
 
-}  // namespace
+float time_of_points(const convolution& of) {
+  const layer_size size(of);
+  const float across = std::ceil(size.positions / panel_width), positions_in_lanes = across * panel_width * size.outputs,
+              outputs_in_lanes = size.positions * size.panels * panel_width * (1 + 16 / size.inputs);
+  const bool are_lines = positions_in_lanes < outputs_in_lanes, are_halves = of.input.type != VELTDataTypeFloat32,
+             are_staged = are_halves || of.rows.step > 1 || of.columns.step > 1;
+  const float tiles = are_lines ? across * std::ceil(size.outputs / 12) : std::ceil(size.positions / 12) * size.panels,
+              staging = are_staged ? 0.085f * size.inputs * (size.positions + 10 * size.rows) : 0,
+              writing = are_halves || (are_lines && size.positions < panel_width) ? 24 * size.outputs : 0;
+  return size.planes * (0.0065f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) + 35 * tiles + staging +
+                        writing) +
+         105;
+}
 
 void convolve_points(const convolution& of) {
   const convolution lines = as_lines(of);
   point_convolution(lines, point_planner(lines).best()).run();
 }
+
+}  // namespace
+
+constexpr convolution_way points{"points", convolve_points, reads_panels | normalizes, is_pointwise, time_of_points};
 
 }  // namespace velt

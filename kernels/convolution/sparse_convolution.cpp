@@ -114,8 +114,10 @@ class sparse_convolution {
   tap* taps_ = nullptr;                  // places count from the first position's window
 };
 
+void convolve_sparse(const convolution& of) { sparse_convolution(of).run(); }
+
 }  // namespace
 
-void convolve_sparse(const convolution& of) { sparse_convolution(of).run(); }
+constexpr convolution_way sparse{"sparse", convolve_sparse};
 
 }  // namespace velt

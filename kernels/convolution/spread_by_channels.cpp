@@ -64,7 +64,7 @@ void spread_elements(const convolution& of) {
 // lanes; wide kernels do so by themselves. Measured: where they are as fast.
 void spread_by_channels(const convolution& of) {
   const convolution back = turn_back(of);
-  const bool fills_lanes = has_long_steps(back) && of.columns.in >= 4;
+  const bool fills_lanes = long_steps.takes(back) && of.columns.in >= 4;
   if (!fills_lanes && 2 * of.columns.window > of.columns.in * std::min<int64_t>(of.outputs, 6))
     return spread_elements(of);
   if (convolve(back)) throw std::bad_alloc();

@@ -9,6 +9,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 namespace velt {
@@ -37,9 +38,9 @@ struct parted_axis {
   size_t staged(size_t count) const { return before + count + behind; }
 };
 
-class upsampling {
+class upsampled {
  public:
-  explicit upsampling(const convolution& of)
+  explicit upsampled(const convolution& of)
       : of_(of), rows_(of.rows, of.row_gap), columns_(of.columns, of.column_gap),
         pitch_(columns_.staged(columns_.results)),
         band_(rows_together(rows_.results, pitch_, [&](size_t rows) { return rows_.staged(rows) * pitch_; })) {
@@ -145,8 +146,27 @@ class upsampling {
   std::vector<summed_part> parts_;       // of every part of the rows with both of the columns
 };
 
+// Each channel grows to twice its width, and every window has an element under it. All from the first window to the
+// input is staged: it must not lie far away.
+bool takes_upsampling(const convolution& of) {
+  const auto meets_all = [](const window_axis& axis, int64_t gap) {
+    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap && axis.before < reach(axis) &&
+           -axis.before < axis.in;
+  };
+  return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
+         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !of.are_panels && !has_volumes(of);
+}
+
+float time_of_upsampling(const convolution& of) {
+  const layer_size size(of);
+  return 0.05f * size.planes * size.positions * (size.weights / static_cast<float>(2 * of.row_gap) + 4) + 300;
+}
+
+void convolve_upsampling(const convolution& of) { upsampled(of).run(); }
+
 }  // namespace
 
-void convolve_upsampling(const convolution& of) { upsampling(of).run(); }
+constexpr convolution_way upsampling{"upsampling", convolve_upsampling, normalizes, takes_upsampling,
+                                     time_of_upsampling};
 
 }  // namespace velt

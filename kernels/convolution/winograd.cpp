@@ -152,8 +152,10 @@ class winograd_convolution : bands {
   std::vector<term> terms_;
 };
 
+void convolve_by_winograd(const convolution& of) { winograd_convolution(of).run(); }
+
 }  // namespace
 
-void convolve_by_winograd(const convolution& of) { winograd_convolution(of).run(); }
+constexpr convolution_way by_winograd{"Winograd", convolve_by_winograd, reads_panels | normalizes};
 
 }  // namespace velt

@@ -18,9 +18,7 @@ bool is_inside(const window_axis& axis, int64_t gap, size_t out, size_t place, s
   return element >= 0 && element < axis.in && element % gap == 0;
 }
 
-}  // namespace
-
-void convolve_without_outside(const convolution& of) {
+void convolve_inside(const convolution& of) {
   const element_conversion widen(of.input.type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, of.output.type);
   const size_t channels = of.groups * of.outputs;
   parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
@@ -47,5 +45,9 @@ void convolve_without_outside(const convolution& of) {
       }
   });
 }
+
+}  // namespace
+
+constexpr convolution_way without_outside{"without outside", convolve_inside};
 
 }  // namespace velt

@@ -3,6 +3,7 @@
 
 #include "foundation/element.h"
 #include "kernels/convolution/depthwise_kernels.h"
+#include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "tests/support/each_build.h"
@@ -12,7 +13,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 namespace velt {
@@ -26,29 +30,40 @@ template <class T> std::vector<T> numbers(size_t n) {
   return result;
 }
 
-window_axis any_axis(size_t largest) {
-  window_axis axis;
-  axis.in = 1 + static_cast<int64_t>(below(largest));
-  axis.window = 1 + static_cast<int64_t>(below(4));
-  axis.step = 1 + static_cast<int64_t>(below(3));
-  axis.dilation = 1 + static_cast<int64_t>(below(3));
+window_axis any_axis(size_t size, const window_axis& like) {
+  window_axis axis = like;
+  axis.in = static_cast<int64_t>(size);
   axis.before = static_cast<int64_t>(below(4));
   const int64_t span = axis.in + axis.before + static_cast<int64_t>(below(4)) - reach(axis);
   axis.out = span < 0 ? 1 : span / axis.step + 1;
   return axis;
 }
+window_axis any_window() {
+  return {.window = 1 + static_cast<int64_t>(below(5)),
+          .step = 1 + static_cast<int64_t>(below(3)),
+          .dilation = 1 + static_cast<int64_t>(below(3))};
+}
 
-// Images, weights and results of one layer, with gaps between planes.
+// Images, weights and results of one layer, with gaps between planes. All memory ends with its page.
 template <class T> struct layer {
   convolution of;
-  std::vector<T> x, w, y;
-  std::vector<float> plain, panels, bias;
   ptrdiff_t in_plane, out_plane;
+  std::vector<T> w;
+  test::PageEnd<T> x, y;
+  test::PageEnd<float> plain, panels, bias;
+  std::unique_ptr<test::PageEnd<T>> elements;          // those of the input that are not zeros in between
+  image_planes seen;                                   // the input with all zeros
+  std::vector<float> results;                          // the expected ones, once they are known
 
   layer(size_t groups, size_t inputs, size_t outputs, const window_axis& rows, const window_axis& columns,
         size_t images, const window_axis& slices = {})
-      : w(numbers<T>(groups * outputs * inputs * static_cast<size_t>(slices.window * rows.window * columns.window))),
-        bias(numbers<float>(groups * outputs)) {
+      : in_plane(rows.in * columns.in + 3), out_plane(rows.out * (columns.out + 1) + 2),
+        w(numbers<T>(groups * outputs * inputs * static_cast<size_t>(slices.window * rows.window * columns.window))),
+        x(images * groups * inputs * static_cast<size_t>(in_plane * slices.in) - 3),
+        y(images * groups * outputs * static_cast<size_t>(out_plane * slices.out) - 3), plain(w.size()),
+        panels(groups * panel_elements(outputs, w.size() / groups / outputs, panel_width)), bias(groups * outputs) {
+    std::ranges::copy(numbers<T>(x.size()), x.begin());
+    std::ranges::copy(numbers<float>(bias.size()), bias.begin());
     of.images = images;
     of.groups = groups;
     of.inputs = inputs;
@@ -57,17 +72,13 @@ template <class T> struct layer {
     of.columns = columns;
     of.slices = slices;
     of.activation.function = VELTActivationFunctionReLU;
-    in_plane = rows.in * columns.in + 3;
-    out_plane = rows.out * (columns.out + 1) + 2;
     const ptrdiff_t in_channel = in_plane * slices.in, out_channel = out_plane * slices.out;
-    x = numbers<T>(images * groups * inputs * static_cast<size_t>(in_channel));
-    y.assign(images * groups * outputs * static_cast<size_t>(out_channel), T{});
     of.input = {x.data(), code_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs), in_channel, columns.in, 1,
                 in_plane};
     of.output = {y.data(), code_of<T>, out_channel * static_cast<ptrdiff_t>(groups * outputs), out_channel,
                  columns.out + 1, 1, out_plane};
-    const size_t each = panel_elements(outputs, w.size() / groups / outputs, panel_width);
-    panels.resize(groups * each);
+    seen = of.input;
+    const size_t each = panels.size() / groups;
     for (size_t g = 0; g < groups; ++g) {
       view weights;
       weights.rank = 4;
@@ -86,10 +97,39 @@ template <class T> struct layer {
   }
 
   void use_panels(bool panels_given) {
-    plain.clear();
-    for (const T weight : w) plain.push_back(to_float(weight));
-    of.are_panels = panels_given;
+    std::ranges::transform(w, plain.begin(), [](T weight) { return to_float(weight); });
+    of.are_panels = panels_given, of.are_turned = false;
     of.weights = panels_given ? panels.data() : plain.data();
+  }
+
+  void turn_weights() {
+    use_panels(false);
+    const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window);
+    for (size_t i = 0; i < w.size(); ++i) {
+      const size_t tap = i % taps, input = i / taps % of.inputs, output = i / taps / of.inputs;
+      plain[((output / of.outputs * of.inputs + input) * of.outputs + output % of.outputs + 1) * taps - 1 - tap] =
+          to_float(w[i]);
+    }
+    of.are_turned = true;
+  }
+
+  // Elements of the input lie apart, with zeros between them that are not in memory.
+  void leave_out_zeros(int64_t row_gap, int64_t column_gap) {
+    const int64_t height = (of.rows.in - 1) / row_gap + 1, width = (of.columns.in - 1) / column_gap + 1;
+    const size_t channels = of.groups * of.inputs;
+    elements.reset(new test::PageEnd<T>(of.images * channels * static_cast<size_t>(height * width)));
+    T* next = elements->data();
+    for (size_t i = 0; i < of.images; ++i)
+      for (size_t c = 0; c < channels; ++c)
+        for (int64_t y = 0; y < of.rows.in; ++y)
+          for (int64_t x = 0; x < of.columns.in; ++x) {
+            T& value = *static_cast<T*>(seen.at(i, c, static_cast<size_t>(y), static_cast<size_t>(x)));
+            if (y % row_gap || x % column_gap) value = T{};
+            else *next++ = value;
+          }
+    of.input = packed_planes(nullptr, channels, height, width);
+    of.input.data = elements->data(), of.input.type = code_of<T>;
+    of.row_gap = row_gap, of.column_gap = column_gap;
   }
 
   // The slices of a channel's kernel count as channels.
@@ -110,7 +150,7 @@ template <class T> struct layer {
       const size_t iz = find(of.slices, oz, c % depth, inside), iy = find(of.rows, oy, ky, inside),
                    ix = find(of.columns, ox, kx, inside);
       const float value =
-          inside ? to_float(*static_cast<const T*>(of.input.at(image, group * of.inputs + c / depth, iy, ix, iz))) : 0;
+          inside ? to_float(*static_cast<const T*>(seen.at(image, group * of.inputs + c / depth, iy, ix, iz))) : 0;
       const volatile float product = value * to_float(w[((channel * inputs + c) * height + ky) * width + kx]);
       sum = sum + product;
     };
@@ -147,50 +187,112 @@ template <class T> struct layer {
     return to_float(from_float<T>(std::max(result, result * slope)));
   }
 
-  void check() const {
+  void check() {
+    const bool is_first = results.empty();
+    size_t next = 0;
     for (size_t i = 0; i < of.images; ++i)
       for (size_t k = 0; k < of.groups * of.outputs; ++k)
         for (int64_t oz = 0; oz < of.slices.out; ++oz)
           for (int64_t oy = 0; oy < of.rows.out; ++oy)
-            for (int64_t ox = 0; ox < of.columns.out; ++ox)
+            for (int64_t ox = 0; ox < of.columns.out; ++ox) {
+              if (is_first) results.push_back(expected(i, k, oz, oy, ox));
               ASSERT_EQ(to_float(*static_cast<const T*>(of.output.at(
                             i, k, static_cast<size_t>(oy), static_cast<size_t>(ox), static_cast<size_t>(oz)))),
-                        expected(i, k, oz, oy, ox))
+                        results[next++])
                   << i << " " << k << " " << oz << " " << oy << " " << ox;
+            }
     if (of.output.row == of.columns.out) return;
     for (size_t gap = static_cast<size_t>(of.columns.out); gap < y.size(); gap += static_cast<size_t>(out_plane))
       ASSERT_EQ(to_float(y[gap]), 0);
   }
+
+  // All ways that take the layer, also those that `convolve` wouldn't choose. Counts them.
+  void check_ways(std::map<std::string, int>& ways) {
+    const convolution simple = simplified(of);
+    for (const convolution_way* way : convolution_ways()) {
+      if (!way->takes(simple)) continue;
+      SCOPED_TRACE(way->name);
+      std::ranges::fill(y, T{});
+      convolve_by(*way, simple);
+      ASSERT_NO_FATAL_FAILURE(check());
+      ++ways[way->name];
+    }
+  }
 };
 
-template <class T> void check_any_layer() {
-  const size_t groups = below(3) ? 1 : 1 + below(4), inputs = below(4) ? 1 + below(40) : 1,
-               outputs = 1 + below(below(3) ? 40 : 8);
-  const bool is_volume = below(4) == 0;
-  layer<T> any(groups, inputs, outputs, any_axis(is_volume ? 9 : 24), any_axis(is_volume ? 12 : 40), 1 + below(3),
-               is_volume ? any_axis(6) : window_axis{});
+// Sizes around the limits of kernels, panels and caches, while no more than `products` are left.
+size_t take_size(size_t& products, size_t most) {
+  const size_t size = below(3) ? (size_t{1} << below(10)) + below(3) - 1 : below(40);
+  const size_t taken = std::clamp<size_t>(size, 1, std::max<size_t>(1, std::min(products, most)));
+  products /= taken;
+  return taken;
+}
+
+enum layer_kind { any_shape, volumes, single_points, whole_inputs, single_channels, gaps, doubled_channels, long_gaps };
+
+struct drawn_layer {
+  size_t groups = 1, inputs = 1, outputs = 1;
+  window_axis rows, columns, slices;
+  int64_t row_gap = 1, column_gap = 1;
+
+  explicit drawn_layer(layer_kind kind) {
+    size_t products = below(3) ? 20'000 : 1'200'000;       // the latter are cut for several threads
+    const bool is_point = kind == single_points, are_single = kind == single_channels || kind == doubled_channels;
+    if (are_single || below(4) == 0) groups = take_size(products, are_single ? 200 : 4);
+    if (!are_single && kind != whole_inputs) inputs = below(4) ? take_size(products, 130) : 3;
+    if (!are_single) outputs = take_size(products, 130);
+    columns = is_point ? window_axis{} : any_window(), rows = below(2) && !is_point ? any_window() : columns;
+    if (kind == single_channels)
+      rows = columns = {.window = 3 + 2 * static_cast<int64_t>(below(2)), .step = 1 + static_cast<int64_t>(below(2))};
+    if (kind >= gaps) rows.step = columns.step = 1, row_gap = 1 + static_cast<int64_t>(below(3)), column_gap = 2;
+    if (kind == gaps) column_gap = 1 + static_cast<int64_t>(below(5));
+    if (kind == long_gaps) {
+      row_gap = rows.window = columns.dilation = 1;
+      column_gap = 32 + static_cast<int64_t>(below(40)), columns.window = column_gap * 2 + (below(2) ? 0 : 32);
+    }
+    products /= static_cast<size_t>(rows.window * columns.window);
+    columns = any_axis((take_size(products, 600) - 1) * static_cast<size_t>(column_gap) + 1, columns);
+    rows = any_axis((take_size(products, kind == volumes ? 10 : 200) - 1) * static_cast<size_t>(row_gap) + 1, rows);
+    if (kind == volumes) slices = any_axis(1 + below(6), any_window());
+    if (kind == long_gaps) rows.before = 0, rows.out = rows.in;
+    for (window_axis* axis : {&rows, &columns}) {
+      if (kind == whole_inputs) axis->in = reach(*axis), axis->out = 1, axis->before = 0;
+      if (is_point) axis->before = 0, axis->out = axis->in;
+    }
+  }
+};
+
+template <class T> void check_any_layer(layer_kind kind, std::map<std::string, int>& ways) {
+  const drawn_layer drawn(kind);
+  layer<T> any(drawn.groups, drawn.inputs, drawn.outputs, drawn.rows, drawn.columns, 1 + below(3), drawn.slices);
   any.of.order = static_cast<term_order>(below(4));
   if (below(3) == 0) any.of.activation.function = VELTActivationFunctionLeakyReLU, any.of.activation.alpha = 0.25f;
-  if (any.of.order != term_order::by_place)
-    any.of.start = static_cast<sum_start>(below(any.of.order == term_order::channel_row_column ? 3 : 2));
-  SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", " << any.of.rows.in
-                                  << " x " << any.of.columns.in << ", kernel " << any.of.rows.window << " x "
-                                  << any.of.columns.window << " order " << static_cast<int>(any.of.order));
+  if (any.of.order != term_order::by_place && below(3) == 0)
+    any.of.start =
+        static_cast<sum_start>(below(any.of.order == term_order::channel_row_column && kind < gaps ? 3 : 2));
+  if (kind >= gaps) any.leave_out_zeros(drawn.row_gap, drawn.column_gap);
+  SCOPED_TRACE(testing::Message() << drawn.groups << " groups of " << drawn.inputs << " to " << drawn.outputs << ", "
+                                  << drawn.rows.in << " x " << drawn.columns.in << ", kernel " << drawn.rows.window
+                                  << " x " << drawn.columns.window << ", gaps " << drawn.row_gap << " x "
+                                  << drawn.column_gap << ", order " << static_cast<int>(any.of.order) << ", start "
+                                  << static_cast<int>(any.of.start));
   for (const size_t threads : {1, 5}) {
     any.of.threads = threads;
-    any.use_panels(threads == 1);
-    std::ranges::fill(any.y, T{});
-    ASSERT_EQ(convolve(any.of), 0);
-    ASSERT_NO_FATAL_FAILURE(any.check());
+    any.use_panels(threads == 1 && below(2));
+    if (!any.of.are_panels && kind != volumes && below(3) == 0) any.turn_weights();
+    ASSERT_NO_FATAL_FAILURE(any.check_ways(ways));
   }
 }
 
-TEST(Convolution, AnyLayerEqualsPlainLoops) {
-  for (int i = 0; i < 150; ++i) {
-    ASSERT_NO_FATAL_FAILURE(check_any_layer<float>());
-    ASSERT_NO_FATAL_FAILURE(i % 5 ? void() : check_any_layer<half>());
-    ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>());
-  }
+TEST(Convolution, EveryWayEqualsPlainLoops) {
+  std::map<std::string, int> ways;
+  for (int i = 0; i < 30; ++i)
+    for (int kind = any_shape; kind <= long_gaps; ++kind) {
+      ASSERT_NO_FATAL_FAILURE(check_any_layer<float>(static_cast<layer_kind>(kind), ways));
+      ASSERT_NO_FATAL_FAILURE(i % 5 ? void() : check_any_layer<half>(static_cast<layer_kind>(kind), ways));
+      ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>(static_cast<layer_kind>(kind), ways));
+    }
+  for (const convolution_way* way : convolution_ways()) EXPECT_GE(ways[way->name], 5) << way->name;
 }
 
 // The orders as their tables say, written out for one result.
@@ -390,22 +492,9 @@ void check_gaps(size_t groups, size_t inputs, size_t outputs, int64_t row_gap, i
   };
   const bool is_row = window > 32;
   layer<T> each(groups, inputs, outputs, is_row ? window_axis{5, 5} : axis(5, row_gap), axis(size, column_gap), 2);
-  std::vector<T> elements;
-  const image_planes expanded = each.of.input;
-  for (size_t i = 0; i < 2; ++i)
-    for (size_t c = 0; c < groups * inputs; ++c)
-      for (int64_t y = 0; y < each.of.rows.in; ++y)
-        for (int64_t x = 0; x < each.of.columns.in; ++x) {
-          T& value = *static_cast<T*>(expanded.at(i, c, static_cast<size_t>(y), static_cast<size_t>(x)));
-          if (y % row_gap || x % column_gap) value = T{};
-          else elements.push_back(value);
-        }
   each.use_panels(false);
-  each.of.input = packed_planes(nullptr, groups * inputs, 5, size);
-  each.of.input.data = elements.data(), each.of.input.type = code_of<T>;
-  each.of.row_gap = row_gap, each.of.column_gap = column_gap;
+  each.leave_out_zeros(row_gap, column_gap);
   ASSERT_EQ(convolve(each.of), 0);
-  each.of.input = expanded;
   SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", gaps " << row_gap
                                   << " " << column_gap << ", window " << window << ", " << size << " wide");
   ASSERT_NO_FATAL_FAILURE(each.check());
@@ -467,7 +556,7 @@ TEST(Convolution, WinogradIsAsExact) {
                            {1, 16, 33, padded(5, 2), padded(6, 0), 1}};
   for (layer<float>& each : layers) {
     ASSERT_EQ(convolve(each.of), 0);
-    const std::vector<float> plain = each.y;
+    const std::vector<float> plain(each.y.begin(), each.y.end());
     each.of.winograd = true;
     ASSERT_EQ(convolve(each.of), 0);
     const double tolerance = 6e-6 * 0.25 * 9 * static_cast<double>(each.of.inputs);
