@@ -94,7 +94,7 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
            deduced.result;
 
   // In most iterations of a loop everything fits where it was before.
-  if (!context.subgraph_workspaces[subgraph].address || !fits_last_plan(context, subgraph)) {
+  if (!context.subgraph_workspaces[subgraph].size || !fits_last_plan(context, subgraph)) {
     const uint64_t size = plan_subgraph_workspace(context, subgraph, own_settings(context).workspace_planning_mode);
     if (size == IR::none) return fail("determine layout");
     resolve_workspace_addresses(context, function);

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdlib>
 #include <memory>
+#include <utility>
 
 namespace velt::test {
 namespace {
@@ -148,6 +149,37 @@ TEST(Shapes, EachRunFindsSizesOfItsOwn) {
                                                       {{{4}, {1, 2, 3, 4}}, {{4}, {1, 2, 3, 7}}},
                                                       {{{3}, {1, 0, 1}}, {{1}, {7}}}};
   for (const auto& [x, y] : runs) EXPECT_EQ(model.run({{"x", x}, {"w", {{1}, {7}}}})["y"], y) << model.error;
+}
+
+// A part whose memory there was none for has no place yet, whatever was planned.
+TEST(Shapes, RunsGoOnAfterOneWithoutMemory) {
+  struct Memory {
+    int before_failure = 0;
+    std::vector<void*> blocks = {};
+    static int reallocate(void* self, size_t, void** address, size_t alignment, size_t size) {
+      Memory& memory = *static_cast<Memory*>(self);
+      if (memory.before_failure-- == 0) return -1;
+      *address = std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
+      memory.blocks.push_back(*address);
+      return 0;
+    }
+    static void release(void* self, size_t) {
+      for (void* block : std::exchange(static_cast<Memory*>(self)->blocks, {})) std::free(block);
+    }
+  };
+  const fp32_tensor few{{1}, {2}}, many{{4000}, std::vector<float>(4000, 2)};
+  for (int failing = 0; failing < 4; ++failing) {
+    Memory memory{-1};
+    text_model model(R"(function main(x: fp32[?]) opset tza18 {
+        i = non_zero(x: x) v = gather_nd(x: x, indices: i) e = reverse(x: v) y = add(x: e, y: v) return y })");
+    VELTGraphContextSetWorkspaceAllocationCallback_v2(model.context(), Memory::reallocate, Memory::release, 0,
+                                                      &memory);
+    EXPECT_EQ(model.run({{"x", few}})["y"], (fp32_tensor{{1}, {4}})) << model.error;
+    memory.before_failure = failing;
+    model.run({{"x", many}});
+    memory.before_failure = -1;
+    EXPECT_EQ(model.run({{"x", many}})["y"], (fp32_tensor{{4000}, std::vector<float>(4000, 4)})) << model.error;
+  }
 }
 
 // A plan holds for other sizes only where inputs that gave their memory away still can.
