@@ -302,7 +302,7 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
         return stride >= 0;
       }))
     return;
-  find_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));      // in the context's own copy
+  find_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));    // in the context's own copy
 }
 
 // --- Data -------------------------------------------------------------------------------------------
