@@ -98,7 +98,10 @@ class fusing {
   // round.
   bool can_keep(const PatternMatchResult& match) {
     if (match.kept_tensors.empty()) return true;
-    if (TensorSet(match.kept_tensors.begin(), match.kept_tensors.end()).size() != match.kept_tensors.size()) return false;
+    const auto is_read = [&](const Tensor* tensor) { return std::ranges::count(match.operands, tensor) != 0; };
+    if (TensorSet(match.kept_tensors.begin(), match.kept_tensors.end()).size() != match.kept_tensors.size() ||
+        std::ranges::any_of(match.internal_tensors, is_read))
+      return false;
     if (places_.empty())
       for (const Operation* op : block_.dag.dependency_order()) places_.emplace(op, places_.size() + 1);
     const size_t end = place_of(match.root);
@@ -109,7 +112,7 @@ class fusing {
     while (!open.empty()) {
       const Tensor* tensor = open.back();
       open.pop_back();
-      if (std::ranges::count(match.operands, tensor) != 0) return false;
+      if (is_read(tensor)) return false;
       for (const Operation* user : block_.users_of(tensor)) {
         const auto place = places_.find(user);
         if (place == places_.end() || place->second > end || !passed.insert(user).second) continue;

@@ -31,10 +31,14 @@ TEST(GruPattern, FitsWrittenCells) {
   EXPECT_EQ(fused(cell_arguments, cell("w = sub(x: 1.0, y: z)"), "y, r, w"), "GRU_FUSED_TRAIN");
   for (const char* near : {"w = sub(x: 2.0, y: z)", "w = sub(x: z, y: 1.0)"})
     EXPECT_EQ(fused(cell_arguments, cell(near)).find("GRU"), std::string::npos) << near;
-  // One gate for both, which nobody could produce twice.
-  EXPECT_EQ(fused(cell_arguments, "a = add(x: rr, y: ri) r = sigmoid(x: a) c = mul(x: r, y: er) d = add(x: c, y: ei) "
-                                  "e = tanh(x: d) w = sub(x: 1.0, y: r) n = mul(x: w, y: e) k = mul(x: r, y: h) "
-                                  "y = add(x: n, y: k)", "y, w").find("GRU"), std::string::npos);
+  // One gate for both, which nobody could produce twice; and an operand that comes from a gate.
+  const std::string one_gate = "a = add(x: rr, y: ri) r = sigmoid(x: a) c = mul(x: r, y: er) d = add(x: c, y: ei) "
+                               "e = tanh(x: d) w = sub(x: 1.0, y: r) n = mul(x: w, y: e) k = mul(x: r, y: h) "
+                               "y = add(x: n, y: k)";
+  std::string own_operand = cell("w = sub(x: 1.0, y: z)");
+  own_operand.replace(own_operand.find("y: ei"), 5, "y: c");
+  for (const std::string& near : {one_gate, own_operand})
+    EXPECT_EQ(fused(cell_arguments, near, "y, r, w").find("GRU"), std::string::npos) << near;
 }
 
 TEST(GruPattern, FitsTheirGradients) {
