@@ -16,8 +16,8 @@ enum {
   VELTDataLayoutBatchMajor = 0x30002          /* sequences: [features, steps, batch] */
 };
 
-/* Sizes and strides of 0 are filled in. Sizes have the order that is told here, whatever the layout, and rows have no
-   gaps, whatever the first stride. D counts the directions, L the layers, H the units of a direction. A tensor without
+/* Sizes and strides of 0 are filled in. Sizes have the order that is told here in first-major layouts, too, and rows have
+   no gaps, whatever the first stride. D counts the directions, L the layers, H the units of a direction. A tensor without
    data is absent: a first state is zeros then, a result is not written. */
 typedef struct lstm_descriptor {
   VELTNDArrayDescriptor data_desc;              /* [input_size, batch, steps]; of the output [H, D, batch, steps] */
