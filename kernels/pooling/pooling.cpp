@@ -14,12 +14,6 @@ constexpr bool has_narrow_pads(const window_axis& axis) {
   return axis.before < axis.window && padding_after(axis) < axis.window;
 }
 
-size_t types_index(VELTDataType from, VELTDataType to) {
-  if (from == VELTDataTypeFloat32) return 0;
-  if (from == VELTDataTypeBFloat16) return 3;
-  return to == VELTDataTypeFloat16 ? 1 : 2;
-}
-
 // What sums are divided by along an axis, for each output, or what they are multiplied by instead. More is read behind
 // the last one.
 std::vector<float> count_along(const window_axis& axis, pool_divisor divisor, bool as_factors) {
@@ -63,103 +57,149 @@ window_axis axis_of_maxima(window_axis axis, bool is_line) {
 
 }  // namespace
 
+bool can_pool(VELTDataType from, VELTDataType to) {
+  if (to == VELTDataTypeFloat16) return from == to;
+  return to == VELTDataTypeFloat32 && pool_types::index(from) < pool_types::size;
+}
+
 void find_largest_taps(VELTDataType type, const pool_taps& line) {
-  for_this_processor(pool_kernels_of).types[types_index(type, VELTDataTypeFloat32)].find_taps(line);
+  for_this_processor(pool_kernels_of).of[pool_types::index(type)].find_taps(line);
 }
 
-pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out)
-    : pool_(pool), from_(from), to_(to), in_(in), out_(out),
-      functions_(for_this_processor(pool_kernels_of).types[types_index(from, to)]),
-      kernels_(functions_.of[static_cast<size_t>(pool.function)]),
-      is_flat_(pool.depth.window * pool.depth.in * pool.depth.out == 1 && pool.depth.before == 0), way_(choose()) {
+// The first way that takes a pool computes it. In the first two, sums have orders of their own: the choice shows in
+// last bits, and so it can't follow the time that each would need.
+constexpr pool_planes::way pool_planes::ways[way_count] = {
+    {&pool_planes::plan_whole_plane, &pool_planes::average_plane, false},
+    {&pool_planes::plan_lines, &pool_planes::pool_by_lines, false},
+    {&pool_planes::lay_out, &pool_planes::pool_laid_out, true},
+    {&pool_planes::plan_windows, &pool_planes::pool_one_by_one, true},
+};
+
+pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out,
+                         size_t first_way)
+    : pool_(pool), from_(from), to_(to), in_(in), out_(out), table_(for_this_processor(pool_kernels_of)),
+      functions_(table_.of[pool_types::index(from)]),
+      is_flat_(pool.depth.window * pool.depth.in * pool.depth.out == 1 && pool.depth.before == 0),
+      has_plain_lines_(is_flat_ && in.column == 1 && out.column == 1 && pool.rows.dilation == 1 &&
+                       pool.columns.dilation == 1),
+      way_(first_way) {
   if (is_flat_) in_.depth = in.image, out_.depth = out.image;
-  if (way_ == way::laid_out && !lay_out()) way_ = way::one_by_one;
-  if (pool.function != pool_function::average) return;
-  const bool counts_inside = pool.divisor == pool_divisor::inside || pool.divisor == pool_divisor::inside_or_one;
-  if (way_ == way::in_order) {
-    row_scales_.assign(static_cast<size_t>(pool.rows.out),
-                       1.0f / static_cast<float>(pool.rows.window * pool.columns.window));
-  } else if (way_ == way::by_lines || (counts_inside && way_ != way::whole_plane)) {
-    column_scales_ = count_along(pool.columns, pool.divisor, way_ == way::by_lines);
-    row_scales_ = count_along(pool.rows, pool.divisor, way_ == way::by_lines);
-    depth_scales_ = count_along(pool.depth, pool.divisor, way_ == way::by_lines);
-  } else if (pool.divisor != pool_divisor::none) {
-    factor_ = 1.0f / static_cast<float>(pool.depth.window * pool.rows.window * pool.columns.window);
-  }
-}
-
-pool_planes::way pool_planes::choose() const {
-  const window_axis &rows = pool_.rows, &columns = pool_.columns;
-  const bool row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0;
-  const bool square = rows.window == columns.window && rows.step == columns.step;
-  if (!is_flat_ || in_.column != 1 || out_.column != 1 || columns.dilation != 1 || rows.dilation != 1)
-    return way::laid_out;
-  if (pool_.function == pool_function::average && rows.out == 1 && columns.out == 1 && rows.window == rows.in &&
-      columns.window <= columns.in && !has_pads(rows) && !has_pads(columns))
-    return way::whole_plane;
-  const bool is_small = (row || square) && columns.window >= 2 && columns.window <= 4 && columns.step <= 2 &&
-                        has_narrow_pads(rows) && has_narrow_pads(columns);
-  const bool is_narrow = columns.out < 8 && pool_.function != pool_function::maximum;
-  if (!is_small) return way::laid_out;
-  if (!is_narrow) return way::by_lines;
-  const bool has_one_factor = pool_.function == pool_function::average && pool_.divisor == pool_divisor::window;
-  return has_one_factor && pool_.order == pool_order::lines && columns.step == 2 ? way::in_order : way::laid_out;
+  while (!(this->*ways[way_].plan)()) ++way_;
 }
 
 void pool_planes::run(const void* in, void* out, size_t images, range rows) const {
-  const auto* from = static_cast<const std::byte*>(in);
-  auto* to = static_cast<std::byte*>(out);
-  if (way_ == way::laid_out && is_flat_) {               // images as the planes of one
-    const auto n = static_cast<int64_t>(images);
-    return pool_laid_out(from, to, {.in = n, .out = n}, rows);
-  }
-  if (way_ == way::by_lines || way_ == way::in_order) return pool_by_lines(from, to, images, rows);
+  if (images == 0 || rows.begin >= rows.end) return;
+  (this->*ways[way_].run)(static_cast<const std::byte*>(in), static_cast<std::byte*>(out), images, rows);
+}
+
+template <class F> void pool_planes::each_image(const std::byte* in, std::byte* out, size_t images, F&& f) const {
   for (; images > 0; --images) {
-    if (way_ == way::whole_plane) average_plane(from, to);
-    else if (way_ == way::laid_out) pool_laid_out(from, to, pool_.depth, rows);
-    else pool_one_by_one(from, to, rows);
-    from += in_.image * static_cast<ptrdiff_t>(element_bytes(from_));
-    to += out_.image * static_cast<ptrdiff_t>(element_bytes(to_));
+    f(in, out);
+    in += in_.image * static_cast<ptrdiff_t>(element_bytes(from_));
+    out += out_.image * static_cast<ptrdiff_t>(element_bytes(to_));
   }
+}
+
+// --- Averages of whole planes ----------------------------------------------------------------------------------------
+
+bool pool_planes::plan_whole_plane() {
+  const window_axis &rows = pool_.rows, &columns = pool_.columns;
+  if (!has_plain_lines_ || pool_.function != pool_function::average || rows.out != 1 || columns.out != 1 ||
+      rows.window != rows.in || columns.window > columns.in || has_pads(rows) || has_pads(columns))
+    return false;
+  if (pool_.divisor != pool_divisor::none) factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
+  return true;
+}
+
+void pool_planes::average_plane(const std::byte* in, std::byte* out, size_t images, range) const {
+  const auto rows = static_cast<size_t>(pool_.rows.window), columns = static_cast<size_t>(pool_.columns.window);
+  each_image(in, out, images, [&](const std::byte* from, std::byte* to) {
+    float sum = 0;
+    if (in_.line == static_cast<ptrdiff_t>(columns)) {
+      sum = functions_.sum(from, rows * columns);
+    } else {
+      for (size_t row = 0; row < rows; ++row)
+        sum += functions_.sum(from + static_cast<ptrdiff_t>(row * element_bytes(from_)) * in_.line, columns);
+    }
+    sum *= factor_;
+    if (narrows()) *reinterpret_cast<half*>(to) = to_half(sum);
+    else *reinterpret_cast<float*>(to) = sum;
+  });
+}
+
+// --- Small windows, line by line -------------------------------------------------------------------------------------
+
+bool pool_planes::plan_lines() {
+  const window_axis &rows = pool_.rows, &columns = pool_.columns;
+  const bool is_row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0,
+             is_square = rows.window == columns.window && rows.step == columns.step;
+  if (!has_plain_lines_ || (!is_row && !is_square) || columns.window < 2 || columns.window > 4 || columns.step > 2 ||
+      !has_narrow_pads(rows) || !has_narrow_pads(columns))
+    return false;
+  if (pool_.function == pool_function::maximum) return true;
+  const bool divides = pool_.function == pool_function::average;
+  if (columns.out >= 8) {
+    if (divides)
+      column_scales_ = count_along(columns, pool_.divisor, true), row_scales_ = count_along(rows, pool_.divisor, true);
+    return true;
+  }
+  if (!divides || pool_.divisor != pool_divisor::window || pool_.order != pool_order::lines || columns.step != 2)
+    return false;
+  row_scales_.assign(static_cast<size_t>(rows.out), 1.0f / static_cast<float>(rows.window * columns.window));
+  return in_order_ = true;
 }
 
 void pool_planes::pool_by_lines(const std::byte* in, std::byte* out, size_t images, range part) const {
   const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
   const window_axis rows = cut(pool_.rows, first, end - first);
-  const bool wants_numbers = pool_.function == pool_function::maximum && pool_.leaves_out_nans;
-  const pools_by_lines kernels = wants_numbers ? functions_.numbers_by_lines : kernels_.by_lines;
-  const int64_t window = pool_.columns.window - 2;
-  (way_ == way::in_order ? functions_.averages_in_order[window] : kernels[window][pool_.columns.step - 1])(
-      {in, out + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), images, in_.image, out_.image,
-       in_.line, out_.line, rows, pool_.columns, column_scales_.data(),
-       row_scales_.data() + (row_scales_.empty() ? 0 : first)});
+  functions_.by_lines({.in = in,
+                       .out = out + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)),
+                       .images = images,
+                       .in_image = in_.image,
+                       .out_image = out_.image,
+                       .in_line = in_.line,
+                       .out_line = out_.line,
+                       .rows = rows,
+                       .columns = pool_.columns,
+                       .column_factors = column_scales_.data(),
+                       .row_factors = row_scales_.data() + (row_scales_.empty() ? 0 : first),
+                       .function = pool_.function,
+                       .leaves_out_nans = pool_.leaves_out_nans,
+                       .in_order = in_order_,
+                       .narrows = narrows()});
 }
 
-void pool_planes::average_plane(const std::byte* in, std::byte* out) const {
-  const auto rows = static_cast<size_t>(pool_.rows.window), columns = static_cast<size_t>(pool_.columns.window);
-  float sum = 0;
-  if (in_.line == static_cast<ptrdiff_t>(columns)) {
-    sum = functions_.sum(in, rows * columns);
-  } else {
-    for (size_t row = 0; row < rows; ++row)
-      sum += functions_.sum(in + static_cast<ptrdiff_t>(row * element_bytes(from_)) * in_.line, columns);
+// --- Windows one by one ----------------------------------------------------------------------------------------------
+
+bool pool_planes::plan_windows() {
+  if (pool_.function != pool_function::average || pool_.divisor == pool_divisor::none) return true;
+  if (pool_.divisor == pool_divisor::window) {
+    factor_ = 1.0f / static_cast<float>(pool_.depth.window * pool_.rows.window * pool_.columns.window);
+    return true;
   }
-  sum *= factor_;
-  if (to_ == VELTDataTypeFloat32) *reinterpret_cast<float*>(out) = sum;
-  else *reinterpret_cast<half*>(out) = to_half(sum);
+  column_scales_ = count_along(pool_.columns, pool_.divisor, false);
+  row_scales_ = count_along(pool_.rows, pool_.divisor, false);
+  depth_scales_ = count_along(pool_.depth, pool_.divisor, false);
+  return true;
 }
 
-void pool_planes::pool_one_by_one(const std::byte* in, std::byte* out, range part) const {
+void pool_planes::pool_one_by_one(const std::byte* in, std::byte* out, size_t images, range part) const {
   const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
-  const window_axis rows = cut(pool_.rows, first, end - first);
-  kernels_.one_by_one(in, in_, pool_.order, results(out, {pool_.depth, rows, pool_.columns}, 0, first, 0));
+  const pool_axes axes{pool_.depth, cut(pool_.rows, first, end - first), pool_.columns};
+  each_image(in, out, images, [&](const std::byte* from, std::byte* to) {
+    functions_.one_by_one(from, in_, pool_.function, pool_.order, results(to, axes, 0, first, 0));
+  });
 }
 
 // Those of these axes, which begin at this place among all outputs.
 pool_results pool_planes::results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row,
                                   int64_t column) const {
   const ptrdiff_t at = depth * out_.depth + row * out_.line + column * out_.column;
-  pool_results made{out + at * static_cast<ptrdiff_t>(element_bytes(to_)), out_, axes, {factor_}};
+  pool_results made{out + at * static_cast<ptrdiff_t>(element_bytes(to_)),
+                    out_,
+                    axes,
+                    {.factor = factor_, .roots = pool_.function == pool_function::l2},
+                    narrows()};
   if (!column_scales_.empty()) {
     made.scale.columns = column_scales_.data() + column, made.scale.rows = row_scales_.data() + row;
     if (!is_flat_) made.scale.depth = depth_scales_.data() + depth;
@@ -208,7 +248,7 @@ bool pool_planes::lay_out() {
   }
   set_distances(room_);
   if (pool_.function != pool_function::maximum) list_sums();
-  return true;
+  return plan_windows();
 }
 
 void pool_planes::list_sums() {
@@ -218,13 +258,16 @@ void pool_planes::list_sums() {
   sums_.in_pairs = depth.window * rows.window * rows.step == 1 && columns.window == 4 && columns.step == 4 && n >= 4 &&
                    (rows.in != 1 || n < 8);
   sums_.goes_down = rows.out > 1;
-  sums_.divisors = columns.phases() * columns.phase + 3 * rows.distance;
+  sums_.divisors = columns.phases() * columns.phase;     // where there is room for another line
   // Blocks that are far apart share nothing. Nor do those of windows with gaps, or whose sums are taken in pairs.
   const int64_t down = sums_.goes_down ? rows.step : 0, right = sums_.goes_down ? 0 : pool_block * columns.step;
   const bool share = down < rows.window && right < columns.window && rows.dilation * columns.dilation == 1 &&
                      !sums_.in_pairs;
   if (!share) sums_.apart = sums_.goes_down ? rows.distance : pool_block;
   const int64_t more = share ? 3 : 0, lines = rows.window + more * down, width = columns.window + more * right;
+  // Growing bit by bit would take as long as a small pool.
+  sums_.places.reserve(static_cast<size_t>(lines * width * depth.window));
+  if (share) sums_.runs.reserve(8);
   const auto add = [&](int64_t y, int64_t x) {
     const int64_t i = down ? y : x, window = (down ? rows : columns).window, apart = down + right;
     const auto first = static_cast<uint8_t>(i >= window ? (i - window) / apart + 1 : 0),
@@ -244,8 +287,14 @@ void pool_planes::list_sums() {
       for (int64_t y = 0; y < lines; ++y) add(y, x);
 }
 
-void pool_planes::pool_laid_out(const std::byte* in, std::byte* out, const window_axis& whole, range part) const {
-  const pool_table& table = for_this_processor(pool_kernels_of);
+void pool_planes::pool_laid_out(const std::byte* in, std::byte* out, size_t images, range part) const {
+  const auto n = static_cast<int64_t>(images);
+  if (is_flat_) return pool_tiles(in, out, {.in = n, .out = n}, part);             // images as the planes of one
+  each_image(in, out, images,
+             [&](const std::byte* from, std::byte* to) { pool_tiles(from, to, pool_.depth, part); });
+}
+
+void pool_planes::pool_tiles(const std::byte* in, std::byte* out, const window_axis& whole, range part) const {
   pool_room room = room_;
   room.data = thread_memory<room_memory>().data;
   const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
@@ -257,12 +306,12 @@ void pool_planes::pool_laid_out(const std::byte* in, std::byte* out, const windo
         if (pool_.function == pool_function::maximum) {            // which walk all that lies between lines
           set_distances(room);
           functions_.lay_out(room, in, in_, pool_.function);
-          table.join_maxima(room, pool_.order);
+          table_.join_maxima(room, pool_.order);
         } else {
           functions_.lay_out(room, in, in_, pool_.function);
-          table.join_sums[pool_.function == pool_function::l2](room, sums_, to.scale);
+          table_.join_sums(room, sums_, to.scale);
         }
-        functions_.write(room, to);
+        table_.write(room, to);
       });
     });
   });

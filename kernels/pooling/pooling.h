@@ -6,16 +6,15 @@
 //   planes.run(images, maxima, 64);
 //
 // Only elements inside the input count. The first of the largest elements is the maximum, and a window without elements
-// has -infinity. Sums are taken in fp32 and rounded once. There are these ways:
+// has -infinity. Sums are taken in fp32 and rounded once. There are these ways, of which the first that fits is taken:
 //
-//   by_lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
-//                 image is reduced once, and windows below one another share what it gave.
-//   in_order      The same for averages with one divisor at step 2 that have fewer than 8 columns: their sums take
-//                 element after element.
-//   whole_plane   The average of a whole plane, which is one long sum.
-//   laid_out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
+//   whole plane   The average of a whole plane, which is one long sum.
+//   by lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
+//                 image is reduced once, and windows below one another share what it gave. Fewer than 8 columns take
+//                 element after element instead: averages with one divisor at step 2.
+//   laid out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
 //                 There sums take element after element, and maxima join neighbours in twos, fours...
-//   one_by_one    Windows that this memory can't hold.
+//   one by one    Windows that this memory can't hold.
 //
 // Sums by lines and of whole planes have orders of their own, which shows in last bits. A NaN never is the maximum,
 // but where it is the last element of a window that is reduced by lines, unless `leaves_out_nans` is set.
@@ -45,38 +44,59 @@ struct pooling {
 // What `pool_taps` asks for, in a plane of any of these types.
 void find_largest_taps(VELTDataType type, const pool_taps& line);
 
+// From fp32, fp16 or bf16 to the same type or to fp32, but not from bf16 to bf16.
+bool can_pool(VELTDataType from, VELTDataType to);
+
 class pool_planes {
  public:
-  // From fp32, fp16 or bf16 to the same type or to fp32, but not from bf16 to bf16.
-  pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out);
+  static constexpr size_t way_count = 4;
+
+  // For types that it `can_pool`. Tests pass over the first ways.
+  pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out,
+              size_t first_way = 0);
   // Some channels, or some rows of their results. Any thread may call it.
   void run(const void* in, void* out, size_t images = 1) const { run(in, out, images, {0, rows()}); }
   void run(const void* in, void* out, size_t images, range rows) const;
   size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
+  size_t way_taken() const { return way_; }
   // Whether each result takes all elements of its window, which is slow.
-  bool is_slow() const { return way_ == way::laid_out || way_ == way::one_by_one; }
+  bool is_slow() const { return ways[way_].is_slow; }
 
  private:
-  enum class way : uint8_t { by_lines, in_order, whole_plane, laid_out, one_by_one };
-  way choose() const;
+  struct way {
+    bool (pool_planes::*plan)();                         // false for a pool that it doesn't take
+    void (pool_planes::*run)(const std::byte* in, std::byte* out, size_t images, range rows) const;
+    bool is_slow;
+  };
+  static const way ways[way_count];
+
+  bool plan_whole_plane();
+  bool plan_lines();
   bool lay_out();
+  bool plan_windows();
+  void average_plane(const std::byte* in, std::byte* out, size_t images, range rows) const;
+  void pool_by_lines(const std::byte* in, std::byte* out, size_t images, range rows) const;
+  void pool_laid_out(const std::byte* in, std::byte* out, size_t images, range rows) const;
+  void pool_one_by_one(const std::byte* in, std::byte* out, size_t images, range rows) const;
+
+  bool narrows() const { return to_ == VELTDataTypeFloat16; }
+  template <class F> void each_image(const std::byte* in, std::byte* out, size_t images, F&& f) const;
+  pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
   void list_sums();
   void set_axes(pool_room& room, const pool_axes& axes) const;
   void set_distances(pool_room& room) const;
-  pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
-  void pool_by_lines(const std::byte* in, std::byte* out, size_t images, range rows) const;
-  void pool_laid_out(const std::byte* in, std::byte* out, const window_axis& depth, range rows) const;
-  void pool_one_by_one(const std::byte* in, std::byte* out, range rows) const;
-  void average_plane(const std::byte* in, std::byte* out) const;
+  void pool_tiles(const std::byte* in, std::byte* out, const window_axis& depth, range rows) const;
 
   pooling pool_;
   VELTDataType from_, to_;
   pool_strides in_, out_;
+  const pool_table& table_;
   const pool_functions& functions_;
-  const pool_kernels& kernels_;
   const bool is_flat_;                                   // images have no depth
-  way way_;
-  // What sums are multiplied by, and then divided by for each output along the axes; `by_lines` has factors there.
+  const bool has_plain_lines_;                           // nor gaps in lines or windows
+  size_t way_;
+  bool in_order_ = false;
+  // What sums are multiplied by, and then divided by for each output along the axes; by lines, there are factors.
   float factor_ = 1;
   std::vector<float> depth_scales_, row_scales_, column_scales_;
   pool_axes tile_;                                       // of outputs that are laid out at once

@@ -17,15 +17,20 @@ namespace {
 inline float max(float a, float b) { return a > b ? a : b; }
 inline float sqrt(float x) { return std::sqrt(x); }
 
+constexpr float below_all = -std::numeric_limits<float>::infinity();
+
+// An element as windows of any size take it: no NaN is the maximum.
+template <class V> V prepared(pool_function function, V x) {
+  if (function == pool_function::maximum) return max(x, V(below_all));
+  return function == pool_function::l2 ? x * x : x;
+}
+
+// What the windows of small pools are reduced by.
 struct maximum {
-  static constexpr pool_function function = pool_function::maximum;
-  static constexpr float start = -std::numeric_limits<float>::infinity();
-  static constexpr bool adds = false, scales = false, in_order = false;
-  template <class V> static V element(V x) { return x; }
+  static constexpr float start = below_all;
+  static constexpr bool adds = false, in_order = false, squares = false;
   // Of two that meet at a NaN the later one stays.
   template <class V> static V join(V so_far, V x) { return max(so_far, x); }
-  template <class V> static V scaled(V x, V) { return x; }
-  template <class V> static V end(V x) { return x; }
 };
 struct maximum_number : maximum {                        // a NaN only where nothing else is there
   template <class V> static V join(V so_far, V x) { return select(x == x, max(so_far, x), so_far); }
@@ -35,31 +40,17 @@ struct maximum_number : maximum {                        // a NaN only where not
   }
 #endif
 };
-struct average {
-  static constexpr pool_function function = pool_function::average;
+struct sum {
   static constexpr float start = 0;
-  static constexpr bool adds = true, scales = true, in_order = false;
-  template <class V> static V element(V x) { return x; }
+  static constexpr bool adds = true, in_order = false, squares = false;
   template <class V> static V join(V so_far, V x) { return so_far + x; }
-  template <class V> static V scaled(V x, V factor) { return x * factor; }
-  template <class V> static V end(V x) { return x; }
 };
-struct average_in_order : average {                       // element after element, and scaled at the end
+struct sum_of_squares : sum {                            // whose roots are the results
+  static constexpr bool squares = true;
+};
+struct sum_in_order : sum {                              // element after element, and scaled at the end
   static constexpr bool in_order = true;
 };
-struct l2 : average {
-  static constexpr pool_function function = pool_function::l2;
-  static constexpr bool scales = false;
-  template <class V> static V element(V x) { return x * x; }
-  template <class V> static V scaled(V x, V) { return x; }
-  template <class V> static V end(V x) { return sqrt(x); }
-};
-
-// An element as windows of any size take it: no NaN is the maximum.
-template <class V> V prepared(pool_function function, V x) {
-  if (function == pool_function::maximum) return max(x, V(maximum::start));
-  return function == pool_function::l2 ? x * x : x;
-}
 
 // K of them in order: sums of four as (0 + 1) + (2 + 3). Maxima take only those that `inside` has, if it is there.
 template <class Pool, int K, class V> V join_all(const V (&x)[K], const V* inside = nullptr) {
@@ -152,28 +143,40 @@ block reduce_line(const Row& row, const block& so_far, const block* inside) {
   fetch_ahead<S * pool_block * sizeof(*row.data)>(row.data);
   block x[K];
   load_taps<K, S>(row, x);
-  for (block& element : x) element = Pool::element(element);
+  if (Pool::squares)
+    for (block& element : x) element = element * element;
   if (!Pool::in_order) return join_all<Pool>(x, inside);
   block sum = so_far;
   for (const block& element : x) sum = sum + element;
   return sum;
 }
 
+// What the lines above gave, for a block of outputs.
+struct kept_lines {
+  block of[4];
+};
+
 // Windows share K - S lines with those below them, unless they are summed in order. Where planes are pooled in parts,
 // `kept` takes along what these lines gave. Where the image may end within a block, the part has only this one.
-template <class Pool, int K, int S, class In, class Out, class Row>
-[[gnu::noinline, gnu::flatten]] void pool_blocks(const pool_plane& p, const pool_part& part, block (*kept)[K],
-                                                 Row row) {
+template <class Pool, int K, int S, class In, bool may_end>
+[[gnu::flatten]] void pool_blocks(const pool_plane& p, const pool_part& part, kept_lines* kept) {
   constexpr int shared = Pool::in_order ? 0 : K - S;
-  constexpr bool may_end = !std::is_same_v<Row, endless_row<In>>, is_one = may_end || S == 1;
+  constexpr bool is_one = may_end || S == 1;
   const int64_t begin = part.column * S - p.columns.before, lines = p.rows.in, width = p.columns.out - part.column,
                 in_line = p.in_line, blocks = is_one ? 1 : part.blocks, last = part.last;
-  block inside[K], own[K];
+  const bool narrows = std::is_same_v<In, f16> && p.narrows;
+  const ptrdiff_t out_bytes = narrows ? sizeof(half) : sizeof(float), out_line = p.out_line * out_bytes;
+  auto row = [&] {
+    if constexpr (may_end) return bounded_row<In>{nullptr, -begin, p.columns.in - begin, Pool::start};
+    else return endless_row<In>{};
+  }();
+  block inside[K];
+  kept_lines own;
   for (int k = 1; k < K && may_end && !Pool::adds; ++k)
     inside[k] = block::load(lane_numbers) < block(static_cast<float>((p.columns.in - begin - k + S - 1) / S));
-  if (is_one) std::copy_n(kept[0], K, own);              // where the compiler finds registers
-  block(*const above)[K] = is_one ? &own : kept;
-  constexpr bool scales_lines = Pool::scales && !Pool::in_order;
+  if (is_one) own = kept[0];                             // where the compiler finds registers
+  kept_lines* const above = is_one ? &own : kept;
+  constexpr bool scales_lines = Pool::adds && !Pool::squares && !Pool::in_order;
   const float* const column_factors = scales_lines ? p.column_factors + part.column : nullptr;
   const block own_factors = scales_lines ? block::load(column_factors) : block(1.0f);
 
@@ -182,16 +185,16 @@ template <class Pool, int K, int S, class In, class Out, class Row>
     int64_t line = first * S + shared - p.rows.before;
     const auto* in = static_cast<const typename In::type*>(p.in) + static_cast<ptrdiff_t>(plane) * p.in_image +
                      line * in_line + begin;
-    auto* out = static_cast<typename Out::type*>(p.out) + static_cast<ptrdiff_t>(plane) * p.out_image +
-                first * p.out_line + part.column;
+    auto* out = static_cast<std::byte*>(p.out) + first * out_line +
+                (static_cast<ptrdiff_t>(plane) * p.out_image + part.column) * out_bytes;
     for (int64_t o = first; o < static_cast<int64_t>(part.rows.end);
-         ++o, line += S, in += S * in_line, out += p.out_line) {
-      const block row_factor(Pool::scales && o >= 0 ? p.row_factors[o] : 1.0f);
+         ++o, line += S, in += S * in_line, out += out_line) {
+      const block row_factor(Pool::adds && !Pool::squares && o >= 0 ? p.row_factors[o] : 1.0f);
       for (int64_t i = 0; i < blocks; ++i) {
         const int64_t column = is_one ? 0 : std::min(i * pool_block, last);
         block x[K] = {};
 #pragma GCC unroll 4
-        for (int k = 0; k < shared; ++k) x[k] = above[i][k];
+        for (int k = 0; k < shared; ++k) x[k] = above[i].of[k];
 #pragma GCC unroll 4
         for (int k = 0; k < K - shared; ++k) {
           const block before = x[std::max(0, shared + k - 1)];
@@ -204,30 +207,58 @@ template <class Pool, int K, int S, class In, class Out, class Row>
           if (scales_lines) result = result * (is_one ? own_factors : block::load(column_factors + column));
         }
 #pragma GCC unroll 4
-        for (int k = 0; k < shared; ++k) above[i][k] = x[S + k];
+        for (int k = 0; k < shared; ++k) above[i].of[k] = x[S + k];
         if (o < 0) continue;
-        const block joined = Pool::scaled(Pool::in_order ? x[K - 1] : join_all<Pool>(x), row_factor);
-        store_first<Out>(out + column, Pool::end(joined), may_end ? width : pool_block);
+        block joined = Pool::in_order ? x[K - 1] : join_all<Pool>(x);
+        if (Pool::squares) joined = sqrt(joined);
+        else if (Pool::adds) joined = joined * row_factor;
+        const int64_t n = may_end ? width : pool_block;
+        if (narrows) store_first<f16>(reinterpret_cast<half*>(out) + column, joined, n);
+        else store_first<f32>(reinterpret_cast<float*>(out) + column, joined, n);
       }
     }
   }
-  if (is_one) std::copy_n(own, K, kept[0]);
+  if (is_one) kept[0] = own;
+}
+
+// What a window size and a step have code of their own for.
+struct small_pool {
+  int64_t reach = 0;                                     // of the elements that a block reads
+  void (*inside)(const pool_plane&, const pool_part&, kept_lines*) = nullptr;
+  void (*at_ends)(const pool_plane&, const pool_part&, kept_lines*) = nullptr;
+};
+template <class Pool, int K, int S, class In>
+constexpr small_pool small = {taps_reach<K, S>, pool_blocks<Pool, K, S, In, false>, pool_blocks<Pool, K, S, In, true>};
+template <class Pool, class In>
+constexpr small_pool small_pools[3][2] = {{small<Pool, 2, 1, In>, small<Pool, 2, 2, In>},
+                                          {small<Pool, 3, 1, In>, small<Pool, 3, 2, In>},
+                                          {small<Pool, 4, 1, In>, small<Pool, 4, 2, In>}};
+template <class In>
+constexpr small_pool pools_in_order[3] = {small<sum_in_order, 2, 2, In>, small<sum_in_order, 3, 2, In>,
+                                          small<sum_in_order, 4, 2, In>};
+
+template <class In> const small_pool& find_small_pool(const pool_plane& p) {
+  const int64_t window = p.columns.window - 2, step = p.columns.step - 1;
+  if (p.in_order) return pools_in_order<In>[window];
+  if (p.function == pool_function::average) return small_pools<sum, In>[window][step];
+  if (p.function == pool_function::l2) return small_pools<sum_of_squares, In>[window][step];
+  return (p.leaves_out_nans ? small_pools<maximum_number, In> : small_pools<maximum, In>)[window][step];
 }
 
 // As much is pooled at a time as the nearest cache has memory for: some rows of a large plane, or several small planes.
-template <class Pool, int K, int S, class In, class Out> void by_lines(const pool_plane& p) {
-  constexpr int64_t n = pool_block, most_blocks = 16, most_together = S == 1 ? 1 : most_blocks;
+void pool_lines(const pool_plane& p, const small_pool& pool, size_t element_bytes) {
+  constexpr int64_t n = pool_block, most_blocks = 16;
   const window_axis& columns = p.columns;
-  const int64_t last = columns.out - n;
+  const int64_t last = columns.out - n, most_together = columns.step == 1 ? 1 : most_blocks;
   const auto is_inside = [&](int64_t column) {
-    const int64_t begin = column * S - columns.before;
-    return begin >= 0 && begin + taps_reach<K, S> <= columns.in;
+    const int64_t begin = column * columns.step - columns.before;
+    return begin >= 0 && begin + pool.reach <= columns.in;
   };
   const auto height = static_cast<size_t>(p.rows.out),
-             row_bytes = static_cast<size_t>(columns.in) * S * sizeof(typename In::type),
+             row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in) * columns.step) * element_bytes,
              rows = std::min(height, std::max<size_t>(4, bytes_ahead / row_bytes)),
              planes = rows < height ? 1 : std::max<size_t>(1, bytes_ahead / (row_bytes * height));
-  block kept[most_blocks][K] = {};
+  kept_lines kept[most_blocks] = {};
   for (int64_t strip = 0; strip < columns.out; strip += most_blocks * n)
     for (size_t plane = 0; plane < p.images; plane += planes)
       for (size_t row = 0; row < height; row += rows) {
@@ -235,24 +266,20 @@ template <class Pool, int K, int S, class In, class Out> void by_lines(const poo
             some_rows{row, std::min(height, row + rows)};
         const int64_t end = std::min(columns.out, strip + most_blocks * n);
         for (int64_t column = strip, blocks = 0; column < end; column += blocks * n) {
-          block(*const above)[K] = kept + (column - strip) / n;
           // The last block reaches back if it then reads nothing behind the image.
           for (blocks = 0; blocks < most_together && column + blocks * n < end;) {
             if (!is_inside(std::min(column + blocks * n, last))) break;
             ++blocks;
           }
-          if (blocks) {
-            const int64_t first = std::min(column, last);
-            pool_blocks<Pool, K, S, In, Out>(p, {first, blocks, last - first, some_planes, some_rows}, above,
-                                             endless_row<In>{});
-          } else {
-            blocks = 1;
-            const int64_t begin = column * S - columns.before;
-            pool_blocks<Pool, K, S, In, Out>(p, {column, 1, 0, some_planes, some_rows}, above,
-                                             bounded_row<In>{nullptr, -begin, columns.in - begin, Pool::start});
-          }
+          const int64_t first = blocks ? std::min(column, last) : column;
+          const pool_part part{first, std::max<int64_t>(1, blocks), blocks ? last - first : 0, some_planes, some_rows};
+          (blocks ? pool.inside : pool.at_ends)(p, part, kept + (column - strip) / n);
+          blocks = part.blocks;
         }
       }
+}
+template <class In> void by_lines(const pool_plane& p) {
+  pool_lines(p, find_small_pool<In>(p), sizeof(typename In::type));
 }
 
 // --- Windows that are laid out -------------------------------------------------------------------------------------
@@ -345,7 +372,7 @@ void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane
 template <class In>
 void lay_out(const pool_room& room, const void* in, const pool_strides& strides, pool_function function) {
   const auto& [depth, rows, columns, data] = room;
-  const float outside = function == pool_function::maximum ? maximum::start : 0;
+  const float outside = function == pool_function::maximum ? below_all : 0;
   // The places of a phase that lie inside of the image.
   struct places { int64_t begin, end; };
   const auto find_inside = [](const pool_room::axis& axis, int64_t phase) {
@@ -422,7 +449,7 @@ void sum_blocks(const float* from, const pool_sums& sums, block (&results)[4]) {
   for (int i = 0; i < 4; ++i) results[i] = x[i];
 }
 
-template <class Pool> void join_sums(const pool_room& room, const pool_sums& sums, const pool_scale& scale) {
+void join_sums(const pool_room& room, const pool_sums& sums, const pool_scale& scale) {
   const auto& [depth, rows, columns, data] = room;
   float* const divisors = data + sums.divisors;
   if (scale.columns)
@@ -435,7 +462,8 @@ template <class Pool> void join_sums(const pool_room& room, const pool_sums& sum
       block x[4];
       sum_blocks(data + row * rows.distance + i, sums, x);
       for (int64_t k = 0, y = row, at = i; k < 4 && y < rows.out && at < n; ++k, y += down, at += right) {
-        block result = Pool::end(Pool::scaled(x[k], block(scale.factor)));
+        block result = x[k] * block(scale.factor);
+        if (scale.roots) result = sqrt(result);
         if (scale.columns) result = result / (block::load(divisors + at) * block(scale.rows[y]));
         result.store(data + y * rows.distance + at);
       }
@@ -446,7 +474,7 @@ template <class Pool> void join_sums(const pool_room& room, const pool_sums& sum
 void join_along(const pool_room::axis& axis, float* x, int64_t n) {
   if (axis.step > 1) {
     for (int64_t i = 0; i < n; i += pool_block) {
-      block most(maximum::start);
+      block most(below_all);
       const float* from = x + i;
       for (int64_t left = axis.window; left > 0; left -= axis.step, from += axis.distance)
         for (int64_t phase = 0; phase < std::min(axis.step, left); ++phase)
@@ -477,7 +505,7 @@ void join_maxima(const pool_room& room, pool_order order) {
   join(order == pool_order::lines ? rows : columns, 1, 1, count_places(room, rows.out, columns.out));
 }
 
-template <class Out> void write(const pool_room& room, const pool_results& r) {
+template <class Out> void write_as(const pool_room& room, const pool_results& r) {
   const auto [depth, rows, columns] = r.axes;
   const pool_strides strides = r.strides;
   const int64_t line = rows.step / room.rows.step * room.rows.distance,
@@ -495,34 +523,44 @@ template <class Out> void write(const pool_room& room, const pool_results& r) {
             from_float<typename Out::type>(room.data[y * line + z * plane + i * column]);
 }
 
+void write(const pool_room& room, const pool_results& r) {
+  if (r.narrows) write_as<f16>(room, r);
+  else write_as<f32>(room, r);
+}
+
 // --- Windows of any size -------------------------------------------------------------------------------------------
 
-template <class Pool, class In, class Out>
-void one_by_one(const void* in, const pool_strides& strides, pool_order order, const pool_results& r) {
+template <class In>
+void one_by_one(const void* in, const pool_strides& strides, pool_function function, pool_order order,
+                const pool_results& r) {
   const auto& [depth, rows, columns] = r.axes;
   const pool_scale& scale = r.scale;
-  auto* const to = static_cast<typename Out::type*>(r.out);
   const auto pool_window = [&](const window_axis::taps& deep, const window_axis::taps& high,
                                const window_axis::taps& wide) {
-    float result = Pool::start;
+    float result = function == pool_function::maximum ? below_all : 0;
     const auto join = [&](int64_t line, int64_t column) {
       const auto* x = static_cast<const typename In::type*>(in) + deep.place * strides.depth +
                       (high.place + line * rows.dilation) * strides.line +
                       (wide.place + column * columns.dilation) * strides.column;
-      for (int64_t i = 0; i < deep.count; ++i, x += depth.dilation * strides.depth)
-        result = Pool::join(prepared(Pool::function, to_float(*x)), result);
+      for (int64_t i = 0; i < deep.count; ++i, x += depth.dilation * strides.depth) {
+        const float element = prepared(function, to_float(*x));
+        result = function == pool_function::maximum ? max(element, result) : element + result;
+      }
     };
     const bool by_lines = order == pool_order::lines;
     for (int64_t i = 0; i < (by_lines ? high : wide).count; ++i)
       for (int64_t k = 0; k < (by_lines ? wide : high).count; ++k) by_lines ? join(i, k) : join(k, i);
-    return Pool::end(Pool::scaled(result, scale.factor));
+    result *= scale.factor;
+    return scale.roots ? sqrt(result) : result;
   };
   for (int64_t z = 0; z < depth.out; ++z)
     for (int64_t y = 0; y < rows.out; ++y)
       for (int64_t x = 0; x < columns.out; ++x) {
         float result = pool_window(taps_inside(depth, z), taps_inside(rows, y), taps_inside(columns, x));
         if (scale.columns) result /= scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
-        to[z * r.strides.depth + y * r.strides.line + x * r.strides.column] = from_float<typename Out::type>(result);
+        const ptrdiff_t at = z * r.strides.depth + y * r.strides.line + x * r.strides.column;
+        if (r.narrows) static_cast<half*>(r.out)[at] = to_half(result);
+        else static_cast<float*>(r.out)[at] = result;
       }
 }
 
@@ -539,7 +577,7 @@ template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t s
 // For a single window.
 template <class In> void find_tap(const pool_taps& p, const window_axis::taps& lines, int64_t window) {
   const window_axis::taps places = taps_inside(p.columns, window);
-  float most = maximum::start;
+  float most = below_all;
   int64_t found = -1;
   for (int64_t i = 0; i < lines.count; ++i) {
     const auto* const line = static_cast<const typename In::type*>(p.in) +
@@ -566,7 +604,7 @@ template <class In> void find_taps(const pool_taps& p) {
       for (int64_t i = 0; i < n; ++i) find_tap<In>(p, lines, first + i);
       continue;
     }
-    block most(maximum::start), found(-1.0f);
+    block most(below_all), found(-1.0f);
     const auto search = [&](const auto& load) {
       for (int64_t i = 0; i < lines.count; ++i) {
         const T* const line = static_cast<const T*>(p.in) + (lines.place + i * p.rows.dilation) * p.in_line;
@@ -580,7 +618,7 @@ template <class In> void find_taps(const pool_taps& p) {
     if (in_blocks && is_inside) {
       search([&](const T* line, int64_t at) { return load_apart<block>(endless_row<In>{line}, at, columns.step); });
     } else if (in_blocks) {
-      bounded_row<In> row{nullptr, -begin, columns.in - begin, maximum::start};
+      bounded_row<In> row{nullptr, -begin, columns.in - begin, below_all};
       search([&](const T* line, int64_t at) {
         row.data = line + begin;
         return load_apart<block>(row, at - begin, columns.step);
@@ -588,7 +626,7 @@ template <class In> void find_taps(const pool_taps& p) {
     } else {
       search([&](const T* line, int64_t at) {
         float x[lanes_of<block>];
-        std::fill_n(x, lanes_of<block>, maximum::start);
+        std::fill_n(x, lanes_of<block>, below_all);
         for (int64_t i = 0; i < n; ++i, at += columns.step)
           if (at >= 0 && at < columns.in) x[i] = to_float(line[at * p.in_column]);
         return block::load(x);
@@ -657,32 +695,13 @@ template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](auto x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
 }
 
-template <class Pool, class In, class Out>
-constexpr void (*small_windows[3][2])(const pool_plane&) = {
-    {by_lines<Pool, 2, 1, In, Out>, by_lines<Pool, 2, 2, In, Out>},
-    {by_lines<Pool, 3, 1, In, Out>, by_lines<Pool, 3, 2, In, Out>},
-    {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}};
-template <class Pool, class In, class Out>
-constexpr pool_kernels kernels = {small_windows<Pool, In, Out>, one_by_one<Pool, In, Out>};
-template <class In, class Out>
-constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
-                                      small_windows<maximum_number, In, Out>,
-                                      {by_lines<average_in_order, 2, 2, In, Out>,
-                                       by_lines<average_in_order, 3, 2, In, Out>,
-                                       by_lines<average_in_order, 4, 2, In, Out>},
-                                      lay_out<In>,
-                                      write<Out>,
-                                      find_taps<In>,
-                                      sum_elements<In>};
+template <class In>
+constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>, find_taps<In>, sum_elements<In>};
 
 }  // namespace
 
 extern const pool_table pool_kernels_of;
 const pool_table pool_kernels_of = {
-    {functions<f32, f32>, functions<f16, f16>, functions<f16, f32>, functions<b16, f32>},
-    join_maxima,
-    {join_sums<average>, join_sums<l2>},
-    add_shares,
-    repeat};
+    {functions<f32>, functions<f16>, functions<b16>}, write, join_maxima, join_sums, add_shares, repeat};
 
 }  // namespace velt::VELT_ISA

@@ -1,6 +1,7 @@
 // The loops behind `pooling.h`. Distances count elements; lines lie along the innermost dimension.
 #pragma once
 
+#include "foundation/element.h"
 #include "foundation/kernel_builds.h"
 #include "foundation/window.h"
 
@@ -30,6 +31,10 @@ struct pool_plane {
   const window_axis &rows, &columns;
   // What sums along a line, and then sums of these, are multiplied by: a number for each column and row of outputs.
   const float *column_factors, *row_factors;
+  pool_function function;
+  bool leaves_out_nans;                  // of maxima
+  bool in_order;                         // sums take element after element, at steps of 2; rows have the whole factor
+  bool narrows;                          // results are fp16, as elements then are
 };
 
 // What the windows of some outputs see, as floats and with the padding. Along each axis those elements come first that
@@ -50,9 +55,11 @@ struct pool_room {
 };
 inline constexpr int64_t pool_block = 16;                // floats that may be written behind a phase
 
-// Sums are multiplied by the factor, and divided by a number for each output along the axes if there are any.
+// Sums are multiplied by the factor, replaced by their roots if this says so, and divided by a number for each output
+// along the axes if there are any.
 struct pool_scale {
   float factor = 1;
+  bool roots = false;
   const float *depth = nullptr, *rows = nullptr, *columns = nullptr;
 };
 
@@ -74,6 +81,7 @@ struct pool_results {
   pool_strides strides;
   pool_axes axes;                        // whose steps may be larger than those in the room
   pool_scale scale;
+  bool narrows;                          // they are fp16, not fp32
 };
 
 // Which element of each window is the first of its largest ones, for one line of outputs.
@@ -109,25 +117,20 @@ struct pool_repeats {
   float factor = 1;                      // of all numbers
 };
 
-using pools_by_lines = void (*const (*)[2])(const pool_plane&);              // [window - 2][step - 1]
-struct pool_kernels {
-  pools_by_lines by_lines;
-  void (*one_by_one)(const void* in, const pool_strides&, pool_order, const pool_results&);
-};
+// What reads elements of a type.
 struct pool_functions {
-  pool_kernels of[3];                                    // [function]
-  pools_by_lines numbers_by_lines;                       // maxima that leave out each NaN
-  void (*averages_in_order[3])(const pool_plane&);       // [window - 2], at step 2; rows have the whole factor
+  void (*by_lines)(const pool_plane&);
+  void (*one_by_one)(const void* in, const pool_strides&, pool_function, pool_order, const pool_results&);
   void (*lay_out)(const pool_room&, const void* in, const pool_strides&, pool_function);
-  void (*write)(const pool_room&, const pool_results&);
   void (*find_taps)(const pool_taps&);
   float (*sum)(const void* elements, size_t n);
 };
-// From fp32 and from fp16 to the same type, from fp16 and from bf16 to fp32.
+using pool_types = type_list<float, half, bf16>;
 struct pool_table {
-  pool_functions types[4];
+  pool_functions of[pool_types::size];
+  void (*write)(const pool_room&, const pool_results&);
   void (*join_maxima)(const pool_room&, pool_order);
-  void (*join_sums[2])(const pool_room&, const pool_sums&, const pool_scale&);         // of elements, of squares
+  void (*join_sums)(const pool_room&, const pool_sums&, const pool_scale&);
   void (*add_shares)(const pool_shares&);
   void (*repeat)(const pool_repeats&);
 };

@@ -17,7 +17,7 @@ template <size_t N> bool is_sound(const pool_params<N>& record, const Operands& 
   const VELTDataType type = operands.type_of(operands.output());
   const uint32_t rank = operands.input().rank;
   return std::ranges::all_of(record.window, moves) && std::ranges::all_of(record.step, moves) &&
-         std::ranges::all_of(record.pads, fits) && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
+         std::ranges::all_of(record.pads, fits) && can_pool(type, type) &&
          type == operands.type_of(operands.input()) && rank == operands.output().rank &&
          (N == 3 ? rank == 5 : rank == 3 || rank == 4) && operands.outputs() <= 2 &&
          (operands.outputs() < 2 || operands.output(1).rank == 1);
@@ -47,6 +47,7 @@ template <size_t N> window_axis axis_of(const pool_params<N>& record, size_t i, 
 template <size_t N, pool_function function> int execute_pool(const OpCall& call) {
   const auto& record = op_params<pool_params<N>>(call);
   view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
+  if (!can_pool(in.data_type, out.data_type)) return -1;
   if (!out.data || !in.data || in.size[0] != out.size[0] || in.size[1] != out.size[1]) return -1;
   if (call.output_count() > 1 && get_tensor_sizes(call.context, call.output(1))[0] != 0 && !call.data(1)) return -1;
   if (element_count(out) == 0) return 0;

@@ -3,6 +3,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
+#include "kernels/pooling/pooling.h"
 #include "ops/pooling/records.h"
 
 #include <algorithm>
@@ -29,7 +30,7 @@ std::string pool::to_string() const {
 int pool::validate() {
   const Tensor *from = input("input"), *to = output("output");
   const VELTDataType type = to->data_type;
-  if (from->data_type != type || (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32))
+  if (from->data_type != type || !can_pool(type, type))
     return invalid(*this, unsupported, "pool op only supports fp32, fp16");
   const QEF::shape sizes = shape_of(*from);
   if (sizes.rank < 3 || sizes.rank > 5) return invalid(*this, error, "pool op needs 3 to 5 dimensions");

@@ -37,8 +37,14 @@ struct plain_pool {
         }
     if (pool.function == pool_function::maximum) return best;
     if (pool.function == pool_function::l2) return std::sqrt(sum);
-    const int64_t whole = pool.depth.window * pool.rows.window * pool.columns.window;
-    return sum / static_cast<double>(pool.divisor == pool_divisor::window ? whole : inside);
+    switch (pool.divisor) {
+      case pool_divisor::window:
+        return sum / static_cast<double>(pool.depth.window * pool.rows.window * pool.columns.window);
+      case pool_divisor::inside: return sum / static_cast<double>(inside);
+      case pool_divisor::inside_or_one: return sum / static_cast<double>(std::max<int64_t>(1, inside));
+      case pool_divisor::none: break;
+    }
+    return sum;
   }
 };
 
@@ -61,43 +67,59 @@ class shapes {
   std::mt19937 random_;
 };
 
-// Several images against plain windows; lines have a gap behind them. No element beside the outputs changes.
-void expect_plain_windows(const pooling& pool, size_t type, size_t gap, shapes& random, const std::string& name) {
+// Places of the types in `floating_types`.
+struct pool_pair {
+  size_t from, to;
+};
+constexpr pool_pair pool_pairs[] = {{0, 0}, {1, 1}, {1, 0}, {2, 0}};
+
+// Several images against plain windows, in every way that takes them: whole, and as pieces of some rows, which threads
+// share. Lines have a gap behind them. No element beside the outputs changes.
+void expect_plain_windows(const pooling& pool, pool_pair types, size_t gap, shapes& random, const std::string& name) {
   constexpr size_t images = 3;
   const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap,
              plane = height * width, image = static_cast<size_t>(pool.depth.in) * plane;
   std::vector<float> values(images * image);
   for (float& x : values) x = random.number();
-  elements in(type, values);
+  elements in(types.from, values);
   // Memory that ends with the last element, for the sanitizers.
   const size_t out_width = static_cast<size_t>(pool.columns.out) + gap, out_height = static_cast<size_t>(pool.rows.out),
                out_plane = out_height * out_width, out_image = static_cast<size_t>(pool.depth.out) * out_plane;
-  elements out(type, std::vector<float>(images * out_image, 7));
-  const VELTDataType code = floating_types[type];
-  const pool_planes planes(pool, code, code, {ptrdiff_t(plane), ptrdiff_t(width), 1, ptrdiff_t(image)},
-                           {ptrdiff_t(out_plane), ptrdiff_t(out_width), 1, ptrdiff_t(out_image)});
-  // In two parts, as threads share large images.
-  const size_t half = planes.rows() / 2;
-  if (half) planes.run(in.data(), out.data(), images, {0, half});
-  planes.run(in.data(), out.data(), images, {half, planes.rows()});
-  for (size_t at = 0; at < images * out_image; ++at) {
+  std::vector<double> wanted(images * out_image, 7);
+  for (size_t at = 0; at < wanted.size(); ++at) {
     const plain_pool plain{pool, in, height, width, at / out_image * image};
     const size_t i = at % out_image / out_plane, j = at % out_plane / out_width, k = at % out_width;
-    const double wanted = k < out_width - gap ? plain.at(int64_t(i), int64_t(j), int64_t(k)) : 7;
-    if (std::isnan(wanted) && std::isnan(out[at])) continue;
-    if (std::isinf(wanted)) { ASSERT_EQ(out[at], wanted) << name; continue; }
-    ASSERT_NEAR(out[at], wanted, (type ? 1e-3 : 1e-5) * (1 + std::abs(wanted)))
-        << name << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window << " step "
-        << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
+    if (k < out_width - gap) wanted[at] = plain.at(int64_t(i), int64_t(j), int64_t(k));
+  }
+  for (size_t way = 0; way < pool_planes::way_count; ++way) {
+    const pool_planes planes(pool, floating_types[types.from], floating_types[types.to],
+                             {ptrdiff_t(plane), ptrdiff_t(width), 1, ptrdiff_t(image)},
+                             {ptrdiff_t(out_plane), ptrdiff_t(out_width), 1, ptrdiff_t(out_image)}, way);
+    if (planes.way_taken() != way) continue;
+    for (const size_t piece : {out_height, out_height / 3 + 1}) {
+      elements out(types.to, std::vector<float>(images * out_image, 7));
+      for (size_t row = 0; row < out_height; row += piece)
+        planes.run(in.data(), out.data(), images, {row, std::min(out_height, row + piece)});
+      for (size_t at = 0; at < wanted.size(); ++at) {
+        if (std::isnan(wanted[at]) && std::isnan(out[at])) continue;
+        if (std::isinf(wanted[at]) && out[at] == wanted[at]) continue;
+        ASSERT_NEAR(out[at], wanted[at], (types.to ? 1e-3 : 1e-5) * (1 + std::abs(wanted[at])))
+            << name << ", way " << way << " in pieces of " << piece << " rows, at " << at << ": window "
+            << pool.columns.window << " step " << pool.columns.step << " before " << pool.columns.before << " in "
+            << pool.columns.in;
+      }
+    }
   }
 }
 
-// All methods, functions and types.
+// All ways, functions and types, at sizes around the limits of each way.
 TEST(Pooling, EqualsPlainWindows) {
   shapes random(1);
   for (int round = 0; round < 4000; ++round) {
     pooling pool{.function = static_cast<pool_function>(round % 3),
-                 .divisor = round % 2 ? pool_divisor::window : pool_divisor::inside};
+                 .divisor = static_cast<pool_divisor>(random.upto(4) - 1),
+                 .order = static_cast<pool_order>(random.upto(2) - 1),
+                 .leaves_out_nans = round % 2 == 0};
     pool.columns = random.axis(70), pool.rows = random.axis(8);
     if (round % 5 == 0) pool.depth = random.axis(4);
     if (round % 3 == 1) {
@@ -107,13 +129,12 @@ TEST(Pooling, EqualsPlainWindows) {
     }
     if (round % 7 == 0)
       pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in, pool.rows.before = pool.columns.before = 0;
-    expect_plain_windows(pool, static_cast<size_t>(round / 4 % 2), round % 2 ? 0 : 3, random,
-                         "round " + std::to_string(round));
+    expect_plain_windows(pool, pool_pairs[round / 4 % 4], round % 2 ? 0 : 3, random, "round " + std::to_string(round));
   }
 }
 
 // Threads lay out windows in a small memory: long lines, tall images and deep ones go through it in parts. Steps may be
-// larger than any memory, and so may windows be.
+// larger than any memory, and so may windows be. An image may be empty beside its padding.
 TEST(Pooling, EqualsPlainWindowsInParts) {
   shapes random(2);
   const auto same = [](int64_t in, int64_t window, int64_t step = 1) {
@@ -121,14 +142,16 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
   };
   for (const pool_function function : {pool_function::maximum, pool_function::average})
     for (const pooling& pool :
-         {pooling{.rows = {.in = 5, .window = 2, .step = 1 << 30}, .columns = same(9, 2, 3)},
+         {pooling{.rows = {.in = 0, .window = 2, .before = 1}, .columns = {.in = 0, .window = 2, .before = 1}},
+          pooling{.rows = {.in = 5, .window = 2, .step = 1 << 30}, .columns = same(9, 2, 3)},
           pooling{.rows = {.in = 300, .window = 300}, .columns = {.in = 302, .out = 2, .window = 300}},
+          pooling{.columns = {.in = 20010, .out = 10, .window = 20001}},
           pooling{.columns = same(70000, 101)}, pooling{.columns = same(90000, 7, 3)},
           pooling{.rows = same(300, 5), .columns = same(300, 5)},
           pooling{.order = pool_order::columns, .depth = same(45, 3), .rows = same(44, 3), .columns = same(43, 3)}}) {
       pooling of = pool;
       of.function = function, of.divisor = pool_divisor::inside;
-      expect_plain_windows(of, 0, 0, random, std::to_string(pool.columns.in) + " columns");
+      expect_plain_windows(of, {0, 0}, 0, random, std::to_string(pool.columns.in) + " columns");
     }
 }
 
