@@ -22,6 +22,22 @@ namespace velt::VELT_ISA {
 
 struct on_bits {};
 
+// Of functions with many steps, derived from `lengthy`, one loop serves whichever inputs stand still.
+struct lengthy {};
+template <class E> struct run_or_same {
+  typename E::type copies[8];
+  const typename E::type* data;
+  size_t step;
+  run_or_same(const void* from, bool still) : data(static_cast<const typename E::type*>(from)), step(!still) {
+    if (!still) return;
+    std::fill_n(copies, 8, *data);
+    data = copies;
+  }
+  run_or_same(const run_or_same&) = delete;
+  auto load(size_t i) const { return E::load(data + i * step); }
+  auto load(size_t i, size_t n) const { return E::load(partial(data + i * step, n).raw); }
+};
+
 // Elements that lie apart, side by side. They are many, because a register that is loaded right after its elements were
 // written one by one has to wait for them.
 inline constexpr ptrdiff_t gathered_elements = 64;
@@ -87,6 +103,12 @@ template <class Out, class Op, class... In> class forward {
     }
   }
 
+  template <size_t... I>
+  [[gnu::noinline]] static void run_any(type* out, const void* const* in, size_t n, unsigned still,
+                                        std::index_sequence<I...>) {
+    each_block<Out>(out, n, [](auto... x) { return Op::each(x...); }, run_or_same<In>(in[I], still >> I & 1)...);
+  }
+
   template <unsigned still, size_t... I>
   static void run_of(type* out, const void* const* in, size_t n, std::index_sequence<I...> all_inputs) {
     if (n == 0) return;
@@ -96,7 +118,9 @@ template <class Out, class Op, class... In> class forward {
       if (n < shortest_run) return singles_of(out, in, n, unit_strides<still>, all_inputs);
       const auto each = [](auto... x) { return Op::each(x...); };
       constexpr bool reads_lanes = (std::is_same_v<decltype(run<In>{}.load(0)), lanes> && ...);
-      if constexpr (std::is_base_of_v<brief, Op> && reads_lanes)
+      if constexpr (std::is_base_of_v<lengthy, Op>)
+        run_any(out, in, n, still, all_inputs);
+      else if constexpr (std::is_base_of_v<brief, Op> && reads_lanes)
         each_two_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
       else if constexpr (std::is_base_of_v<light, Op>)
         each_many_blocks<Out>(out, n, each, reader<In, false>(in[I])...);
@@ -133,36 +157,41 @@ template <class Out, class Op, class... In> class forward {
     }
   }
 
+  template <unsigned constants>
   static void singles_kernel(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     if constexpr (shortest_run == 1) {                 // neighbours are a run, beside inputs that stand still
-      unsigned still = 0;
+      unsigned still = constants;
       for (size_t i = 1; i <= inputs; ++i) still |= unsigned{stride[i] == 0} << (i - 1);
       const auto is_neighbour = [](ptrdiff_t step) { return step == 0 || step == 1; };
       if (stride[0] == 1 && still != all && std::all_of(stride + 1, stride + 1 + inputs, is_neighbour))
-        return kernel.run[still](out, in, n);
+        return kernel_beside<constants>.run[still](out, in, n);
     }
     singles_of(static_cast<type*>(out), in, n, stride, indices{});
   }
 
-  template <unsigned... still> static constexpr arithmetic_kernel make(std::integer_sequence<unsigned, still...>) {
-    return {{run_kernel<still>...}, singles_kernel};
+  template <unsigned constants, unsigned... still>
+  static constexpr arithmetic_kernel make(std::integer_sequence<unsigned, still...>) {
+    return {{run_kernel<still | constants>...}, singles_kernel<constants>};
   }
 
  public:
-  static constexpr arithmetic_kernel kernel = make(std::make_integer_sequence<unsigned, all + 1>{});
+  // The inputs that `constants` has bits for always stand still, whatever the caller says.
+  template <unsigned constants>
+  static constexpr arithmetic_kernel kernel_beside = make<constants>(std::make_integer_sequence<unsigned, all + 1>{});
+  static constexpr arithmetic_kernel kernel = kernel_beside<0>;
 };
 
-// The same with only input 0 as a run: the others are constants, whatever the caller says.
+// The same with only input 0 as a run: the others are constants.
 template <class E, class Op, class... Constants> class forward_with_constants {
-  static constexpr arithmetic_kernel whole = forward<E, Op, E, Constants...>::kernel;
   static constexpr unsigned constants = ((1u << sizeof...(Constants)) - 1) << 1;
+  static constexpr arithmetic_kernel whole = forward<E, Op, E, Constants...>::template kernel_beside<constants>;
   static void singles(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     const ptrdiff_t strides[4] = {stride[0], stride[1], 0, 0};
     whole.singles(out, in, n, strides);
   }
 
  public:
-  static constexpr arithmetic_kernel kernel = {{whole.run[constants], whole.run[constants | 1]}, singles};
+  static constexpr arithmetic_kernel kernel = {{whole.run[0], whole.run[1]}, singles};
 };
 
 // Tables of functors, each with its `code`, that read and write one type.
