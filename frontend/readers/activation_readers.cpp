@@ -46,10 +46,10 @@ void read_parameters(Reading<op::elementwise_activation>& reading) {
 
 ReaderRows activation_readers() {
   ReaderRows rows;
-  add_rows(rows,
-           {"clamped_relu", "elu", "erf", "gelu", "leaky_relu", "linear_activation", "relu", "relu6", "scaled_tanh",
-            "sigmoid", "sigmoid_hard", "silu", "softplus", "softsign", "thresholded_relu"},
-           reads<op::elementwise_activation>(in("input", "x"), read_parameters, out()));
+  const OpReader elementwise = reads<op::elementwise_activation>(in("input", "x"), read_parameters, out());
+  for (const activation_function& row : activation_functions)
+    if (!row.graph_name.empty() && row.code != VELTActivationFunctionTanh)       // which arithmetic reads
+      rows.push_back({std::string(row.graph_name), elementwise});
   add_rows(rows, {"prelu"}, reads<op::channelwise_activation>(in("input", "x"), in("alpha", "alpha"), out()));
   add_rows(rows, {"softplus_parametric"},
            reads<op::channelwise_activation>(in("input", "x"), in("beta", "beta"), in("alpha", "alpha"), out()));

@@ -17,7 +17,7 @@ template <class V> V log_one_plus_exp(V t) {
 // For every code that `is_elementwise`.
 template <int code, class V> V function_of(V v, V alpha, V beta) {
   const V zero(0.0f), one(1.0f);
-  switch (listed<code>) {
+  switch (code) {
     case VELTActivationFunctionReLU: return max(v, zero);                                              // NaN: 0
     case VELTActivationFunctionReLU6: return min(max(v, zero), V(6.0f));                               // NaN: 0
     case VELTActivationFunctionLeakyReLU: return select(has_sign(v), alpha * v, v);
@@ -61,15 +61,9 @@ template <int code, class V> V function_of(V v, V alpha, V beta) {
     case VELTActivationFunctionGELUApproxTanh: return (tanh((v * v * beta + one) * v * alpha) + one) * v * V(0.5f);
     case VELTActivationFunctionGELUApproxSigmoid: return sigmoid(V(1.702f) * v) * v;
 
-    case VELTActivationFunctionIdentity:
-    case VELTActivationFunctionIntegerLinearSaturate:
-    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
-    case VELTActivationFunctionSoftmax:
-    case VELTActivationFunctionGumbel:
-    case VELTActivationFunctionGumbelMax:
-    case VELTActivationFunctionLogSoftmax:
-    case VELTActivationFunctionPReLUPerChannel: break;
+    case VELTActivationFunctionIdentity: return v;
   }
+  miss_activation_function();
   return v;
 }
 
@@ -124,7 +118,7 @@ template <class E> constexpr activation_kernels all = by_code<activation_kernel>
 struct prelu {
   static lanes each(lanes v, lanes alpha) { return function_of<VELTActivationFunctionLeakyReLU>(v, alpha, alpha); }
 };
-struct softplus_parametric {                     // one function for all forms, as it has many steps
+struct softplus_parametric : lengthy {
   [[gnu::noinline]] static lanes each(lanes v, lanes alpha, lanes beta) {
     return function_of<VELTActivationFunctionSoftplus>(v, alpha, beta);
   }

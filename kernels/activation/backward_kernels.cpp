@@ -39,16 +39,18 @@ template <int code, class V> V slope_at_output(V y, V d, V a, V b, V none) {
     case VELTActivationFunctionHardShrink:
     case VELTActivationFunctionSoftShrink: return select(y != zero, d, none);
     case VELTActivationFunctionThresholdedReLU: return select(y != b, d, none);
-    default: return d;
+    case VELTActivationFunctionIdentity: return d;
   }
+  miss_activation_function();
+  return d;
 }
 
 template <int code, class V> V slope_at_input(V x, V d, V a, V b, V none) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
     case VELTActivationFunctionAbs: return select(x == zero, none, select(x > zero, d, -d));
-    case VELTActivationFunctionSigmoid: return slope_at_output<code>(sigmoid(x), d, a, b, none);
-    case VELTActivationFunctionTanh: return slope_at_output<code>(tanh(x), d, a, b, none);
+    case VELTActivationFunctionSigmoid: return slope_at_output<VELTActivationFunctionSigmoid>(sigmoid(x), d, a, b, none);
+    case VELTActivationFunctionTanh: return slope_at_output<VELTActivationFunctionTanh>(tanh(x), d, a, b, none);
     case VELTActivationFunctionScaledTanh: {
       const V t = tanh(b * x);
       return a * b * (one - t * t) * d;
@@ -87,8 +89,10 @@ template <int code, class V> V slope_at_input(V x, V d, V a, V b, V none) {
       const V density = exp_below(x * x * V(-0.5f)) * V(0.3989423f);
       return (density * x + V(0.5f) * erfc(V(-0.70710677f) * x)) * d;
     }
-    default: return slope_at_output<code>(x, d, a, b, none);
   }
+  if constexpr (!activation_functions[code].gradient_needs_input) return slope_at_output<code>(x, d, a, b, none);
+  miss_activation_function();
+  return d;
 }
 
 template <int code, bool from_output>

@@ -13,8 +13,8 @@ enum activation_type : size_t { activation_fp32, activation_fp16, activation_bf1
 // Whether a function takes elements one by one, and no other operand.
 constexpr bool is_elementwise(VELTActivationFunction code) { return is_layer_activation(code) && !is_softmax(code); }
 
-// A code as one of the enumerators: a switch over it that misses a function doesn't compile.
-template <int code> inline constexpr auto listed = static_cast<decltype(VELTActivationFunctionIdentity)>(code);
+// Stands behind each switch over the functions, where only one that the switch misses gets: that doesn't compile.
+[[gnu::error("an activation function is missing in this switch")]] void miss_activation_function();
 
 // kernel(code) of all codes, which are constants.
 template <class Kernel, class F> consteval std::array<Kernel, activation_function_count> by_code(F kernel) {
