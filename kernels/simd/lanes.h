@@ -3,7 +3,7 @@
 // Everything stands in `namespace velt::VELT_ISA` (sse, avx or avx512), so that the builds can be linked together.
 #pragma once
 
-#include <immintrin.h>
+#include "kernels/simd/intrinsics.h"
 
 #include <cstddef>
 #include <cstdint>

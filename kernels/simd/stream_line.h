@@ -1,7 +1,7 @@
 // Writing whole lines of memory past the caches.
 #pragma once
 
-#include <immintrin.h>
+#include "kernels/simd/intrinsics.h"
 
 #include <cstddef>
 
