@@ -171,9 +171,9 @@ float time_of_depthwise(const convolution& of) {
   const layer_size size(of);
   const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), 16));
   const float other = of.input.type == VELTDataTypeFloat32 ? 4 : 8;    // reading and writing, as so many products
-  return size.planes * size.outputs *
-             (0.016f * size.rows * width * (size.weights + other) + 8 * static_cast<float>(of.rows.dilation)) +
-         130;
+  const auto sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out));
+  const float calls = sets * (of.outputs > 1 ? size.outputs : std::min(1.0f, size.positions / most_results));
+  return size.planes * (0.0134f * size.outputs * size.rows * width * (size.weights + other) + 48 * calls) + 160;
 }
 
 void convolve_depthwise(const convolution& of) { depthwise_convolution(of).run(); }

@@ -42,13 +42,15 @@ struct layer_size {
   float planes, groups, inputs, outputs;                 // planes: groups of all images
   float panels, rows, positions;                         // of results
   float weights;                                         // of an output channel
+  float packed;                                          // floats of panels that have to be made
 
   explicit layer_size(const convolution& of)
       : planes(static_cast<float>(of.images * of.groups)), groups(static_cast<float>(of.groups)),
         inputs(static_cast<float>(of.inputs)), outputs(static_cast<float>(of.outputs)),
         panels(static_cast<float>((of.outputs + panel_width - 1) / panel_width)), rows(static_cast<float>(of.rows.out)),
         positions(rows * static_cast<float>(of.columns.out)),
-        weights(inputs * static_cast<float>(of.rows.window * of.columns.window)) {}
+        weights(inputs * static_cast<float>(of.rows.window * of.columns.window)),
+        packed(of.are_panels ? 0 : groups * panels * panel_width * weights) {}
 };
 
 constexpr bool has_volumes(const convolution& of) {

@@ -51,6 +51,14 @@ bool joins_rows(const convolution& of) {
   return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
 }
 
+// Whether lines of the input can be read where they lie: single elements of whole rows.
+bool has_ready_lines(const convolution& of) {
+  const image_planes& in = of.input;
+  return is_pointwise(of) && !has_volumes(of) && !of.is_small && of.rows.step == 1 && of.columns.step == 1 &&
+         in.type == VELTDataTypeFloat32 && in.column == 1 && in.row == of.columns.out && in.channel >= 0 &&
+         of.inputs * static_cast<size_t>(in.channel) <= std::numeric_limits<int32_t>::max();
+}
+
 class few_outputs {
  public:
   few_outputs(const convolution& of, bool finishes_rows)
@@ -137,14 +145,11 @@ class few_outputs {
   }
 
  private:
-  // Whether lines of the input can be read where they lie: single elements of whole rows, in whole blocks.
+  // Lines are read in whole blocks.
   bool can_read_input() const {
-    const image_planes& in = of_.input;
     const auto width = static_cast<size_t>(of_.columns.out), rows = static_cast<size_t>(of_.rows.out);
-    return is_pointwise(of_) && !has_volumes(of_) && !finishes_rows_ && !of_.is_small && of_.rows.step == 1 &&
-           of_.columns.step == 1 && in.type == VELTDataTypeFloat32 && in.column == 1 && width_ == width &&
-           in.row == of_.columns.out && (band_ == rows ? rows * width : width) % panel_width == 0 && in.channel >= 0 &&
-           of_.inputs * static_cast<size_t>(in.channel) <= std::numeric_limits<int32_t>::max();
+    return !finishes_rows_ && has_ready_lines(of_) && width_ == width &&
+           (band_ == rows ? rows * width : width) % panel_width == 0;
   }
 
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
@@ -387,7 +392,7 @@ float time_to_stage(const convolution& of, float line) {
   const layer_size size(of);
   const float band = std::clamp(std::min(4096 / line, most_staged / (lines * line) - again), 1.0f, size.rows);
   const bool are_apart = of.columns.step > 1, are_halves = of.input.type != VELTDataTypeFloat32;
-  return 0.033f * size.planes * lines * (size.rows + size.rows / band * again) *
+  return 0.045f * size.planes * lines * (size.rows + size.rows / band * again) *
          (line * static_cast<float>(1 + 3 * are_apart + 3 * are_halves) + static_cast<float>(10 + 40 * are_apart));
 }
 
@@ -396,9 +401,9 @@ float time_of_lines(const convolution& of) {
   const auto line = static_cast<float>(phased_axis(of.columns, static_cast<size_t>(of.columns.out)).length),
              again = static_cast<float>(of.order == term_order::by_place ? of.outputs % 16 : 0);
   const float length = size.rows * line + panel_width / 2,
-              products = 0.0085f * (size.outputs + again) + 0.058f * std::ceil(size.outputs / most_together);
-  return size.planes * length * size.weights * products + 0.21f * size.planes * size.outputs * (length + 100) +
-         time_to_stage(of, line) + 7 * size.weights + 315;
+              products = 0.0085f * (size.outputs + again) + 0.064f * std::ceil(size.outputs / most_together);
+  return size.planes * length * size.weights * products + 0.22f * size.planes * size.outputs * (length + 100) +
+         (has_ready_lines(of) ? 0 : time_to_stage(of, line)) + 4 * size.weights + 275;
 }
 
 // Rows are finished while their sums are in registers.
@@ -413,10 +418,9 @@ float time_of_rows(const convolution& of) {
   const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), line_unit)),
              line = static_cast<float>(round_up(columns.length, line_unit));
   const float length = joins_rows(of) ? size.positions : size.rows * width,
-              writing = of.output.type == VELTDataTypeFloat32 ? 0.034f : 0.136f,
-              panels = of.are_panels ? 0 : 1.6f * size.groups * size.panels * size.weights;
-  return size.planes * length * (0.087f * std::ceil(size.outputs / 8) * size.weights + writing * size.outputs) +
-         time_to_stage(of, line) + 250 * size.planes + panels + 120;
+              writing = of.output.type == VELTDataTypeFloat32 ? 0.015f : 0.06f;
+  return size.planes * length * (0.095f * std::ceil(size.outputs / 8) * size.weights + writing * size.outputs) +
+         time_to_stage(of, line) + 260 * size.planes + 0.17f * size.packed + 175;
 }
 
 template <bool FinishesRows> void convolve_lines(const convolution& of) {

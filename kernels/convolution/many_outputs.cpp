@@ -264,10 +264,9 @@ float time_of_many_outputs(const convolution& of) {
   const auto span = [](const window_axis& axis, int64_t gap) {
     return static_cast<float>(input_span(axis, static_cast<size_t>(axis.out), gap));
   };
-  const float sums = size.panels * size.positions * (0.32f * static_cast<float>(terms_of(of)) + 11),
-              staging = 0.07f * size.inputs * span(of.rows, of.row_gap) * (span(of.columns, of.column_gap) + 10),
-              panels = of.are_panels ? 0 : 1.9f * size.groups * size.panels * size.weights;
-  return size.planes * (sums + staging + 120) + panels + 380;
+  const float sums = size.panels * size.positions * (0.36f * static_cast<float>(terms_of(of)) + 11),
+              staging = 0.05f * size.inputs * span(of.rows, of.row_gap) * (span(of.columns, of.column_gap) + 10);
+  return size.planes * (sums + staging + 100) + 0.07f * size.packed + 290;
 }
 
 void convolve_many_outputs(const convolution& of) {
