@@ -49,8 +49,8 @@ class random_layers {
 
   convolution draw() {
     const auto channels = [&] {
-      return any<size_t>({1, 2, 3, 3, 4, 6, 8, 10, 12, 16, 16, 21, 24, 32, 32, 40, 48, 64, 64, 80, 96, 100, 128, 128, 160,
-                          192, 256, 320, 384, 512, 768, 1024});
+      return any<size_t>({1, 2, 3, 3, 4, 6, 8, 10, 12, 16, 16, 21, 24, 32, 32, 40, 48, 64, 64, 80, 96, 100, 128, 128,
+                          160, 192, 256, 320, 384, 512, 768, 1024});
     };
     const auto length = [&] {
       return any<int64_t>({1, 2, 4, 5, 7, 8, 10, 13, 14, 16, 20, 26, 28, 32, 40, 48, 52, 56, 64, 80, 100, 112, 128, 160,
@@ -59,7 +59,8 @@ class random_layers {
     struct window { int64_t rows, columns; };
     const auto [rows, columns] = any<window>({{1, 1}, {1, 1}, {1, 1}, {3, 3}, {3, 3}, {3, 3}, {3, 3}, {5, 5}, {7, 7},
                                               {1, 7}, {7, 1}, {1, 3}, {3, 1}, {2, 2}, {4, 4}});
-    const int64_t step = any({1, 1, 1, 1, 1, 1, 2, 2, 2, 3}), dilation = step == 1 && rows > 1 ? any({1, 1, 1, 1, 2, 4}) : 1,
+    const int64_t step = any({1, 1, 1, 1, 1, 1, 2, 2, 2, 3}),
+                  dilation = step == 1 && rows > 1 ? any({1, 1, 1, 1, 2, 4}) : 1,
                   height = length(), width = below(4) ? height : length();
     const bool is_transposed = below(6) == 0, is_depthwise = rows * columns > 1 && below(4) == 0,
                is_grouped = below(10) == 0;
@@ -79,7 +80,7 @@ class random_layers {
     of.input = packed_planes(nullptr, of.groups * of.inputs, height, width);
     of.output = packed_planes(nullptr, of.groups * of.outputs, of.rows.out, of.columns.out);
     if (below(4) == 0) of.input.type = of.output.type = VELTDataTypeFloat16;
-    of.activation.function = any({VELTActivationFunctionIdentity, VELTActivationFunctionReLU, VELTActivationFunctionReLU});
+    of.activation.function = any({VELTActivationFunctionIdentity, VELTActivationFunctionReLU});
     of.order = any({term_order::row_column_channel, term_order::row_column_channel, term_order::by_place});
     if (below(8) == 0) of.order = term_order::row_column_channel, of.start = sum_start::bias;
     of.threads = 1;
