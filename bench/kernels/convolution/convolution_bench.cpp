@@ -11,16 +11,21 @@ namespace {
 
 struct shape {
   const char* name;
-  size_t size, inputs, outputs, window, step, groups;
+  size_t size, inputs, outputs, window, step, groups, height = window;               // height: of the window
+  size_t taps() const { return height * window; }
   int64_t before() const { return static_cast<int64_t>(window / 2); }
+  int64_t above() const { return static_cast<int64_t>(height / 2); }
   size_t out() const { return (size + 2 * (window / 2) - window) / step + 1; }
   double operations(size_t images) const {
-    return 2.0 * static_cast<double>(images * out() * out() * outputs * inputs / groups * window * window);
+    return 2.0 * static_cast<double>(images * out() * out() * outputs * inputs / groups * taps());
   }
 };
 constexpr shape shapes[] = {
     {"3x3 56 64-64", 56, 64, 64, 3, 1, 1},         {"3x3 28 128-128", 28, 128, 128, 3, 1, 1},
     {"3x3 14 256-256", 14, 256, 256, 3, 1, 1},     {"3x3 7 512-512", 7, 512, 512, 3, 1, 1},
+    {"1x7 17 192-192", 17, 192, 192, 7, 1, 1, 1},  {"7x1 17 192-192", 17, 192, 192, 1, 1, 1, 7},
+    {"3x3 35 96-96", 35, 96, 96, 3, 1, 1},         {"3x3 35 64-96", 35, 64, 96, 3, 1, 1},
+    {"1x1 17 768-192", 17, 768, 192, 1, 1, 1},     {"1x1 35 288-64", 35, 288, 64, 1, 1, 1},
     {"3x3 s2 56 128-128", 56, 128, 128, 3, 2, 1},  {"7x7 s2 224 3-64", 224, 3, 64, 7, 2, 1},
     {"3x3 s2 224 3-32", 224, 3, 32, 3, 2, 1},      {"3x3 224 3-64", 224, 3, 64, 3, 1, 1},
     {"3x3 128 1-32", 128, 1, 32, 3, 1, 1},         {"5x5 28 1-32", 28, 1, 32, 5, 1, 1},
@@ -43,7 +48,7 @@ void report(benchmark::State& state, const shape& s, size_t images) {
 }
 
 void ours(benchmark::State& state, const shape& s, size_t images, size_t threads, bool winograd) {
-  const size_t in = s.size * s.size, out = s.out() * s.out(), each = s.inputs / s.groups * s.window * s.window;
+  const size_t in = s.size * s.size, out = s.out() * s.out(), each = s.inputs / s.groups * s.taps();
   const array<float> x(images * s.inputs * in, -1, 1), y(images * s.outputs * out, 0, 0), w(s.outputs * each, -1, 1),
       bias(s.outputs, -1, 1);
   const size_t outputs = s.outputs / s.groups;
@@ -51,7 +56,7 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
   for (size_t g = 0; g < s.groups; ++g) {
     view v;
     v.rank = 4;
-    const size_t sizes[] = {outputs, s.inputs / s.groups, s.window, s.window};
+    const size_t sizes[] = {outputs, s.inputs / s.groups, s.height, s.window};
     for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k]) v.size[k] = sizes[k], v.stride[k] = ptrdiff_t(stride);
     v.data_type = VELTDataTypeFloat32;
     v.data = w.data.get() + g * outputs * each;
@@ -62,7 +67,9 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
   of.groups = s.groups;
   of.inputs = s.inputs / s.groups;
   of.outputs = outputs;
-  of.rows = of.columns = {ptrdiff_t(s.size), ptrdiff_t(s.out()), ptrdiff_t(s.window), ptrdiff_t(s.step), 1, s.before()};
+  of.columns = {ptrdiff_t(s.size), ptrdiff_t(s.out()), ptrdiff_t(s.window), ptrdiff_t(s.step), 1, s.before()};
+  of.rows = of.columns;
+  of.rows.window = ptrdiff_t(s.height), of.rows.before = s.above();
   of.input = {x.data.get(), VELTDataTypeFloat32, ptrdiff_t(in * s.inputs), ptrdiff_t(in), ptrdiff_t(s.size), 1};
   of.output = {y.data.get(), VELTDataTypeFloat32, ptrdiff_t(out * s.outputs), ptrdiff_t(out), ptrdiff_t(s.out()), 1};
   of.are_panels = s.groups == 1;
@@ -81,11 +88,11 @@ void theirs(benchmark::State& state, const shape& s, size_t images, size_t threa
   omp_set_num_threads(static_cast<int>(threads));
   const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
   const memory::dims in = {n(images), n(s.inputs), n(s.size), n(s.size)},
-                     out = {n(images), n(s.outputs), n(s.out()), n(s.out())}, pad = {s.before(), s.before()},
+                     out = {n(images), n(s.outputs), n(s.out()), n(s.out())}, pad = {s.above(), s.before()},
                      weights = s.groups == 1
-                                   ? memory::dims{n(s.outputs), n(s.inputs), n(s.window), n(s.window)}
+                                   ? memory::dims{n(s.outputs), n(s.inputs), n(s.height), n(s.window)}
                                    : memory::dims{n(s.groups), n(s.outputs / s.groups), n(s.inputs / s.groups),
-                                                  n(s.window), n(s.window)};
+                                                  n(s.height), n(s.window)};
   const auto any = [](const memory::dims& d) {
     return memory::desc(d, memory::data_type::f32, memory::format_tag::any);
   };
@@ -124,7 +131,7 @@ const bool registered = [] {
         const std::string name = std::string(s.name) + " batch " + std::to_string(images) + " threads " +
                                  std::to_string(threads);
         benchmark::RegisterBenchmark((name + "/velt").c_str(), ours, s, images, threads, false)->UseRealTime();
-        if (s.window == 3 && s.step == 1 && s.groups == 1 && s.size >= 28)
+        if (s.taps() == 9 && s.step == 1 && s.groups == 1 && s.size >= 28)
           benchmark::RegisterBenchmark((name + "/velt winograd").c_str(), ours, s, images, threads, true)
               ->UseRealTime();
 #ifdef VELT_BENCH_DNNL
