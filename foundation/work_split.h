@@ -19,6 +19,12 @@ struct work_split {
   friend constexpr bool operator==(const work_split&, const work_split&) = default;
 };
 
+// How long threads take for pieces that take 2 each. A thread may be held up, or share its core with another program:
+// then the last piece is waited for, so that a piece for each thread is seldom the best cut.
+constexpr size_t rounds_of(size_t pieces, size_t threads) {
+  return ((pieces - 1) / threads + 1) * 2 + (threads > 1);
+}
+
 constexpr work_split undivided(size_t rows, size_t run) { return {false, rows, rows, run}; }
 
 // Elementwise functions in graphs: pieces of about 2^20 elements, 2^16 for transcendental functions.

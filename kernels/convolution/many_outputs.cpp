@@ -1,6 +1,7 @@
 // Output channels in the lanes: 32 of them times a few positions are summed at once. The input is staged channels last.
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
+#include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/inside_sums.h"
@@ -74,12 +75,9 @@ band_plan plan_bands(const convolution& of) {
     band_plan plan = plan_band(of, images, rows, columns);
     if (input_in(of, plan) > most && (images > 1 || rows > 1)) return;
     const size_t bands = pieces_of(of.images, images) * pieces_of(height, rows) * across * of.groups;
-    for (size_t parts = 1; parts <= std::min(panels, threads); ++parts) {
-      const size_t cost = pieces_of(bands * parts, threads) * cost_of(of, plan, pieces_of(panels, parts));
-      if (cost >= least) continue;
-      least = cost;
-      best = plan;
-      best.parts = parts;
+    for (size_t each = panels, last = 0; each != last; last = each, each = threads > 1 ? (each + 1) / 2 : each) {
+      const size_t parts = pieces_of(panels, each), cost = rounds_of(bands * parts, threads) * cost_of(of, plan, each);
+      if (cost < least) least = cost, best = plan, best.parts = parts;
     }
   };
   for (size_t images = std::min(of.images, together); images > 1; --images) consider(images, height);

@@ -2,6 +2,7 @@
 // positions, whichever leaves less of them empty.
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
+#include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/point_kernels.h"
@@ -47,10 +48,9 @@ class point_planner {
     const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
     const size_t pieces =
         height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));
-    for (const bool positions_in_lanes : {true, false}) {
-      consider(positions_in_lanes, pieces, most);
-      if (threads_ > 1) consider(positions_in_lanes, round_up(pieces, threads_), most);
-    }
+    for (const bool positions_in_lanes : {true, false})
+      for (const size_t unit : {size_t{1}, threads_, 2 * threads_})
+        consider(positions_in_lanes, round_up(pieces, unit), most);
   }
   const point_plan& best() const { return best_; }
 
@@ -78,26 +78,26 @@ class point_planner {
     for (size_t parts = 1, last = 0; parts > last; last = parts, parts = std::min(2 * parts, most_parts)) {
       const size_t outputs =
           bands.cuts_panels ? pieces_of(of_.outputs, parts) : pieces_of(panels_, parts) * panel_width;
-      const size_t work = pieces_of(all * parts, threads_) * work_of(plan, outputs);
-      if (work >= least_) continue;
-      least_ = work;
-      best_ = plan;
-      best_.bands.parts = parts;
+      const size_t work = rounds_of(all * parts, threads_) * work_of(plan, outputs);
+      if (work < least_) least_ = work, best_ = plan, best_.bands.parts = parts;
     }
   }
 
   // Products of a piece with so many output channels, and those in empty lanes.
   size_t work_of(const point_plan& plan, size_t outputs) const {
-    constexpr size_t turning = 16, staging = 16;     // take as long as so many input channels, and output channels
+    // Turning results takes as long as so many input channels, fetching or staging input as so many output channels,
+    // and fetching weights as so many positions.
+    constexpr size_t turning = 16, fetching = 4, staging = 16, weights = 3;
     const size_t positions = plan.bands.positions();
-    const size_t products = plan.has_positions_in_lanes
-                                ? round_up(positions, panel_width) * std::min(outputs, of_.outputs) * of_.inputs
-                                : positions * outputs * (of_.inputs + turning);
+    const size_t products =
+        plan.has_positions_in_lanes
+            ? (round_up(positions, panel_width) + weights) * std::min(outputs, of_.outputs) * of_.inputs
+            : (positions + weights) * outputs * (of_.inputs + turning);
     // Where bands end within a cache line of the output, two threads write it.
     constexpr size_t sharing = 3000;                 // such a line takes as long as so many products
     const bool ends_in_lines = threads_ > 1 && positions < height_ * width_ &&
                                (positions % 16 != 0 || of_.output.channel % 16 != 0);
-    return products + (reads_in_place(of_) ? 0 : positions * staging * of_.inputs) +
+    return products + positions * (reads_in_place(of_) ? fetching : staging) * of_.inputs +
            (ends_in_lines ? outputs * sharing : 0);
   }
 

@@ -2,6 +2,7 @@
 // products of matrices, each summed over the channels in order.
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
+#include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
@@ -36,8 +37,8 @@ struct tile_plan {
     size_t least = SIZE_MAX;
     for (size_t q = 1; q <= std::min(panels, threads); ++q)
       for (size_t p = fewest; p <= std::min(tiles, fewest + threads); ++p) {
-        const size_t rounds = pieces_of(p * q * of.groups, threads);
-        const size_t cost = rounds * time_of(pieces_of(tiles, p), pieces_of(panels, q), channels);
+        const size_t cost = rounds_of(p * q * of.groups, threads) *
+                            time_of(pieces_of(tiles, p), pieces_of(panels, q), channels);
         if (cost < least) least = cost, parts = p, panel_parts = q;
       }
   }

@@ -2,6 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
+#include "foundation/work_split.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/gradient/arranged_pixels.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
@@ -50,15 +51,14 @@ class cutting {
         }
   }
 
-  // Threads may be held up: then the last piece is waited for.
   double time_of(const piece_size& size) const {
     size_t count = 0;
     for (const gradient_part& part : parts_)
       count += pieces_of(length(wide_of(part)), size.panels * panel_width) *
                pieces_of(length(narrow_of(part)), size.narrow);
     const size_t threads = thread_count_for(shape_.threads), parts = shape_.images / size.images,
-                 rounds = pieces_of(count * shape_.groups * pieces_of(shape_.taps(), size.taps) * parts, threads);
-    return (static_cast<double>(rounds) + (threads > 1 ? 0.5 : 0)) * time_of_piece(size) / static_cast<double>(parts);
+                 rounds = rounds_of(count * shape_.groups * pieces_of(shape_.taps(), size.taps) * parts, threads);
+    return static_cast<double>(rounds) * time_of_piece(size) / static_cast<double>(parts);
   }
 
   gradient_pieces cut(const piece_size& size) const {
