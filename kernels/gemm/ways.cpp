@@ -81,62 +81,51 @@ void multiply_in_place(const gemm_product& of) { for_this_processor(gemm_table).
 
 // --- Few values of k --------------------------------------------------------------------------------
 
-// Matrices of few rows as fp32. Where nothing lies between their elements, they are copied as one line.
+// Matrices of few rows, and their copies as fp32. Where nothing lies between their elements, they are one line.
 struct widened {
-  static constexpr size_t room = 1 << 11;
+  matrix from;
+  size_t rows, columns, count;
+  ptrdiff_t next;                            // from one to the next
+  size_t column;                             // how far the copies' columns are apart, unless they are a line
+  float* values;
+  bool is_line = (count == 1 || next == 0 || next == static_cast<ptrdiff_t>(rows * columns)) &&
+                 ((from.stride[0] == 1 && from.stride[1] == static_cast<ptrdiff_t>(rows)) ||
+                  (from.stride[1] == 1 && from.stride[0] == static_cast<ptrdiff_t>(columns)));
 
-  const matrix& from;
-  const size_t rows, columns, column;        // column: from one to the next, unless they are a line
-  const ptrdiff_t next;
-  const bool is_line;
-  alignas(64) float values[room + 8];
-
-  widened(const matrix& m, size_t row_count, size_t column_count, size_t column_size, ptrdiff_t step, size_t count)
-      : from(m), rows(row_count), columns(column_count), column(column_size), next(step),
-        is_line((count == 1 || step == 0 || step == static_cast<ptrdiff_t>(rows * columns)) &&
-                ((m.stride[0] == 1 && m.stride[1] == static_cast<ptrdiff_t>(rows)) ||
-                 (m.stride[1] == 1 && m.stride[0] == static_cast<ptrdiff_t>(columns)))) {}
-
-  void read(size_t first, size_t count) {
-    if (next == 0) count = 1;
-    if (is_line) return read_column(line(first), 0, 0, count * rows * columns, values);
-    for (size_t i = 0; i < count; ++i)
-      pack(at(first + i), {.u = columns, .v = rows, .out = values + i * columns * column, .out_step = column});
-  }
-  void write(size_t first, size_t count) const {
-    if (is_line) return write_column(line(first), 0, 0, count * rows * columns, values);
-    for (size_t i = 0; i < count * columns; ++i)
-      write_column(at(first + i / columns), 0, i % columns, rows, values + i * column);
-  }
-
-  matrix floats() {
+  matrix floats() const {
     return is_line ? matrix(values, VELTDataTypeFloat32, from.stride[0], from.stride[1])
                    : matrix(values, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column));
   }
   ptrdiff_t step() const { return is_line || next == 0 ? next : static_cast<ptrdiff_t>(columns * column); }
 
- private:
-  matrix at(size_t i) const { return from.moved(static_cast<ptrdiff_t>(i) * next); }
-  matrix line(size_t first) const {
-    matrix all = at(first);
-    all.stride[0] = 1;
-    return all;
+  // Calls `copy`, which is read_column or write_column, for all lines of n matrices.
+  template <class F> void each_line(size_t first, size_t n, F&& copy) const {
+    matrix at = from.moved(static_cast<ptrdiff_t>(first) * next);
+    if (next == 0) n = 1;
+    if (is_line) {
+      at.stride[0] = 1;
+      return copy(at, 0, 0, n * rows * columns, values);
+    }
+    for (size_t i = 0; i < n; ++i, at = at.moved(next))
+      for (size_t j = 0; j < columns; ++j) copy(at, 0, j, rows, values + (i * columns + j) * column);
   }
 };
 
 // As many products, or columns of one, as there is room for are widened at a time, and rounded at the end.
 void multiply_widened(const gemm_product& of) {
+  constexpr size_t room = 1 << 11;
   // Reading fills up to 8 elements, of which the next column overwrites what is too much.
   const size_t most = std::max(of.m, of.k), column = most < 8 ? most : round_up(most, 8),
-               most_columns = widened::room / column / 8 * 8;
+               most_columns = room / column / 8 * 8;
   if (of.n > most_columns)
     return each_product(of, [&](const gemm_product& one) {
       for (size_t j = 0; j < of.n; j += most_columns)
         multiply_widened(one.part({{0, of.m}, {j, std::min(of.n, j + most_columns)}}));
     });
-  widened c(of.c, of.m, of.n, column, of.next[0], of.count), a(of.a, of.m, of.k, column, of.next[1], of.count),
-      b(of.b, of.k, of.n, column, of.next[2], of.count);
-  float bias[gemm_most_shallow];
+  alignas(64) float values[3][room + 8], bias[gemm_most_shallow];
+  const widened c{of.c, of.m, of.n, of.count, of.next[0], column, values[0]},
+      a{of.a, of.m, of.k, of.count, of.next[1], column, values[1]},
+      b{of.b, of.k, of.n, of.count, of.next[2], column, values[2]};
   gemm_product wide = of;
   wide.c = c.floats(), wide.a = a.floats(), wide.b = b.floats();
   wide.next = {c.step(), a.step(), b.step()};
@@ -144,13 +133,13 @@ void multiply_widened(const gemm_product& of) {
     read_column(of.bias, 0, 0, of.m, bias);
     wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
-  const size_t at_once = widened::room / column / std::max(of.n, of.k);
+  const size_t at_once = room / column / std::max(of.n, of.k);
   for (size_t i = 0; i < of.count; i += wide.count) {
     wide.count = std::min(at_once, of.count - i);
-    if (of.beta != 0) c.read(i, wide.count);
-    a.read(i, wide.count), b.read(i, wide.count);
+    if (of.beta != 0) c.each_line(i, wide.count, read_column);
+    a.each_line(i, wide.count, read_column), b.each_line(i, wide.count, read_column);
     for_this_processor(gemm_table).shallow(where_it_lies(wide));
-    c.write(i, wide.count);
+    c.each_line(i, wide.count, write_column);
   }
 }
 
