@@ -1,5 +1,5 @@
 // What the matrix product asks of the processor: C(i, j) = sum of A(i, p) * B(p, j) over p, with i < m and j < n. Here
-// C is fp32, and its columns are runs of neighbours. gemm.cpp decides which parts of A and B are copied into panels for
+// C is fp32, and its columns are runs of neighbours. ways.cpp decides which parts of A and B are copied into panels for
 // these kernels, which are read where they lie, and which piece of C is next.
 //
 // The order of sums is part of the interface: results must not depend on how a product was cut, nor on the processor.
