@@ -202,13 +202,14 @@ size_t count_panels(const convolution& given) {
   return given.groups * pieces_of(given.outputs, panel_width) * panel_floats(given);
 }
 
-void convolve_by(const convolution_way& way, convolution of) {
+void convolve_by(const convolution_way& way, const convolution& of) {
   // For many images, or sets of rows, panels are made once, and all threads read them.
-  platform::call_floats panels;
   if ((way.traits & reads_panels) && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
-    panels = platform::allocate_floats(of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of));
+    const auto panels = platform::allocate_floats(of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of));
     make_panels(of, panels.get());
-    of.weights = panels.get(), of.are_panels = true;
+    convolution ready = of;
+    ready.weights = panels.get(), ready.are_panels = true;
+    return convolve_by(way, ready);
   }
   way.compute(of);
   if (!(way.traits & normalizes)) finish_planes(of);

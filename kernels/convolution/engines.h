@@ -35,7 +35,7 @@ std::span<const convolution_way* const> convolution_ways();                     
 convolution simplified(const convolution& given);              // what its rows are asked about
 const convolution_way& fastest_way(const convolution& of);     // see convolution.cpp
 inline float time_of(const convolution& of) { return fastest_way(of).time(of); }
-void convolve_by(const convolution_way& way, convolution of);
+void convolve_by(const convolution_way& way, const convolution& of);
 
 // What estimates of time count, as floats: products of integers might not fit.
 struct layer_size {

@@ -48,9 +48,11 @@ class point_planner {
     const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
     const size_t pieces =
         height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));
-    for (const bool positions_in_lanes : {true, false})
-      for (const size_t unit : {size_t{1}, threads_, 2 * threads_})
+    for (const bool positions_in_lanes : {true, false}) {
+      consider(positions_in_lanes, pieces, most);
+      for (size_t unit = threads_; threads_ > 1 && unit <= 2 * threads_; unit += threads_)
         consider(positions_in_lanes, round_up(pieces, unit), most);
+    }
   }
   const point_plan& best() const { return best_; }
 
