@@ -43,6 +43,8 @@ struct ReadyCall {
   uint64_t binding, sizes;                     // which it was made for
 };
 
+// What a context keeps from run to run holds only for the sizes, places and callers that it was made for: a test runs
+// every model in a used context, beside a new one.
 struct ContextMemory {
   uint64_t binding = 1;                        // grows whenever something gets another place in memory
   std::vector<FoundPlace> places;              // by place in the operand lists
