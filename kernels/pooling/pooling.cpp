@@ -133,7 +133,7 @@ bool pool_planes::plan_lines() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
   const bool is_row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0,
              is_square = rows.window == columns.window && rows.step == columns.step;
-  if (!has_plain_lines_ || (!is_row && !is_square) || columns.window < 2 || columns.window > 4 || columns.step > 2 ||
+  if (!has_plain_lines_ || rows.in * columns.in == 0 || (!is_row && !is_square) || columns.window < 2 || columns.window > 4 || columns.step > 2 ||
       !has_narrow_pads(rows) || !has_narrow_pads(columns))
     return false;
   if (pool_.function == pool_function::maximum) return true;
