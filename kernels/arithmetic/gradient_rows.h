@@ -141,6 +141,7 @@ template <class E, class Terms> class loops_of {
       adds[j] = g[j].mode == gradient_mode::add, stores[j] = g[j].mode == gradient_mode::store;
       next[j] = sums[j][0], other[j] = sums[j][1];
     });
+#pragma GCC unroll 2
     for (size_t i = 0; i < end; i += 8) {
       const places<E> v = at(in, i);
       each_gradient([&](auto j) {
@@ -259,11 +260,16 @@ template <class E>
       loops.condition ? read(in[0], g[0].single, condition) : read(in[0], g[0].single, copies[0]),
       read(in[1], g[1].single, copies[1]), read(delta, false, copies[2])};
 
-  bool only_stores = true;
-  for (size_t j = loops.first; j < loops.end; ++j)
-    only_stores = only_stores && (!g[j].data || (!g[j].single && g[j].mode == gradient_mode::store &&
-                                                 (!g[j].wide || std::is_same_v<E, f32>)));
+  bool only_stores = true, has_sums = false;
+  for (size_t j = loops.first; j < loops.end; ++j) {
+    if (!g[j].data) continue;
+    has_sums = has_sums || g[j].single;
+    only_stores = only_stores && !g[j].single && g[j].mode == gradient_mode::store &&
+                  (!g[j].wide || std::is_same_v<E, f32>);
+  }
   if (only_stores) return loops.store(g, operands, n);
+  lanes sums[most_gradients][2] = {};
+  if (!has_sums && n % 16 == 0) return loops.write(g, operands, n, sums);
 
   // The last `width` elements are read before anything is written. The loop goes in steps of `width` and stops before
   // the end: `repeated` of them it handles too, and these count as +0 the second time.
@@ -277,7 +283,6 @@ template <class E>
   eight_terms<E> tail[2][most_gradients], first[most_gradients];
   for (size_t k = 0; k < blocks; ++k) loops.find(g, operands, last + 8 * k, block, false, tail[k]);
 
-  lanes sums[most_gradients][2] = {};
   for (size_t j = loops.first; j < loops.end; ++j)
     for (size_t k = 0; k < blocks && g[j].data && g[j].single; ++k) sums[j][k] = tail[k][j].summand & fresh[k];
   if (width == 16) {
