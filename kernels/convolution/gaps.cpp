@@ -45,7 +45,6 @@ std::vector<float> weights_of(const convolution& of, const axis_part& y, const a
 
 bool takes_parts(const convolution& of) { return (has_gaps(of) || of.are_turned) && !has_volumes(of); }
 
-// All parts take as long as one of them.
 // All parts take about as long as one of them, which has the average number of weights.
 float time_of_parts(const convolution& of) {
   convolution part = of;
@@ -59,8 +58,8 @@ float time_of_parts(const convolution& of) {
   shorten(part.rows, part.row_gap), shorten(part.columns, part.column_gap);
   part.are_turned = false;
   const layer_size size(of);
-  const float writing = of.column_gap > 1 ? 0.6f * size.planes * size.outputs * size.positions : 0;
-  return parts * (time_of(part) + 100) + writing + size.groups * size.outputs * size.weights;
+  const float writing = of.column_gap > 1 ? 1.2f * size.planes * size.outputs * size.positions : 0;
+  return parts * (time_of(part) + 100) + writing + 3.5f * size.groups * size.outputs * size.weights;
 }
 
 void convolve_parts(const convolution& of) {
