@@ -187,10 +187,11 @@ const convolution_way& fastest_way(const convolution& of) {
   if (of.winograd) return by_winograd;
   if (of.is_small) return lines;
   const convolution_way* fastest = &many_outputs;         // which takes any
+  const layer_size size(of);
   float least = std::numeric_limits<float>::infinity();
   for (const convolution_way* way : ways) {
     if (!way->takes(of)) continue;
-    if (const float time = way->time(of); time < least) least = time, fastest = way;
+    if (const float time = way->time(of, size); time < least) least = time, fastest = way;
   }
   return *fastest;
 }

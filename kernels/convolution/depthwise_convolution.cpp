@@ -167,8 +167,7 @@ bool takes_depthwise(const convolution& of) {
          of.input.column == 1 && of.output.column == 1 && !has_volumes(of);
 }
 
-float time_of_depthwise(const convolution& of) {
-  const layer_size size(of);
+float time_of_depthwise(const convolution& of, const layer_size& size) {
   const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), 16));
   const float other = of.input.type == VELTDataTypeFloat32 ? 4 : 8;    // reading and writing, as so many products
   const auto sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out));

@@ -11,32 +11,6 @@
 
 namespace velt {
 
-// A row of the table in convolution.cpp, of which `convolve` takes the fastest. The file of each way ends with its own.
-// Ways know no volumes, only images: each slice of a volume's output is one, and each slice under its windows is a
-// channel of it. `images` and `inputs` count these.
-enum way_traits : uint8_t {
-  reads_panels = 1,                      // of weights, and makes them where they lie in plain order
-  normalizes = 2                         // what it writes, or leaves it to others
-};
-struct convolution_way {
-  const char* name;
-  void (*compute)(const convolution&);                   // throws std::bad_alloc without memory
-  uint8_t traits = 0;
-  bool (*takes)(const convolution&) = nullptr;           // whether it can, not whether it should
-  float (*time)(const convolution&) = nullptr;           // about how many nanoseconds a thread needs
-};
-extern const convolution_way many_outputs;               // output channels in the lanes
-extern const convolution_way finished_rows, lines;       // positions in the lanes
-extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
-extern const convolution_way parts_between_gaps, most_rows_at_once;       // several convolutions
-extern const convolution_way by_winograd, sparse, without_outside, only_biases;              // on request alone
-
-std::span<const convolution_way* const> convolution_ways();                                  // the table
-convolution simplified(const convolution& given);              // what its rows are asked about
-const convolution_way& fastest_way(const convolution& of);     // see convolution.cpp
-inline float time_of(const convolution& of) { return fastest_way(of).time(of); }
-void convolve_by(const convolution_way& way, const convolution& of);
-
 // What estimates of time count, as floats: products of integers might not fit.
 struct layer_size {
   float planes, groups, inputs, outputs;                 // planes: groups of all images
@@ -52,6 +26,32 @@ struct layer_size {
         weights(inputs * static_cast<float>(of.rows.window * of.columns.window)),
         packed(of.are_panels ? 0 : groups * panels * panel_width * weights) {}
 };
+
+// A row of the table in convolution.cpp, of which `convolve` takes the fastest. The file of each way ends with its own.
+// Ways know no volumes, only images: each slice of a volume's output is one, and each slice under its windows is a
+// channel of it. `images` and `inputs` count these.
+enum way_traits : uint8_t {
+  reads_panels = 1,                      // of weights, and makes them where they lie in plain order
+  normalizes = 2                         // what it writes, or leaves it to others
+};
+struct convolution_way {
+  const char* name;
+  void (*compute)(const convolution&);                   // throws std::bad_alloc without memory
+  uint8_t traits = 0;
+  bool (*takes)(const convolution&) = nullptr;           // whether it can, not whether it should
+  float (*time)(const convolution&, const layer_size&) = nullptr;    // about how many nanoseconds a thread needs
+};
+extern const convolution_way many_outputs;               // output channels in the lanes
+extern const convolution_way finished_rows, lines;       // positions in the lanes
+extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
+extern const convolution_way parts_between_gaps, most_rows_at_once;       // several convolutions
+extern const convolution_way by_winograd, sparse, without_outside, only_biases;              // on request alone
+
+std::span<const convolution_way* const> convolution_ways();                                  // the table
+convolution simplified(const convolution& given);              // what its rows are asked about
+const convolution_way& fastest_way(const convolution& of);     // see convolution.cpp
+inline float time_of(const convolution& of) { return fastest_way(of).time(of, layer_size(of)); }
+void convolve_by(const convolution_way& way, const convolution& of);
 
 constexpr bool has_volumes(const convolution& of) {
   return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;

@@ -46,7 +46,7 @@ std::vector<float> weights_of(const convolution& of, const axis_part& y, const a
 bool takes_parts(const convolution& of) { return (has_gaps(of) || of.are_turned) && !has_volumes(of); }
 
 // All parts take about as long as one of them, which has the average number of weights.
-float time_of_parts(const convolution& of) {
+float time_of_parts(const convolution& of, const layer_size& size) {
   convolution part = of;
   float parts = 1;
   const auto shorten = [&](window_axis& axis, int64_t& gap) {
@@ -57,7 +57,6 @@ float time_of_parts(const convolution& of) {
   part.output.column *= of.column_gap, part.output.row *= of.row_gap;
   shorten(part.rows, part.row_gap), shorten(part.columns, part.column_gap);
   part.are_turned = false;
-  const layer_size size(of);
   const float writing = of.column_gap > 1 ? 1.2f * size.planes * size.outputs * size.positions : 0;
   return parts * (time_of(part) + 100) + writing + 3.5f * size.groups * size.outputs * size.weights;
 }

@@ -132,8 +132,7 @@ bool takes_long_steps(const convolution& of) {
          !of.are_panels && !has_volumes(of);
 }
 
-float time_of_long_steps(const convolution& of) {
-  const layer_size size(of);
+float time_of_long_steps(const convolution& of, const layer_size& size) {
   const float terms = size.weights / static_cast<float>(of.column_gap);
   return size.planes * size.outputs * size.positions * (0.03f * terms + 0.2f) + 300;
 }

@@ -257,8 +257,7 @@ class panel_convolution : bands {
 
 bool takes_any(const convolution&) { return true; }
 
-float time_of_many_outputs(const convolution& of) {
-  const layer_size size(of);
+float time_of_many_outputs(const convolution& of, const layer_size& size) {
   const auto span = [](const window_axis& axis, int64_t gap) {
     return static_cast<float>(input_span(axis, static_cast<size_t>(axis.out), gap));
   };

@@ -20,11 +20,11 @@ bool takes_most_rows(const convolution& of) {
          !of.are_turned && !has_volumes(of);
 }
 
-float time_of_most_rows(const convolution& of) {
+float time_of_most_rows(const convolution& of, const layer_size& size) {
   size_t again = 0;
   place_order(of).for_each_box([&](size_t outputs, size_t rows, size_t columns) { again += outputs * rows * columns; });
-  const auto all = static_cast<float>(of.outputs) * static_cast<float>(of.rows.out * of.columns.out);
-  return time_of(in_order(of, term_order::row_channel_column)) * (1 + static_cast<float>(again) / all);
+  return time_of(in_order(of, term_order::row_channel_column)) *
+         (1 + static_cast<float>(again) / (size.outputs * size.positions));
 }
 
 void compute_most_rows(const convolution& of) {

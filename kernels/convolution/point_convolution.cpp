@@ -211,8 +211,7 @@ class point_convolution : bands {
   const bool reads_in_place_, has_positions_in_lanes_;
 };
 
-float time_of_points(const convolution& of) {
-  const layer_size size(of);
+float time_of_points(const convolution& of, const layer_size& size) {
   const float across = std::ceil(size.positions / panel_width),
               positions_in_lanes = across * panel_width * size.outputs,
               outputs_in_lanes = size.positions * size.panels * panel_width * (1 + 16 / size.inputs);

@@ -19,8 +19,7 @@ bool takes_single_windows(const convolution& of) {
          !of.are_panels && !of.are_turned && !has_gaps(of) && !has_volumes(of);
 }
 
-float time_of_single_windows(const convolution& of) {
-  const layer_size size(of);
+float time_of_single_windows(const convolution&, const layer_size& size) {
   return size.planes * size.outputs * (size.weights + 5) + 100;
 }
 

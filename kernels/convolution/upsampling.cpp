@@ -157,8 +157,7 @@ bool takes_upsampling(const convolution& of) {
          meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !of.are_panels && !has_volumes(of);
 }
 
-float time_of_upsampling(const convolution& of) {
-  const layer_size size(of);
+float time_of_upsampling(const convolution& of, const layer_size& size) {
   return 0.05f * size.planes * size.positions * (size.weights / static_cast<float>(2 * of.row_gap) + 4) + 300;
 }
 
