@@ -10,58 +10,29 @@
 #include "frontend/value_type.h"
 
 #include <concepts>
+#include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
 namespace velt::graph_compiler {
 
 // Carries one operation from the model to the block. Owns it, and its outputs, until `finish`.
-template <std::derived_from<Operation> Op> class Reading {
+class AnyReading {
  public:
   ParserSubgraphContext& context;
   const QEF::IROperation& source;
   const ParseContext& names;
-  std::unique_ptr<Op> op;
-
-  // An op class that tells its operators apart takes the canonical name.
-  Reading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names)
-      : context(context), source(source), names(names) {
-    if constexpr (std::constructible_from<Op, std::string>)
-      op = std::make_unique<Op>(names.canonical_operator_name(source));
-    else op = std::make_unique<Op>();
-    read_operation_common(*op, source, names);
-  }
-
-  Op* operator->() const { return op.get(); }
 
   [[noreturn]] void fail(const std::string& text, uint32_t level = MessageLevel::error) const {
     throw ReadFailure{level, text};
   }
 
   // --- Tensors ---
-  Tensor& input(std::string_view name, std::string_view parameter, size_t index = 0, std::string message = {}) {
-    Tensor* tensor = read_tensor_argument(context, source, parameter, index);
-    if (!tensor) fail(message.empty() ? "Failed to parse " + std::string(parameter) + " argument" : message);
-    op->set_input(name, tensor);
-    return *tensor;
-  }
-  Tensor& output(std::string_view name, size_t index = 0) {
-    if (index >= source.GetOutputs().size()) fail("the operation has too few results");
-    const QEF::IRNamedValueType& result = source.GetOutputs()[index];
-    auto tensor = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
-    if (!tensor) throw ReadFailure{0, {}};
-    op->set_output(name, tensor.get());
-    outputs_.push_back(std::move(tensor));
-    return *outputs_.back();
-  }
-
+  Tensor& input(std::string_view name, std::string_view parameter, size_t index = 0, const std::string& message = {});
+  Tensor& output(std::string_view name, size_t index = 0);
   // The same, added to the block at once: for operations whose nested blocks write it.
-  Tensor* output_now(std::string_view name, size_t index) {
-    output(name, index);
-    Tensor* tensor = context.add_tensor(std::move(outputs_.back()));
-    outputs_.pop_back();
-    return tensor;
-  }
+  Tensor* output_now(std::string_view name, size_t index);
 
   // --- Constants ---
   const QEF::IRValue* value(std::string_view parameter, size_t index = 0) const {
@@ -78,57 +49,46 @@ template <std::derived_from<Operation> Op> class Reading {
     else return static_cast<T>(scalar_to_int32(*given));
   }
   // A list of whole numbers or truth values; empty when it is not given or known only at run time.
-  std::vector<int64_t> ints(std::string_view parameter) const {
-    std::vector<int64_t> result;
-    if (const QEF::IRValue* given = value(parameter))
-      (void)(append<int32_t>(*given, result) || append<int8_t>(*given, result) || append<int16_t>(*given, result) ||
-             append<uint32_t>(*given, result) || append<int64_t>(*given, result) || append<bool>(*given, result));
-    return result;
-  }
+  std::vector<int64_t> ints(std::string_view parameter) const;
   // An axis counted from the front, whichever way it was written.
-  int64_t axis(std::string_view parameter, size_t rank, int64_t absent) const {
-    const int64_t axis = constant<int32_t>(parameter, static_cast<int32_t>(absent));
-    return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
-  }
+  int64_t axis(std::string_view parameter, size_t rank, int64_t absent) const;
   // A scalar parameter that the op keeps as a number. Weights written apart from the graph want it as an input too.
-  float weight_scalar(std::string_view parameter, float absent) {
-    const float number = constant<float>(parameter, absent);
-    bind_weight_scalar(parameter, number);
-    return number;
-  }
-  void bind_weight_scalar(std::string_view parameter, float number) {
-    if (context.weights_inline()) return;
-    auto tensor = TensorConstant::make_fp32(anonymous_argument_name(source, parameter), std::span(&number, 1));
-    op->set_input(parameter, context.add_tensor(std::move(tensor)));
-  }
+  float weight_scalar(std::string_view parameter, float absent);
+  void bind_weight_scalar(std::string_view parameter, float number);
 
   // Hands the outputs, then the operation, to the block.
-  int finish() {
-    for (std::unique_ptr<Tensor>& tensor : outputs_) context.add_tensor(std::move(tensor));
-    context.subgraph().add_operation(std::move(op));
-    return 0;
-  }
+  int finish();
+
+ protected:
+  AnyReading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+             std::unique_ptr<Operation> operation);
+
+  std::unique_ptr<Operation> operation_;
 
  private:
-  template <class T> static bool append(const QEF::IRValue& value, std::vector<int64_t>& result) {
-    const auto view = value.AsTensor().template TryGetDataView<T>();
-    if (view) result.insert(result.end(), view->begin(), view->end());
-    return view.has_value();
-  }
-
   std::vector<std::unique_ptr<Tensor>> outputs_;
 };
 
-// Runs a reading; a failure is reported at the operation's place and answered with -1.
-template <class F> int attempt(ParserSubgraphContext& context, const QEF::IROperation& source, F&& f) {
-  try {
-    return f();
-  } catch (const ReadFailure& failure) {
-    if (failure.level)
-      context.report_message(failure.level, source.GetLocation().ToString(), failure.text, qef_op_id(source));
-    return -1;
+template <std::derived_from<Operation> Op> class Reading : public AnyReading {
+ public:
+  Op* const op;
+
+  Reading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names)
+      : AnyReading(context, source, names, make(source, names)), op(static_cast<Op*>(operation_.get())) {}
+
+  Op* operator->() const { return op; }
+
+ private:
+  // An op class that tells its operators apart takes the canonical name.
+  static std::unique_ptr<Op> make(const QEF::IROperation& source, const ParseContext& names) {
+    if constexpr (std::constructible_from<Op, std::string>)
+      return std::make_unique<Op>(names.canonical_operator_name(source));
+    else return std::make_unique<Op>();
   }
-}
+};
+
+// Runs a reading; a failure is reported at the operation's place and answered with -1.
+int attempt(ParserSubgraphContext& context, const QEF::IROperation& source, const std::function<int()>& read);
 
 template <class Op, class... Steps> OpReader reads(Steps... steps) {
   return [=](ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
@@ -143,10 +103,10 @@ template <class Op, class... Steps> OpReader reads(Steps... steps) {
 // --- Steps ----------------------------------------------------------------------------------------------
 
 inline auto in(const char* name, const char* parameter) {
-  return [=](auto& reading) { reading.input(name, parameter); };
+  return [=](AnyReading& reading) { reading.input(name, parameter); };
 }
 inline auto out(const char* name = "output", size_t index = 0) {
-  return [=](auto& reading) { reading.output(name, index); };
+  return [=](AnyReading& reading) { reading.output(name, index); };
 }
 // A constant into a field of the op; `absent` when it is not given.
 template <class Class, class T> auto number(T Class::*field, const char* parameter, T absent = {}) {

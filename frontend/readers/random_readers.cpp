@@ -19,7 +19,7 @@ template <class... Member> OpReader reads_distribution(std::pair<const char*, Me
   return reads<random>([=](Reading<random>& reading) {
     if (!reading.value("shape")) reading.input("shape", "shape");
     const auto read = [&](const char* name, float random::* member) {
-      reading.op.get()->*member = reading.weight_scalar(name, reading.op.get()->*member);
+      reading.op->*member = reading.weight_scalar(name, reading.op->*member);
     };
     (read(parameters.first, parameters.second), ...);
     read_seed(reading);

@@ -58,7 +58,7 @@ int parse_write_state(ParserSubgraphContext& context, const QEF::IROperation& so
         reading.fail("write_state is not supported inside of cond and while_loop", MessageLevel::unsupported);
       reading->set_output("output", before.add_version());
       const std::vector<Operation*> readers = block.users_of(&before).snapshot();
-      Operation* write = reading.op.get();
+      Operation* write = reading.op;
       const int result = reading.finish();
       write->add_order_after(&before);
       for (const Operation* reader : readers)

@@ -1,0 +1,83 @@
+#include "frontend/reading.h"
+
+namespace velt::graph_compiler {
+
+AnyReading::AnyReading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+                       std::unique_ptr<Operation> operation)
+    : context(context), source(source), names(names), operation_(std::move(operation)) {
+  read_operation_common(*operation_, source, names);
+}
+
+Tensor& AnyReading::input(std::string_view name, std::string_view parameter, size_t index, const std::string& message) {
+  Tensor* tensor = read_tensor_argument(context, source, parameter, index);
+  if (!tensor) fail(message.empty() ? "Failed to parse " + std::string(parameter) + " argument" : message);
+  operation_->set_input(name, tensor);
+  return *tensor;
+}
+
+Tensor& AnyReading::output(std::string_view name, size_t index) {
+  if (index >= source.GetOutputs().size()) fail("the operation has too few results");
+  const QEF::IRNamedValueType& result = source.GetOutputs()[index];
+  auto tensor = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
+  if (!tensor) throw ReadFailure{0, {}};
+  operation_->set_output(name, tensor.get());
+  outputs_.push_back(std::move(tensor));
+  return *outputs_.back();
+}
+
+Tensor* AnyReading::output_now(std::string_view name, size_t index) {
+  output(name, index);
+  Tensor* tensor = context.add_tensor(std::move(outputs_.back()));
+  outputs_.pop_back();
+  return tensor;
+}
+
+template <class T> static bool append_numbers(const QEF::IRValue& value, std::vector<int64_t>& result) {
+  const auto view = value.AsTensor().template TryGetDataView<T>();
+  if (view) result.insert(result.end(), view->begin(), view->end());
+  return view.has_value();
+}
+
+std::vector<int64_t> AnyReading::ints(std::string_view parameter) const {
+  std::vector<int64_t> result;
+  if (const QEF::IRValue* given = value(parameter))
+    (void)(append_numbers<int32_t>(*given, result) || append_numbers<int8_t>(*given, result) ||
+           append_numbers<int16_t>(*given, result) || append_numbers<uint32_t>(*given, result) ||
+           append_numbers<int64_t>(*given, result) || append_numbers<bool>(*given, result));
+  return result;
+}
+
+int64_t AnyReading::axis(std::string_view parameter, size_t rank, int64_t absent) const {
+  const int64_t axis = constant<int32_t>(parameter, static_cast<int32_t>(absent));
+  return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
+}
+
+float AnyReading::weight_scalar(std::string_view parameter, float absent) {
+  const float number = constant<float>(parameter, absent);
+  bind_weight_scalar(parameter, number);
+  return number;
+}
+
+void AnyReading::bind_weight_scalar(std::string_view parameter, float number) {
+  if (context.weights_inline()) return;
+  auto tensor = TensorConstant::make_fp32(anonymous_argument_name(source, parameter), std::span(&number, 1));
+  operation_->set_input(parameter, context.add_tensor(std::move(tensor)));
+}
+
+int AnyReading::finish() {
+  for (std::unique_ptr<Tensor>& tensor : outputs_) context.add_tensor(std::move(tensor));
+  context.subgraph().add_operation(std::move(operation_));
+  return 0;
+}
+
+int attempt(ParserSubgraphContext& context, const QEF::IROperation& source, const std::function<int()>& read) {
+  try {
+    return read();
+  } catch (const ReadFailure& failure) {
+    if (failure.level)
+      context.report_message(failure.level, source.GetLocation().ToString(), failure.text, qef_op_id(source));
+    return -1;
+  }
+}
+
+}  // namespace velt::graph_compiler
