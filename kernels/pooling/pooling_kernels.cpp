@@ -213,7 +213,7 @@ template <class Pool, int K, int S, class In, bool may_end>
         if (Pool::squares) joined = sqrt(joined);
         else if (Pool::adds) joined = joined * row_factor;
         const int64_t n = may_end ? width : pool_block;
-        if (narrows) store_first<f16>(reinterpret_cast<half*>(out) + column, joined, n);
+        if (narrows) [[likely]] store_first<f16>(reinterpret_cast<half*>(out) + column, joined, n);
         else store_first<f32>(reinterpret_cast<float*>(out) + column, joined, n);
       }
     }
