@@ -5,10 +5,18 @@
 namespace velt {
 namespace {
 
-std::vector<pixel_chain> kept_chains(gradient_order order) {
+// Chains that add up to the gradient of a weight. `is_more`: the first tile has the sum of the images before, to which
+// the result is added.
+std::vector<pixel_chain> joined_chains(gradient_order order, bool is_more) {
   std::vector<pixel_chain> chains(chains_of(order));
-  for (size_t i = 0; i < chains.size(); ++i)
-    chains[i].start = static_cast<int16_t>(i), chains[i].place = static_cast<uint16_t>(i);
+  size_t top = is_more;
+  for (size_t i = 0; i < chains.size(); ++i) {
+    const bool goes_on = order == gradient_order::large && i == corner;
+    const auto place = static_cast<uint16_t>(top - goes_on),
+               joined = static_cast<uint16_t>(joined_with(order, i) + (is_more && i + 1 == chains.size()));
+    chains[i] = {0, 0, 0, 0, goes_on ? static_cast<int16_t>(place) : no_tile, place, joined};
+    top = place + 1u - joined;
+  }
   return chains;
 }
 
@@ -46,24 +54,20 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
   const auto covered = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis));
   const bool are_all_inside = length(inputs.rows) == covered;
   const std::array place = {length(outputs.images), are_all_inside ? outputs.rows.begin % 8 : outputs.rows.begin,
-                            length(outputs.rows), outputs.columns.begin, outputs.columns.end, strip.pass,
-                            size_t{strip.is_first}, size_t{strip.begins_chains}, size_t{strip.ends_chains}};
+                            length(outputs.rows), length(inputs.rows), outputs.columns.begin, outputs.columns.end,
+                            strip.pass, size_t{strip.is_first}, size_t{strip.begins_chains}, size_t{strip.ends_chains}};
   if (!ends_.empty() && place == place_) return;
   place_ = place;
   const std::array steps = {length(outputs.images), outputs.image_step(), outputs.row_step(), inputs.image_step(),
                             inputs.row_step()};
   if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
   chains_.clear(), ends_.clear();
-  std::vector<pixel_chain> all =
-      strip.ends_chains ? joined_chains(order, false, !strip.is_first) : kept_chains(order);
-  // Sums of an image that is cut wait behind those that are joined. Only the last strip has chains from the corner on.
-  if (goes_by_image(order) && !(strip.begins_chains && strip.ends_chains)) {
-    if (!strip.ends_chains) all.resize(corner);
-    for (size_t i = 0; i < corner; ++i) {
-      const auto kept = static_cast<int16_t>(most_waiting + i);
-      if (!strip.ends_chains) all[i].place = static_cast<uint16_t>(kept);
-      all[i].start = strip.begins_chains ? no_tile : kept;
-    }
+  std::vector<pixel_chain> all = joined_chains(order, !strip.is_first);
+  // Sums that wait for the next strip stand behind that of the images before. Joined ones take places already read.
+  if (!strip.ends_chains) all.resize(kept_chains(order));
+  for (size_t i = 0; i < kept_chains(order); ++i) {
+    if (!strip.begins_chains) all[i].start = static_cast<int16_t>(1 + i);
+    if (!strip.ends_chains) all[i].place = static_cast<uint16_t>(1 + i), all[i].joined = 0;
   }
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     list_tap(all, order, in_fours, tap, strip);
@@ -95,7 +99,7 @@ void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order o
       const pattern& shared = pattern_of(order, grids, strip);
       chain.wide = first.wide, chain.one = first.one, chain.first = shared.first, chain.count = shared.count;
     }
-    if (!grids.empty() || strip.ends_chains || (goes_by_image(order) && strip.begins_chains)) chains_.push_back(chain);
+    if (!grids.empty() || strip.begins_chains || strip.ends_chains) chains_.push_back(chain);
   }
 }
 
@@ -140,24 +144,6 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
   const term step = order == gradient_order::large ? row_step : term{};
   for (size_t i = 0; i < pixels_read_ahead; ++i) *next++ = plus(terms_[first + std::min(i, count - 1)], step);
   return patterns_.back();
-}
-
-std::vector<pixel_chain> joined_chains(gradient_order order, bool were_kept, bool is_more) {
-  std::vector<pixel_chain> chains = kept_chains(order);
-  uint16_t top = is_more;
-  for (size_t i = 0; i < chains.size(); ++i) {
-    pixel_chain& chain = chains[i];
-    if (order == gradient_order::large && i == corner) {
-      chain.place = static_cast<uint16_t>(top - 1);
-      chain.start = static_cast<int16_t>(top - 1);
-      continue;
-    }
-    if (!were_kept) chain.start = no_tile;
-    chain.place = top;
-    chain.joined = static_cast<uint16_t>(joined_with(order, i) + (is_more && i + 1 == chains.size()));
-    top = static_cast<uint16_t>(top + 1 - chain.joined);
-  }
-  return chains;
 }
 
 }  // namespace velt

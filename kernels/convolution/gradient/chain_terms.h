@@ -40,16 +40,12 @@ class chain_terms {
   const convolution_shape& shape_;
   const bool is_point_;
   const pixel_widths widths_;
-  std::array<size_t, 9> place_ = {};     // of the strip whose chains are listed
+  std::array<size_t, 10> place_ = {};     // of the strip whose chains are listed
   std::array<size_t, 5> steps_ = {};     // from pixel to pixel; as long as they are the same,
   std::vector<term> terms_;              // chains whose pixels lie alike share their terms
   std::vector<pattern> patterns_;
   std::vector<pixel_chain> chains_;
   std::vector<size_t> ends_;             // of the chains of each tap
 };
-
-// Chains that add up to the gradient of a weight. `were_kept`: they have no pixels, since their sums stand in tiles.
-// `is_more`: the result is added to the first tile, which has the sum of the images before.
-std::vector<pixel_chain> joined_chains(gradient_order order, bool were_kept, bool is_more = false);
 
 }  // namespace velt

@@ -26,10 +26,9 @@ struct gradient_pieces {
 };
 gradient_pieces cut_gradient(const convolution_shape& shape);
 
-// Sums of a weight that wait for the next pixels: of the images before; or of each chain, with room to join them image
-// by image.
+// Sums of a weight that wait for the next pixels: of the images before, and of each chain that goes on.
 constexpr size_t kept_sums(gradient_order order, bool are_joined) {
-  return are_joined ? 1 : goes_by_image(order) ? corner + most_waiting : chains_of(order);
+  return are_joined ? 1 : 1 + kept_chains(order);
 }
 
 }  // namespace velt

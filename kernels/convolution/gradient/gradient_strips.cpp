@@ -60,9 +60,9 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
                       .inputs = {outputs.images, inputs_under(shape.rows, outputs.rows),
                                  inputs_under(shape.columns, outputs.columns), outputs.images_inside},
                       .pass = pass,
-                      .is_first = outputs.images.begin == images.begin,
-                      .begins_chains = outputs.rows.begin == 0,
-                      .ends_chains = goes_by_image(order) ? outputs.rows.end == rows.end : is_whole});
+                      .is_first = !goes_by_image(order) || outputs.images.begin == images.begin,
+                      .begins_chains = goes_by_image(order) ? outputs.rows.begin == 0 : strips.empty(),
+                      .ends_chains = goes_by_image(order) && outputs.rows.end == rows.end});
   };
   if (goes_by_image(order)) {
     // Eight chains take the rows in turn: strips of whole turns have the same ones.
@@ -88,10 +88,11 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
   } else {
     for (size_t pass = 0; pass < passes_of(order); ++pass) {
       const range seen = columns_seen(shape.columns, pass);
-      if (seen.begin < seen.end)
+      if (pass == 0 || seen.begin < seen.end)
         cut(rows, length(images) * length(seen), [&](range some) { add({images, some, seen, true}, pass); });
     }
   }
+  strips.back().ends_chains = true;
   return strips;
 }
 

@@ -25,7 +25,7 @@ template <class F> void for_each_part(range all, size_t each, F&& f) {
 struct pixel_strip {
   pixel_area outputs, inputs;            // some outputs, and the elements under their windows
   size_t pass;                           // of the order: see passes_of
-  bool is_first;                         // no image was summed before
+  bool is_first;                         // no chains ended before
   bool begins_chains, ends_chains;       // where they don't end, their sums wait for the next strip
 };
 

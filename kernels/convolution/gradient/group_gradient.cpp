@@ -5,12 +5,12 @@
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
-#include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/pixel_kernels.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace velt {
 namespace {
@@ -24,6 +24,10 @@ channel_planes across_groups(channel_planes planes, size_t channel, size_t chann
   planes.plane *= channels;
   return planes;
 }
+
+// Four neighbouring groups.
+using group_lanes = float __attribute__((vector_size(16)));
+group_lanes load(const float* from) { return group_lanes{from[0], from[1], from[2], from[3]}; }
 
 // Some columns of the windows of output channels. They are numbered from one input channel to the next.
 class group_sums {
@@ -67,13 +71,12 @@ class group_sums {
             add_rows(strip, to, {y, end});
           }
       }
-      if (!goes_by_image(part_.order) || !strip.ends_chains) continue;
+      if (!strip.ends_chains) continue;
       for (const output_sums& to : outputs_) {
-        join_image(strip, to);
+        join(strip, to);
         if (&strip != &strips_.back()) std::fill(to.sums, to.totals, 0.0f);
       }
     }
-    if (!goes_by_image(part_.order)) join();
   }
 
   void write(float* result) const {
@@ -110,8 +113,7 @@ class group_sums {
            (input_of(column) - inputs_.begin) * images_[0].size();
   }
 
-  // The part that a column adds to, of so many that a place of the window meets; `across_parts` in another pass. Sums
-  // over all images have the parts in the order of their chains.
+  // The part that a column adds to, of so many that a place of the window meets; `across_parts` in another pass.
   size_t part_across(size_t x, size_t columns, size_t pass) const {
     const size_t eights = columns / 8 * 8, fours = columns / 4 * 4;
     switch (part_.order) {
@@ -119,8 +121,8 @@ class group_sums {
       case gradient_order::one_by_one: return rest;
       case gradient_order::blocks:
         if ((x >= eights && x < fours) != (pass == 1)) return across_parts;
-        return x < fours ? by_fours[x % 8] : rest + x - fours;
-      default: return x < (part_.in_fours ? eights : fours) ? by_fours[x % 8] : rest;
+        return x < fours ? x % 8 : rest + x - fours;
+      default: return x < (part_.in_fours ? eights : fours) ? x % 8 : rest;
     }
   }
 
@@ -221,39 +223,33 @@ class group_sums {
     }
   }
 
-  void join() const {
-    const std::vector<pixel_chain> chains = joined_chains(part_.order, true);
-    for (const output_sums& to : outputs_)
-      for (size_t column = 0; column < columns_; ++column) {
-        float* const sums = to.sums + tile_at(column, 0, 0) * tile_;
-        kernels_.add({nullptr, nullptr, window_, nullptr, chains.data(), chains.size(), sums});
-        std::copy_n(sums, tile_, to.totals + column * tile_);
-      }
-  }
-
-  // Adds the sums of each weight to those of the images before.
-  void join_image(const pixel_strip& strip, const output_sums& to) {
-    for (size_t place = 0; place < window_; ++place) {
-      const range rows = rows_met_[place];
-      for (size_t column = 0; column < columns_; ++column) {
-        const auto sums_of = [&](size_t chain) {
-          const block_place at = place_of(part_.order, chain);
-          const size_t down = at.row == rest ? down_ - 1 : (at.row + rows.begin) % 8;
-          return to.sums + tile_at(column, at.column, down) * tile_ + place * panel_width;
-        };
-        const auto add_corner = [&](float* sums) {
-          const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
-          for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
-            for (size_t x = met.begin + length(met) / 8 * 8; x < met.end; ++x) {
-              const float *const deltas = deltas_at(strip, to, y) + (x - strip.outputs.columns.begin) * panel_width,
-                          *const images = images_at(strip, y, place) + image_at(strip, x, column);
-              for (size_t lane = 0; lane < panel_width; ++lane) sums[lane] += deltas[lane] * images[lane];
-            }
-        };
-        join_sums<panel_width>(part_.order, !strip.is_first, to.totals + (column * window_ + place) * panel_width,
-                               sums_of, add_corner);
-      }
-    }
+  // Adds up the sums of each weight, and adds those of the images before.
+  void join(const pixel_strip& strip, const output_sums& to) const {
+    for (size_t place = 0; place < window_; ++place)
+      for (size_t column = 0; column < columns_; ++column)
+        for (size_t lane = 0; lane < panel_width; lane += 4) {
+          const range rows = rows_met_[place];
+          const float* const sums = to.sums + tile_at(column, 0, 0) * tile_ + place * panel_width + lane;
+          const size_t next_across = down_ * tile_, last_down = next_across - tile_;
+          const auto with_corner = [&](group_lanes sum) {
+            const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
+            for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
+              for (size_t x = met.begin + length(met) / 8 * 8; x < met.end; ++x)
+                sum += load(deltas_at(strip, to, y) + (x - strip.outputs.columns.begin) * panel_width + lane) *
+                       load(images_at(strip, y, place) + image_at(strip, x, column) + lane);
+            return sum;
+          };
+          const auto sum_of = [&](size_t across) { return load(sums + across * next_across + last_down); };
+          const auto sum_of_turns = [&](size_t across) {
+            return sum_in_pairs([&](size_t row) {
+              return load(sums + across * next_across + (row + rows.begin) % 8 * tile_);
+            });
+          };
+          group_lanes sum = join_sums(part_.order, sum_of, sum_of_turns, with_corner);
+          float* const total = to.totals + (column * window_ + place) * panel_width + lane;
+          if (!strip.is_first) sum += load(total);
+          std::memcpy(total, &sum, sizeof(sum));
+        }
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);

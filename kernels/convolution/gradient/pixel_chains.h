@@ -64,6 +64,7 @@ pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t col
 pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, bool in_fours);
 
 inline constexpr size_t corner = 72;                   // of `large`: this chain begins with the sum of those before it
+constexpr size_t kept_chains(gradient_order order) { return std::min(chains_of(order), corner); }   // strip to strip
 inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with that of earlier images
 
 // Sums are added in the order of their chains' numbers: to that of a chain, so many are added that were left before it,
@@ -81,39 +82,24 @@ constexpr size_t joined_with(gradient_order order, size_t chain) {
   }
 }
 
-// Adds up all chains, for `Lanes` weights side by side: those of a chain stand where `sums_of(chain)` says. `is_more`:
-// `result` holds the sum of the images before. `add_corner(sums)` adds the pixels of the chain `corner`.
-template <size_t Lanes, class F, class G>
-void join_sums(gradient_order order, bool is_more, float* result, F&& sums_of, G&& add_corner) {
-  float waiting[most_waiting][Lanes];
-  size_t count = 0;
-  const auto add = [](float* to, const float* sums) {
-    for (size_t lane = 0; lane < Lanes; ++lane) to[lane] += sums[lane];
-  };
-  if (is_more) std::copy_n(result, Lanes, waiting[count++]);
-  for (size_t chain = 0, chains = chains_of(order); chain < chains; ++chain) {
-    if (order == gradient_order::large && chain == corner) {
-      add_corner(waiting[count - 1]);
-      continue;
-    }
-    size_t joined = joined_with(order, chain) + (is_more && chain + 1 == chains);
-    if (joined == 0) std::copy_n(sums_of(chain), Lanes, waiting[count++]);
-    else add(waiting[count - 1], sums_of(chain));
-    for (; joined > 1; --joined, --count) add(waiting[count - 2], waiting[count - 1]);
-  }
-  std::copy_n(waiting[0], Lanes, result);
-}
-
-// Where orders deal rows or columns out to eight chains in turn, this is the chain's turn. 8: it has those that are
-// left over, or all. `blocks` has a chain for each of the last columns, which are 8, 9 and 10.
-struct block_place { size_t row, column; };
 // Which of eight neighbouring columns each chain takes: these are added by fours, then by twos.
 inline constexpr size_t by_fours[] = {0, 4, 2, 6, 1, 5, 3, 7};
-constexpr block_place place_of(gradient_order order, size_t chain) {
-  if (order == gradient_order::one_by_one) return {8, 8};
-  if (order != gradient_order::large) return {8, chain < 8 ? by_fours[chain] : chain};
-  if (chain <= corner) return chain < 64 ? block_place{chain % 8, by_fours[chain / 8]} : block_place{chain - 64, 8};
-  return {8, by_fours[chain - corner - 1]};
+
+// Adds what f(i) answers for eight turns.
+template <class F> auto sum_in_pairs(F&& f) {
+  return ((f(0) + f(1)) + (f(2) + f(3))) + ((f(4) + f(5)) + (f(6) + f(7)));
+}
+
+// The same for all chains at once. `sum_of(column)` has the sum of a chain that takes all rows, or those left over, and
+// every eighth column; 8: the last columns, which are 8, 9 and 10 where each has a chain. `sum_of_turns(column)` adds
+// those of eight chains that take the rows in turn, `with_corner(sum)` the pixels of the chain `corner`.
+template <class F, class G, class H>
+auto join_sums(gradient_order order, F&& sum_of, G&& sum_of_turns, H&& with_corner) {
+  const auto sum_of_columns = [](auto&& f) { return sum_in_pairs([&](size_t i) { return f(by_fours[i]); }); };
+  if (order == gradient_order::one_by_one) return sum_of(8);
+  const auto sum = sum_of_columns(sum_of);
+  if (order == gradient_order::large) return with_corner(sum_of_columns(sum_of_turns) + sum_of_turns(8)) + sum;
+  return sum + (order == gradient_order::blocks ? sum_of(8) + (sum_of(9) + sum_of(10)) : sum_of(8));
 }
 
 // Which order the weights between some output and some input channels have.

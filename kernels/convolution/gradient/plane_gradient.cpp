@@ -170,12 +170,26 @@ class tap_sums {
       for (size_t output = 0; output < outputs_; ++output) {
         const float* const sums = t.first.sums + output * 8;
         float* const to = t.result + output * of_.shape.inputs * of_.shape.taps();
-        const auto sum_of = [&](size_t chain) {
-          const size_t column = place_of(part_.order, chain).column;
-          return column < 8 ? sums + column : sums + (column - 7) * size_;
+        const auto sum_of = [&](size_t column) {
+          if (of_.is_large) return sums[last_rows * size_ + column];
+          return column < 8 ? sums[column] : sums[(column - 7) * size_];
         };
-        if (of_.is_large) *to = joined_turns(t, output, sums) + (is_more ? *to : 0.0f);
-        else join_sums<1>(part_.order, is_more, to, sum_of, [](float*) {});
+        float in_turn[9];                              // made for eight columns at once
+        if (of_.is_large) {
+          for (size_t i = 0; i < 8; ++i)
+            in_turn[i] = sum_in_pairs([&](size_t row) { return sums[(t.rows.begin + row) % turns * size_ + i]; });
+          in_turn[8] = sum_in_pairs([&](size_t row) { return sums[last_columns * size_ + row]; });
+        }
+        const auto with_corner = [&](float sum) {
+          for (size_t row = t.rows_in_turn(); row < length(t.rows); ++row)
+            for (size_t column = t.eights(); column < length(t.columns); ++column) {
+              const plane_pair at = pair_at(t, row, column, 0);
+              sum += at.deltas[output * of_.next_plane.deltas] * *at.image;
+            }
+          return sum;
+        };
+        const auto sum_of_turns = [&](size_t column) { return in_turn[column]; };
+        *to = join_sums(part_.order, sum_of, sum_of_turns, with_corner) + (is_more ? *to : 0.0f);
       }
   }
 
@@ -194,27 +208,6 @@ class tap_sums {
     plane_pair at;
     size_t rows, columns, images;
   };
-
-  // As `joined_with` has it, but for eight columns at once.
-  float joined_turns(const tap& t, size_t output, const float* sums) const {
-    const auto in_pairs = [](const float* s, const size_t (&i)[8]) {
-      return ((s[i[0]] + s[i[1]]) + (s[i[2]] + s[i[3]])) + ((s[i[4]] + s[i[5]]) + (s[i[6]] + s[i[7]]));
-    };
-    constexpr size_t in_order[] = {0, 1, 2, 3, 4, 5, 6, 7};
-    float columns[8];
-    for (size_t i = 0; i < 8; ++i) {
-      float rows[8];
-      for (size_t row = 0; row < 8; ++row) rows[row] = sums[(t.rows.begin + row) % turns * size_ + i];
-      columns[i] = in_pairs(rows, in_order);
-    }
-    float sum = in_pairs(columns, by_fours) + in_pairs(sums + last_columns * size_, in_order);
-    for (size_t row = t.rows_in_turn(); row < length(t.rows); ++row)
-      for (size_t column = t.eights(); column < length(t.columns); ++column) {
-        const plane_pair at = pair_at(t, row, column, 0);
-        sum += at.deltas[output * of_.next_plane.deltas] * *at.image;
-      }
-    return sum + in_pairs(sums + last_rows * size_, by_fours);
-  }
 
   void clear(size_t block, size_t count) const {
     for (const tap& t : taps_) std::fill_n(t.first.sums + block * size_, count * size_, 0.0f);

@@ -52,7 +52,6 @@ class weight_sums {
     sums_ = memory_.get();
     of_strip_ = sums_ + sums;
     wide_.use(of_strip_ + waiting), narrow_.use(of_strip_ + waiting + wide_.size());
-    if (!are_joined_) std::fill_n(sums_, sums, 0.0f);
   }
 
   void add_up() {
@@ -66,7 +65,6 @@ class weight_sums {
       chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
       add_strip(chains, strip.is_first);
     }
-    if (!are_joined_ && !goes_by_image(piece_.order)) join();
   }
 
   // Into the weights of the group.
@@ -109,13 +107,6 @@ class weight_sums {
       if (are_joined_ && !is_first) std::copy_n(sums, next.columns * panel_width, of_strip_);
       kernels_.add(next);
       if (are_joined_) std::copy_n(of_strip_, next.columns * panel_width, sums);
-    });
-  }
-
-  void join() const {
-    const std::vector<pixel_chain> chains = joined_chains(piece_.order, true);
-    for_each_tile([&](size_t, size_t n, size_t, float* sums) {
-      kernels_.add({nullptr, nullptr, length(narrow_.channels(n)), nullptr, chains.data(), chains.size(), sums});
     });
   }
 

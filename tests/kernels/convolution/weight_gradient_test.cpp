@@ -238,6 +238,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (const int64_t step : {1, 2})
     check({5, 1, 11, 7, axis(30 * static_cast<size_t>(step), 3, step, 1, 1),
            axis(39 * static_cast<size_t>(step), 3, step, 1, 1), 3});
+  // The same for last columns, in strips of eight rows.
+  check({40, 1, 7, 4, axis(24, 3, 1, 1, 1), axis(29, 3, 1, 1, 1), 1});
   // Images that are cut into strips, with few and many channels, with small groups, and with one channel to each.
   for (const auto& [groups, inputs, outputs] :
        {std::array<size_t, 3>{1, 2, 9}, {1, 3, 37}, {1, 14, 13}, {9, 2, 2}, {35, 1, 1}})
