@@ -20,21 +20,6 @@ std::vector<pixel_chain> joined_chains(gradient_order order, bool is_more) {
   return chains;
 }
 
-// What lies in `count` rows from the first one on, counted from there.
-pixel_grids some_rows(const pixel_grids& all, size_t first, size_t count) {
-  pixel_grids some;
-  for (pixel_grid grid : all) {
-    pixel_line& rows = grid.rows;
-    const size_t passed = rows.first < first ? (first - rows.first + rows.step - 1) / rows.step : 0;
-    if (passed >= rows.count) continue;
-    rows.first += passed * rows.step - first, rows.count -= passed;
-    if (rows.first >= count) continue;
-    rows.count = std::min(rows.count, (count - rows.first - 1) / rows.step + 1);
-    some.push_back(grid);
-  }
-  return some;
-}
-
 template <class F> void for_each_place(const pixel_line& line, F&& f) {
   for (size_t i = 0; i < line.count; ++i) f(line.first + i * line.step);
 }
@@ -46,7 +31,7 @@ term chain_terms::factors_at(size_t output, size_t input) const {
   return widths_.are_outputs_wide ? term{out, in} : term{in, out};
 }
 
-void chain_terms::list(gradient_order order, bool in_fours, range taps, const pixel_strip& strip) {
+void chain_terms::list(const gradient_part& part, range taps, const pixel_strip& strip) {
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
   // Strips that lie like the one before have the same chains: most of a large image, whose rows go to eight of them in
   // turn, and all small images but the first.
@@ -62,42 +47,39 @@ void chain_terms::list(gradient_order order, bool in_fours, range taps, const pi
                             inputs.row_step()};
   if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
   chains_.clear(), ends_.clear();
-  std::vector<pixel_chain> all = joined_chains(order, !strip.is_first);
+  std::vector<pixel_chain> all = joined_chains(part.order, !strip.is_first);
   // Sums that wait for the next strip stand behind that of the images before. Joined ones take places already read.
-  if (!strip.ends_chains) all.resize(kept_chains(order));
-  for (size_t i = 0; i < kept_chains(order); ++i) {
+  if (!strip.ends_chains) all.resize(kept_chains(part.order));
+  for (size_t i = 0; i < kept_chains(part.order); ++i) {
     if (!strip.begins_chains) all[i].start = static_cast<int16_t>(1 + i);
     if (!strip.ends_chains) all[i].place = static_cast<uint16_t>(1 + i), all[i].joined = 0;
   }
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
-    list_tap(all, order, in_fours, tap, strip);
+    list_tap(all, part, tap, strip);
     ends_.push_back(chains_.size());
   }
 }
 
-void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order order, bool in_fours, size_t tap,
+void chain_terms::list_tap(const std::vector<pixel_chain>& all, const gradient_part& part, size_t tap,
                            const pixel_strip& strip) {
   const auto window = static_cast<size_t>(shape_.columns.window);
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
   const range met = outputs_meeting(shape_.rows, tap / window),
               columns = outputs_meeting(shape_.columns, tap % window);
-  const size_t row = std::max(met.begin, outputs.rows.begin), end = std::min(met.end, outputs.rows.end),
-               rows = row < end && columns.begin < columns.end ? end - row : 0;
-  const bool is_cut = goes_by_image(order) && rows < length(met);
+  const size_t first = std::max(met.begin, outputs.rows.begin),
+               end = std::max(first, std::min(met.end, outputs.rows.end));
   for (size_t i = 0; i < all.size(); ++i) {
     pixel_chain chain = all[i];
-    pixel_grids grids = is_point_ && !goes_by_image(order)
-                            ? grids_of_points(order, i, rows * length(columns), in_fours)
-                            : grids_of(order, i, is_cut && rows ? length(met) : rows, length(columns), strip.pass);
-    if (is_cut) grids = some_rows(grids, row - met.begin, rows);
+    const pixel_grids grids =
+        grids_of(part, i, length(met), {first - met.begin, end - met.begin}, length(columns), strip.pass);
     if (!grids.empty()) {
-      const size_t image = outputs.images.begin, y = row + grids[0].rows.first,
+      const size_t image = outputs.images.begin, y = met.begin + grids[0].rows.first,
                    x = columns.begin + grids[0].columns.first;
-      const term first = factors_at(
+      const term start = factors_at(
           outputs.pixel(image, y, x),
           inputs.pixel(image, input_at(shape_.rows, y, tap / window), input_at(shape_.columns, x, tap % window)));
-      const pattern& shared = pattern_of(order, grids, strip);
-      chain.wide = first.wide, chain.one = first.one, chain.first = shared.first, chain.count = shared.count;
+      const pattern& shared = pattern_of(part.order, grids, strip);
+      chain.wide = start.wide, chain.one = start.one, chain.first = shared.first, chain.count = shared.count;
     }
     if (!grids.empty() || strip.begins_chains || strip.ends_chains) chains_.push_back(chain);
   }
@@ -109,7 +91,6 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
   const auto known = std::ranges::find_if(patterns_, [&](const pattern& p) { return p.grids == grids; });
   if (known != patterns_.end()) return *known;
 
-  const bool by_rows = walks_rows(order) && !is_point_;
   const size_t first = terms_.size(), images = length(strip.outputs.images);
   size_t count = 0;
   for (const pixel_grid& grid : grids) count += images * grid.rows.count * grid.columns.count;
@@ -127,7 +108,7 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
   const auto add = [&](term at, size_t n, term apart) {
     for (; n > 0; --n, at = plus(at, apart)) *next++ = at;
   };
-  if (by_rows)
+  if (walks_rows(order))
     for (const pixel_grid& grid : grids)
       for_each_place(grid.rows, [&](size_t y) {
         for_each_place(grid.columns,

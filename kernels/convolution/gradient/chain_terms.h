@@ -17,11 +17,10 @@ struct pixel_widths {
 
 class chain_terms {
  public:
-  chain_terms(const convolution_shape& shape, bool is_point, const pixel_widths& widths)
-      : shape_(shape), is_point_(is_point), widths_(widths) {}
+  chain_terms(const convolution_shape& shape, const pixel_widths& widths) : shape_(shape), widths_(widths) {}
 
   // Lists the chains of some taps.
-  void list(gradient_order order, bool in_fours, range taps, const pixel_strip& strip);
+  void list(const gradient_part& part, range taps, const pixel_strip& strip);
 
   // The chains of the tap with this number, without factors and sums.
   pixel_sums of_tap(size_t i) const {
@@ -32,13 +31,11 @@ class chain_terms {
  private:
   struct pattern { pixel_grids grids; uint32_t first, count; };
 
-  void list_tap(const std::vector<pixel_chain>& all, gradient_order order, bool in_fours, size_t tap,
-                const pixel_strip& strip);
+  void list_tap(const std::vector<pixel_chain>& all, const gradient_part& part, size_t tap, const pixel_strip& strip);
   const pattern& pattern_of(gradient_order order, pixel_grids grids, const pixel_strip& strip);
   term factors_at(size_t output, size_t input) const;
 
   const convolution_shape& shape_;
-  const bool is_point_;
   const pixel_widths widths_;
   std::array<size_t, 10> place_ = {};     // of the strip whose chains are listed
   std::array<size_t, 5> steps_ = {};     // from pixel to pixel; as long as they are the same,

@@ -71,7 +71,7 @@ class cutting {
           for (const gradient_part& part : parts_)
             for_each_part(wide_of(part), size.panels * panel_width, [&](range wide) {
               for_each_part(narrow_of(part), size.narrow, [&](range narrow) {
-                pieces.all.push_back({part.order, part.in_fours, group, wide, narrow, taps, images});
+                pieces.all.push_back({part, group, wide, narrow, taps, images});
               });
             });
       });

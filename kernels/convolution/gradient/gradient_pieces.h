@@ -8,10 +8,9 @@
 
 namespace velt {
 
-// The weights between some channels of a group, which have one order.
+// Some weights of a part, in one group.
 struct gradient_piece {
-  gradient_order order;
-  bool in_fours;
+  gradient_part part;
   size_t group;
   range wide, narrow;                    // channels in the lanes, and those of the other side of the layer
   range taps, images;                    // places of the kernel; all images, or a single one

@@ -50,9 +50,9 @@ range outputs_meeting(const window_axis& axis, size_t place) {
   return {below(0), std::max(below(0), below(axis.in))};
 }
 
-std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
-                                   size_t most) {
+std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, size_t most) {
   const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
+  if (!goes_by_image(order)) images = {0, shape.images};
   const bool is_whole = length(images) * shape.out_plane() <= most;
   std::vector<pixel_strip> strips;
   const auto add = [&](const pixel_area& outputs, size_t pass) {
@@ -81,10 +81,8 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
     const size_t each = pieces_of(length(all), std::min(pieces_of(length(all) * pixels, most), length(all)));
     for_each_part(all, each, f);
   };
-  if (is_whole) {
-    add({images, rows, columns, false}, all_passes);
-  } else if (is_point || !walks_rows(order)) {
-    cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, 0); });
+  if (is_whole || !walks_rows(order)) {
+    cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, all_passes); });
   } else {
     for (size_t pass = 0; pass < passes_of(order); ++pass) {
       const range seen = columns_seen(shape.columns, pass);
@@ -98,25 +96,18 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
 
 namespace {
 
-// The same outputs over those elements of the input alone that a window of one element meets.
-window_axis without_gaps(const window_axis& axis) {
-  if (axis.window != 1) return axis;
-  const range met = outputs_meeting(axis, 0);
-  return {static_cast<int64_t>(length(met)), axis.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
-}
-convolution_shape without_gaps(convolution_shape shape) {
-  shape.rows = without_gaps(shape.rows), shape.columns = without_gaps(shape.columns);
-  return shape;
-}
-read_places places_read(const convolution_shape& shape) {
-  const auto first = [](const window_axis& axis) {
-    return axis.window == 1 ? static_cast<int64_t>(outputs_meeting(axis, 0).begin) * axis.step - axis.before : 0;
-  };
-  const auto step = [](const window_axis& axis) { return axis.window == 1 ? axis.step : 1; };
-  const window_axis &rows = shape.rows, &columns = shape.columns;
-  return {static_cast<size_t>(first(rows) * columns.in + first(columns)), static_cast<size_t>(step(rows) * columns.in),
-          static_cast<size_t>(step(columns))};
-}
+// The same outputs over those elements of the input alone that windows of one element meet, and where these lie.
+struct read_axis {
+  window_axis axis;
+  size_t first = 0, step = 1;
+
+  explicit read_axis(const window_axis& given) : axis(given) {
+    if (given.window != 1) return;
+    const range met = outputs_meeting(given, 0);
+    axis = {static_cast<int64_t>(length(met)), given.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
+    first = input_at(given, met.begin, 0), step = static_cast<size_t>(given.step);
+  }
+};
 
 }  // namespace
 
@@ -127,10 +118,18 @@ size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_stri
   return most;
 }
 
-layer_planes::layer_planes(const convolution_shape& given, const float* images_of, const float* deltas_of)
-    : shape(without_gaps(given)), is_point(is_pointwise(given)),
-      images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(), places_read(given)},
-      deltas{deltas_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
-             {0, static_cast<size_t>(given.columns.out), 1}} {}
+layer_planes::layer_planes(const convolution_shape& given, gradient_order order, const float* images_of,
+                           const float* deltas_of)
+    : shape(with_long_rows(given, order)),
+      images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(), {}},
+      deltas{deltas_of, given.groups * given.outputs * given.out_plane(), given.out_plane(), {}} {
+  const read_axis rows(shape.rows), columns(shape.columns);
+  const bool are_images_rows = shape.images != given.images;
+  const size_t in = are_images_rows ? images.image : static_cast<size_t>(shape.columns.in),
+               out = are_images_rows ? deltas.image : static_cast<size_t>(shape.columns.out);
+  images.places = {rows.first * in + columns.first, rows.step * in, columns.step};
+  deltas.places = {0, out, 1};
+  shape.rows = rows.axis, shape.columns = columns.axis;
+}
 
 }  // namespace velt

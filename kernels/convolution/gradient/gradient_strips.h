@@ -30,9 +30,9 @@ struct pixel_strip {
 };
 
 // A strip has some images, or some rows of all images, as the chains of an order go: `most` pixels, or a single image
-// or row if that has more. Images that would outgrow the second cache are cut between rows, whatever the order.
-std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
-                                   size_t most);
+// or row if that has more. Images that would outgrow the second cache are cut between rows, whatever the order. Only
+// orders that go image by image may leave `images` out.
+std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, size_t most);
 
 constexpr size_t cut_pixels = 1 << 12;                 // of a strip of an image that would outgrow the second cache
 inline bool cuts_images(const convolution_shape& shape, gradient_order order) {
@@ -46,13 +46,12 @@ inline bool are_joined(const std::vector<pixel_strip>& strips) { return !strips.
 // floats than terms can name.
 size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t width);
 
-// What is read of a layer.
+// What an order reads of a layer.
 struct layer_planes {
   convolution_shape shape;                             // as if there were no elements but those that windows cover
-  bool is_point;
   channel_planes images, deltas;
 
-  layer_planes(const convolution_shape& given, const float* images, const float* deltas);
+  layer_planes(const convolution_shape& given, gradient_order order, const float* images, const float* deltas);
 };
 
 }  // namespace velt

@@ -36,7 +36,7 @@ class group_sums {
       : of_(of), part_(part), groups_(groups), columns_(length(columns)), first_(columns.begin),
         width_(static_cast<size_t>(of.shape.columns.window)), window_(static_cast<size_t>(of.shape.rows.window)),
         tile_(window_ * panel_width), inputs_{columns.begin / width_, pieces_of(columns.end, width_)},
-        strips_(strips_of(of.shape, {0, of.shape.images}, part.order, false,
+        strips_(strips_of(of.shape, {0, of.shape.images}, part.order,
                           near_pixels / (length(outputs) + length(inputs_)))),
         down_(part.order == gradient_order::large ? down_parts : 1) {
     for (size_t place = 0; place < window_; ++place) rows_met_.push_back(outputs_meeting(of.shape.rows, place));
@@ -122,7 +122,7 @@ class group_sums {
       case gradient_order::blocks:
         if ((x >= eights && x < fours) != (pass == 1)) return across_parts;
         return x < fours ? x % 8 : rest + x - fours;
-      default: return x < (part_.in_fours ? eights : fours) ? x % 8 : rest;
+      default: return x < part_.in_blocks(columns) ? x % 8 : rest;
     }
   }
 
@@ -278,13 +278,8 @@ bool fills_lanes_with_groups(const convolution_shape& shape) {
 }
 
 void gather_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
-  std::vector<gradient_part> parts = plan_gradient(shape);
-  layer_planes of(shape, images, deltas);                // which may know no steps
-  if (of.is_point && walks_rows(parts[0].order)) {
-    of.shape = images_as_rows(of.shape);
-    of.images.places.row_step = of.images.image, of.deltas.places.row_step = of.deltas.image;
-    for (gradient_part& part : parts) part.order = gradient_order::blocks_of_single;
-  }
+  const std::vector<gradient_part> parts = plan_gradient(shape);
+  const layer_planes of(shape, parts[0].order, images, deltas);              // which may know no steps
   const size_t sets = pieces_of(of.shape.groups, panel_width), height = static_cast<size_t>(of.shape.rows.window),
                outputs = of.shape.outputs,
                columns = of.shape.inputs * static_cast<size_t>(of.shape.columns.window);

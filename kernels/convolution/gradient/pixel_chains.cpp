@@ -8,8 +8,10 @@ namespace {
 // As `by_fours`, for columns that are added by fours, twos and ones.
 constexpr size_t side_by_side[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
-pixel_line every(size_t step, size_t first, size_t end) {
-  return {first, first < end ? (end - first - 1) / step + 1 : 0, step};
+// Those of some rows or columns whose turn it is, of so many.
+pixel_line every(size_t turns, size_t turn, range some) {
+  const size_t first = some.begin + (turn + turns - some.begin % turns) % turns;
+  return {first, first < some.end ? (some.end - first - 1) / turns + 1 : 0, turns};
 }
 
 // The turn of an interleaved chain.
@@ -18,63 +20,39 @@ size_t turn_of(gradient_order order, size_t chain) {
   return order == gradient_order::interleaved_4 ? (4 - chain) % 4 : side_by_side[chain];
 }
 
-// Without empty ones.
-pixel_grids grids_in(std::initializer_list<pixel_grid> all) {
-  pixel_grids grids;
-  for (const pixel_grid& grid : all)
-    if (grid.rows.count && grid.columns.count) grids.push_back(grid);
-  return grids;
-}
-
-// Whole blocks of 8 x 8, the last columns, the corner and the last rows.
-pixel_grid large_grid(size_t chain, size_t rows, size_t columns) {
-  const size_t low = rows / 8 * 8, left = columns / 8 * 8;
-  if (chain < 64) return {every(8, chain % 8, low), every(8, by_fours[chain / 8], left)};
-  if (chain < corner) return {every(8, chain - 64, low), every(1, left, columns)};
-  return {every(1, low, rows), chain == corner ? every(1, left, columns) : every(8, by_fours[chain - 73], left)};
-}
-
-// Columns in blocks of 8, 4, 2 and 1, as many as fit; the first ones as wide as there are chains.
-pixel_grids interleaved_grids(gradient_order order, size_t chain, const pixel_line& rows, size_t columns) {
-  const size_t turn = turn_of(order, chain), most = chains_of(order);
-  const auto in_blocks_of = [&](size_t each) {
-    const size_t first = each < most ? columns / (2 * each) * (2 * each) : 0;
-    return pixel_grid{rows, every(each, first + turn, turn < each && each <= most ? columns / each * each : 0)};
-  };
-  return grids_in({in_blocks_of(8), in_blocks_of(4), in_blocks_of(2), in_blocks_of(1)});
-}
-
 }  // namespace
 
-pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t columns, size_t pass) {
-  const size_t eights = columns / 8 * 8, fours = columns / 4 * 4;
-  const pixel_line all = every(1, 0, rows), none = every(1, 0, 0);
-  switch (order) {
-    case gradient_order::large: return grids_in({large_grid(chain, rows, columns)});
-    case gradient_order::one_by_one: return grids_in({{all, every(1, 0, columns)}});
+pixel_grids grids_of(const gradient_part& part, size_t chain, size_t all_rows, range rows, size_t columns,
+                     size_t pass) {
+  const size_t eights = columns / 8 * 8, whole = part.in_blocks(columns), low = all_rows / 8 * 8;
+  const range top{rows.begin, std::min(rows.end, low)}, bottom{std::max(rows.begin, low), rows.end};
+  const pixel_line all = every(1, 0, rows), last = every(1, 0, {eights, columns});
+  pixel_grids grids;
+  const auto add = [&](const pixel_line& in_rows, const pixel_line& in_columns) {
+    if (in_rows.count && in_columns.count) grids.push_back({in_rows, in_columns});
+  };
+  switch (part.order) {
+    case gradient_order::large:                        // blocks of 8 x 8, the last columns, the corner, the last rows
+      if (chain < 64) add(every(8, chain % 8, top), every(8, by_fours[chain / 8], {0, eights}));
+      else if (chain < corner) add(every(8, chain - 64, top), last);
+      else add(every(1, 0, bottom), chain == corner ? last : every(8, by_fours[chain - 73], {0, eights}));
+      break;
+    case gradient_order::one_by_one: add(all, every(1, 0, {0, columns})); break;
     case gradient_order::blocks:
-      return grids_in(
-          {{pass == 1 ? none : all,
-            chain < 8 ? every(8, by_fours[chain], eights) : every(4, fours + chain - 8, columns)},
-           {pass == 0 ? none : all, every(8, chain < 8 ? eights + by_fours[chain] : fours, fours)}});
+      if (pass != 1)
+        add(all, chain < 8 ? every(8, by_fours[chain], {0, eights}) : every(4, chain - 8, {whole, columns}));
+      if (pass != 0 && chain < 8) add(all, every(8, by_fours[chain], {eights, whole}));
+      break;
     case gradient_order::blocks_of_single:
-      return grids_in({{all, chain < 8 ? every(8, by_fours[chain], fours) : every(1, fours, columns)}});
-    default: return interleaved_grids(order, chain, all, columns);
+      add(all, chain < 8 ? every(8, by_fours[chain], {0, whole}) : every(1, 0, {whole, columns}));
+      break;
+    default:                                           // blocks of 8, 4 and 2, the first as wide as there are chains
+      for (size_t each = chains_of(part.order), first = 0, end = 0; each > 0; each /= 2, first = end) {
+        end = each == 1 ? columns : std::min(columns / each * each, whole);
+        if (const size_t turn = turn_of(part.order, chain); turn < each) add(all, every(each, turn, {first, end}));
+      }
   }
-}
-
-pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, bool in_fours) {
-  const size_t eights = points / 8 * 8, fours = points / 4 * 4;
-  const pixel_line row = every(1, 0, 1);
-  if (walks_rows(order)) {
-    const size_t end = in_fours ? eights : fours;
-    return grids_in({{row, chain < 8 ? every(8, by_fours[chain], end) : every(1, chain == 8 ? end : points, points)}});
-  }
-  // Blocks of 8 for a single channel, then of 4 for all, then point by point.
-  const size_t turn = turn_of(order, chain), first = order == gradient_order::interleaved_8 ? eights : 0;
-  return grids_in({{row, every(8, turn, first)},
-                   {row, every(order == gradient_order::interleaved_2 ? 2 : 4, first + turn, turn < 4 ? fours : 0)},
-                   {row, every(1, fours, chain == 0 ? points : 0)}});
+  return grids;
 }
 
 // --- Which order -----------------------------------------------------------------------------------------------------
@@ -99,20 +77,22 @@ bool is_pointwise(const convolution_shape& shape) {
          rows.in == rows.out && columns.in == columns.out;
 }
 
-convolution_shape images_as_rows(convolution_shape shape) {
-  const auto points = static_cast<int64_t>(shape.out_plane()), count = static_cast<int64_t>(shape.images);
-  shape.columns = {points, points}, shape.rows = {count, count}, shape.images = 1;
+convolution_shape with_long_rows(convolution_shape shape, gradient_order order) {
+  if (!is_pointwise(shape) || goes_by_image(order)) return shape;
+  const auto points = static_cast<int64_t>(shape.out_plane()), images = static_cast<int64_t>(shape.images);
+  shape.columns = {points, points}, shape.rows = {};
+  if (walks_rows(order)) shape.rows = {images, images}, shape.images = 1;
   return shape;
 }
 
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape) {
   const size_t inputs = shape.inputs, outputs = shape.outputs;
-  if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::one_by_one, false}};
+  if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::one_by_one, 1}};
   const bool has_steps = shape.rows.step != 1 || shape.columns.step != 1;
   if (!has_steps && shape.rows.out >= 52 && shape.columns.out >= 52)
-    return {{{0, outputs}, {0, inputs}, gradient_order::large, false}};
-  const bool copies = is_pointwise(shape) ? outputs >= 4 && inputs >= 8 && shape.out_plane() <= 195
-                                          : !has_steps && inputs >= 9;
+    return {{{0, outputs}, {0, inputs}, gradient_order::large, 8}};
+  const bool is_point = is_pointwise(shape);
+  const bool copies = is_point ? outputs >= 4 && inputs >= 8 && shape.out_plane() <= 195 : !has_steps && inputs >= 9;
   const size_t each = copies ? copied_channels(shape) : 0, left = each ? inputs % each : 0,
                copied = each == 0 ? 0 : left % 8 ? inputs - left : inputs;               // the last ones only in eights
 
@@ -125,19 +105,20 @@ std::vector<gradient_part> plan_gradient(const convolution_shape& shape) {
     const auto add_part = [&](const gradient_part& part) {             // neighbours of one order are one part
       const auto before = std::ranges::find_if(parts, [&](const gradient_part& other) {
         return other.outputs.end == part.outputs.begin && other.inputs.begin == part.inputs.begin &&
-               other.order == part.order && other.in_fours == part.in_fours;
+               other.order == part.order && other.least == part.least;
       });
       if (before == parts.end()) parts.push_back(part);
       else before->outputs.end = part.outputs.end;
     };
-    const auto add = [&](range channels, gradient_order order, gradient_order of_copied, bool in_fours) {
+    const auto add = [&](range channels, gradient_order order, size_t least, gradient_order of_copied) {
       if (channels.begin == channels.end) return;
-      if (copied) add_part({channels, {0, copied}, of_copied, in_fours});
-      if (copied < inputs) add_part({channels, {copied, inputs}, order, in_fours});
+      if (copied) add_part({channels, {0, copied}, of_copied, is_point ? size_t{4} : 2});
+      if (copied < inputs) add_part({channels, {copied, inputs}, order, least});
     };
-    add({first, pair}, gradient_order::blocks, gradient_order::interleaved_2, true);
-    add({pair, single}, gradient_order::blocks, gradient_order::interleaved_4, false);
-    add({single, end}, gradient_order::blocks_of_single, gradient_order::interleaved_8, false);
+    const gradient_order several = is_point ? gradient_order::blocks_of_single : gradient_order::blocks;
+    add({first, pair}, several, is_point ? 8 : 4, gradient_order::interleaved_2);
+    add({pair, single}, several, 4, gradient_order::interleaved_4);
+    add({single, end}, gradient_order::blocks_of_single, 4, gradient_order::interleaved_8);
     first = end;
   }
   return parts;

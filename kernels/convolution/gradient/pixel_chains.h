@@ -57,12 +57,6 @@ struct pixel_grid {
   pixel_line rows, columns;
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
 };
-// What a chain visits of each image, grid after grid and row by row. For windows of one element that cover the whole
-// input an image is a single row of `points`; `in_fours`: see gradient_part.
-using pixel_grids = short_list<pixel_grid, 4>;
-pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t columns, size_t pass);
-pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, bool in_fours);
-
 inline constexpr size_t corner = 72;                   // of `large`: this chain begins with the sum of those before it
 constexpr size_t kept_chains(gradient_order order) { return std::min(chains_of(order), corner); }   // strip to strip
 inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with that of earlier images
@@ -106,10 +100,19 @@ auto join_sums(gradient_order order, F&& sum_of, G&& sum_of_turns, H&& with_corn
 struct gradient_part {
   range outputs, inputs;
   gradient_order order;
-  bool in_fours;             // its output channels are taken by fours, which changes the order of single points
+  size_t least;              // columns in turn: those behind the last whole block of so many are left over
+
+  size_t in_blocks(size_t columns) const { return columns / least * least; }
 };
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape);
+
+// What a chain visits of each image, grid after grid and row by row, in `rows` of all that the weight met.
+using pixel_grids = short_list<pixel_grid, 4>;
+pixel_grids grids_of(const gradient_part& part, size_t chain, size_t all_rows, range rows, size_t columns, size_t pass);
+
+// Windows of one element that cover the whole input: orders take each image as a single row, and where they go row by
+// row, one image below the other.
 bool is_pointwise(const convolution_shape& shape);
-convolution_shape images_as_rows(convolution_shape shape);               // of points, one image below the other
+convolution_shape with_long_rows(convolution_shape shape, gradient_order order);
 
 }  // namespace velt

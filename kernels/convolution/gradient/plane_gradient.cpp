@@ -24,7 +24,7 @@ class plane_layer {
  public:
   convolution_shape shape;
   const std::vector<gradient_part> parts;
-  const bool is_large, is_points;
+  const bool is_large;
   const float *deltas, *images, *last_deltas = nullptr, *last_images = nullptr;
   float* const result;
   const size_t step, apart;                            // of columns; and floats between elements that were neighbours
@@ -33,7 +33,7 @@ class plane_layer {
 
   plane_layer(const convolution_shape& given, const float* images_of, const float* deltas_of, float* to)
       : shape(given), parts(plan_gradient(given)), is_large(parts[0].order == gradient_order::large),
-        is_points(!is_large && is_pointwise(given)), deltas(deltas_of), images(images_of), result(to),
+        deltas(deltas_of), images(images_of), result(to),
         step(static_cast<size_t>(given.columns.step)), apart(pieces_of(given.in_plane(), step)),
         next_plane{given.out_plane(), step * apart},
         next_image{given.groups * given.outputs * next_plane.deltas, given.groups * given.inputs * next_plane.image},
@@ -41,9 +41,8 @@ class plane_layer {
                  static_cast<size_t>(given.rows.step * given.columns.in) / step} {
     if (step > 1) part_columns();
     if (is_large) copy_last_columns();
-    if (!is_points) return;
-    shape = images_as_rows(given);
-    next_row = next_image;
+    shape = with_long_rows(given, parts[0].order);
+    if (shape.images != given.images) next_row = next_image;
   }
 
   size_t blocks() const { return is_large ? last_columns + 1 : 4; }
@@ -152,11 +151,11 @@ class tap_sums {
   // All pixels of all images.
   void add_all() const {
     clear(0, of_.blocks());
-    const bool are_apart = part_.order == gradient_order::blocks && !of_.is_points;
+    const bool are_apart = part_.order == gradient_order::blocks;
     const auto add = [&](size_t block, auto&& columns_of) {
       add_rows(0, 1, block, [&](const tap& t) { return box{{0, length(t.rows)}, columns_of(t)}; });
     };
-    const auto end_in_turn = [&](const tap& t) { return are_apart || part_.in_fours ? t.eights() : t.fours(); };
+    const auto end_in_turn = [&](const tap& t) { return are_apart ? t.eights() : part_.in_blocks(length(t.columns)); };
     add(0, [&](const tap& t) { return range{0, end_in_turn(t)}; });
     if (!are_apart) return add(1, [&](const tap& t) { return range{end_in_turn(t), length(t.columns)}; });
     add(0, [](const tap& t) { return range{t.eights(), t.fours()}; });

@@ -22,30 +22,23 @@ namespace velt {
 namespace {
 
 // What all pieces of a gradient know.
-struct layer_gradient : layer_planes {
-  const gradient_pieces pieces;
-
-  layer_gradient(const convolution_shape& given, const float* images_of, const float* deltas_of)
-      : layer_planes(given, images_of, deltas_of), pieces(cut_gradient(given)) {}
-
-  channel_planes of_group(size_t group, bool of_outputs) const {
-    channel_planes planes = of_outputs ? deltas : images;
-    planes.data += group * (of_outputs ? shape.outputs : shape.inputs) * planes.plane;
-    return planes;
-  }
+struct layer_gradient {
+  const convolution_shape& shape;
+  const float *images, *deltas;
+  const gradient_pieces pieces = cut_gradient(shape);
 };
 
 // Some of the weights, in the memory of the thread that sums them.
 class weight_sums {
  public:
   weight_sums(const layer_gradient& of, const gradient_piece& piece)
-      : of_(of), piece_(piece),
-        strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
+      : of_(of), piece_(piece), planes_(of.shape, piece.part.order, of.images, of.deltas),
+        strips_(strips_of(planes_.shape, piece.images, piece.part.order, of.pieces.pixels)),
         are_joined_(are_joined(strips_)),
         width_(std::clamp<size_t>(std::bit_ceil(length(piece.wide)), 8, panel_width)),
         wide_(arranged(of.pieces.are_outputs_wide, piece.wide, width_)),
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
-        kept_(kept_sums(piece.order, are_joined_) * of.pieces.together * panel_width) {
+        kept_(kept_sums(piece.part.order, are_joined_) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0;
     memory_ = platform::allocate_floats(sums + waiting + wide_.size() + narrow_.size());
@@ -57,12 +50,12 @@ class weight_sums {
   void add_up() {
     const size_t one = of_.pieces.together;
     const bool are_outputs_wide = of_.pieces.are_outputs_wide;
-    chain_terms chains(of_.shape, of_.is_point, {are_outputs_wide ? width_ : one, are_outputs_wide ? one : width_,
-                                                 are_outputs_wide});
+    chain_terms chains(planes_.shape,
+                       {are_outputs_wide ? width_ : one, are_outputs_wide ? one : width_, are_outputs_wide});
     for (const pixel_strip& strip : strips_) {
       wide_.take(are_outputs_wide ? strip.outputs : strip.inputs);
       narrow_.take(are_outputs_wide ? strip.inputs : strip.outputs);
-      chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
+      chains.list(piece_.part, piece_.taps, strip);
       add_strip(chains, strip.is_first);
     }
   }
@@ -87,7 +80,9 @@ class weight_sums {
 
  private:
   arranged_pixels arranged(bool are_outputs, range channels, size_t width) const {
-    return {of_.of_group(piece_.group, are_outputs), channels, width,
+    channel_planes planes = are_outputs ? planes_.deltas : planes_.images;
+    planes.data += piece_.group * (are_outputs ? of_.shape.outputs : of_.shape.inputs) * planes.plane;
+    return {planes, channels, width,
             most_pixels(strips_, are_outputs ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
   }
 
@@ -113,6 +108,7 @@ class weight_sums {
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_gradient& of_;
   const gradient_piece& piece_;
+  const layer_planes planes_;
   const std::vector<pixel_strip> strips_;
   const bool are_joined_;
   const size_t width_;                                 // of a wide pixel: half a panel is nearer
@@ -155,7 +151,7 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   try {
     if (reads_planes(shape)) gather_plane_gradient(shape, images, deltas, result);
     else if (fills_lanes_with_groups(shape)) gather_group_gradient(shape, images, deltas, result);
-    else gather_channel_gradient(layer_gradient(shape, images, deltas), result);
+    else gather_channel_gradient({shape, images, deltas}, result);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;
