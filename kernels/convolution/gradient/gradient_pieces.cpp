@@ -102,7 +102,7 @@ class cutting {
 
   // Those that are arranged. A window of one element reads no others.
   static size_t inputs_for_output(const window_axis& axis) {
-    return axis.window == 1 ? 1 : static_cast<size_t>(std::max<int64_t>(axis.in / axis.out, 1));
+    return static_cast<size_t>(axis.window == 1 ? 1 : axis.step);
   }
 
   // For an output pixel. A unit is what a panel times one channel takes, and what a float takes that is arranged;

@@ -8,9 +8,14 @@
 #include <new>
 
 namespace velt {
-namespace {
+range outputs_meeting(const window_axis& axis, size_t place) {
+  const int64_t shift = static_cast<int64_t>(place) * axis.dilation - axis.before;
+  const auto below = [&](int64_t element) {
+    return static_cast<size_t>(std::clamp<int64_t>((element - shift + axis.step - 1) / axis.step, 0, axis.out));
+  };
+  return {below(0), std::max(below(0), below(axis.in))};
+}
 
-// The elements that the windows of some outputs cover.
 range inputs_under(const window_axis& axis, range outputs) {
   const auto inside = [&](int64_t element) { return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in)); };
   const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.before,
@@ -18,36 +23,12 @@ range inputs_under(const window_axis& axis, range outputs) {
   return {inside(first), std::max(inside(first), inside(last + reach(axis)))};
 }
 
-// The columns of the output that some tap visits in a pass.
-range columns_seen(const window_axis& columns, size_t pass) {
-  range all{static_cast<size_t>(columns.out), 0};
-  for (size_t place = 0; place < static_cast<size_t>(columns.window); ++place) {
-    const range met = outputs_meeting(columns, place), seen = columns_of_pass(pass, length(met));
-    if (seen.begin == seen.end) continue;
-    all = {std::min(all.begin, met.begin + seen.begin), std::max(all.end, met.begin + seen.end)};
-  }
-  return {std::min(all.begin, all.end), all.end};
-}
-
-// The first row that some tap has behind its rows in eights. Chains over these begin with the sum of all others, so
-// that a single strip has to hold them.
-size_t first_left_over(const window_axis& rows) {
-  auto first = static_cast<size_t>(rows.out);
-  for (size_t place = 0; place < static_cast<size_t>(rows.window); ++place) {
-    const range met = outputs_meeting(rows, place);
-    first = std::min(first, met.begin + length(met) / 8 * 8);
-  }
-  return first;
-}
-
-}  // namespace
-
-range outputs_meeting(const window_axis& axis, size_t place) {
-  const int64_t shift = static_cast<int64_t>(place) * axis.dilation - axis.before;
-  const auto below = [&](int64_t element) {
-    return static_cast<size_t>(std::clamp<int64_t>((element - shift + axis.step - 1) / axis.step, 0, axis.out));
-  };
-  return {below(0), std::max(below(0), below(axis.in))};
+range behind_eights(const window_axis& axis) {
+  range all{static_cast<size_t>(axis.out), 0};
+  for (size_t place = 0; place < static_cast<size_t>(axis.window); ++place)
+    if (const range met = outputs_meeting(axis, place); length(met) > 0)
+      all = {std::min(all.begin, met.begin + length(met) / 8 * 8), std::max(all.end, met.begin + length(met) / 4 * 4)};
+  return {all.begin, std::max(all.begin, all.end)};
 }
 
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, size_t most) {
@@ -68,7 +49,7 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
     // Eight chains take the rows in turn: strips of whole turns have the same ones.
     const size_t near = std::max<size_t>(cut_pixels / length(columns), 1),
                  each = !cuts_images(shape, order) ? rows.end : near < 4 ? near : (near + 4) / 8 * 8,
-                 last = first_left_over(shape.rows);
+                 last = behind_eights(shape.rows).begin;         // chains over these begin with the sum of all others
     for (size_t image = images.begin; image < images.end; ++image)
       for (size_t first = 0, end = 0; end < rows.end; first = end) {
         end = first + each < last ? first + each : rows.end;
@@ -85,8 +66,8 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
     cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, all_passes); });
   } else {
     for (size_t pass = 0; pass < passes_of(order); ++pass) {
-      const range seen = columns_seen(shape.columns, pass);
-      if (pass == 0 || seen.begin < seen.end)
+      const range seen = pass == 0 ? columns : behind_eights(shape.columns);
+      if (length(seen) > 0)
         cut(rows, length(images) * length(seen), [&](range some) { add({images, some, seen, true}, pass); });
     }
   }

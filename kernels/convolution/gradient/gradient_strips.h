@@ -17,6 +17,11 @@ inline size_t input_at(const window_axis& axis, size_t output, size_t place) {
 }
 range outputs_meeting(const window_axis& axis, size_t place);
 
+range inputs_under(const window_axis& axis, range outputs);    // the elements that their windows cover
+
+// From the first output that some place of the window meets behind its last whole eight, to the end of the last four.
+range behind_eights(const window_axis& axis);
+
 // Calls f(range) for neighbouring parts of a range. The last one may be shorter.
 template <class F> void for_each_part(range all, size_t each, F&& f) {
   for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});

@@ -173,14 +173,12 @@ class group_sums {
 
   // Rows of a single image are added together if each of their columns has a sum of its own, and the same windows.
   size_t end_of_rows(const pixel_strip& strip, size_t y) const {
-    const auto is_like_first = [&](size_t other) {
-      for (size_t place = 0; place < window_; ++place)
-        if (part_at(other, place) != part_at(y, place)) return false;
-      return true;
-    };
     const bool are_apart = part_.order == gradient_order::blocks && length(strip.outputs.columns) < 16;
-    size_t end = y + 1;
-    while (are_apart && length(strip.outputs.images) == 1 && end < strip.outputs.rows.end && is_like_first(end)) ++end;
+    if (!are_apart || length(strip.outputs.images) > 1) return y + 1;
+    size_t end = strip.outputs.rows.end;
+    for (const range& met : rows_met_)
+      for (const size_t edge : {met.begin, met.end})
+        if (edge > y) end = std::min(end, edge);
     return end;
   }
 

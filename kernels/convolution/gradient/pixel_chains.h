@@ -44,9 +44,6 @@ constexpr bool walks_rows(gradient_order order) {
 }
 constexpr size_t passes_of(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
 inline constexpr size_t all_passes = 2;                // in place of a pass: one after the other
-constexpr range columns_of_pass(size_t pass, size_t columns) {
-  return pass == 0 ? range{0, columns} : range{columns / 8 * 8, columns / 4 * 4};
-}
 
 // Some of the pixels that a weight met. Rows and columns count from the first that it met.
 struct pixel_line {

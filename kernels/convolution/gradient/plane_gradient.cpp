@@ -73,16 +73,10 @@ class plane_layer {
   void copy_last_columns() {
     const auto out = static_cast<size_t>(shape.columns.out), in = static_cast<size_t>(shape.columns.in),
                out_rows = static_cast<size_t>(shape.rows.out), in_rows = static_cast<size_t>(shape.rows.in);
-    first_last = {out, in};
-    for (size_t place = 0; place < static_cast<size_t>(shape.columns.window); ++place) {
-      const range met = outputs_meeting(shape.columns, place);
-      const size_t left = met.begin + length(met) / 8 * 8;
-      if (left < met.end)
-        first_last = {std::min(first_last.deltas, left),
-                      std::min(first_last.image, input_at(shape.columns, left, place))};
-    }
-    const plane_places count{out - first_last.deltas, in - first_last.image};
-    if (count.deltas == 0) return;
+    const range last{behind_eights(shape.columns).begin, out}, under = inputs_under(shape.columns, last);
+    if (length(last) == 0) return;
+    const plane_places count{length(last), length(under)};
+    first_last = {last.begin, under.begin};
     next_last = {count.deltas * out_rows, count.image * in_rows};
     const size_t outputs = shape.images * shape.groups * shape.outputs,
                  inputs = shape.images * shape.groups * shape.inputs;
