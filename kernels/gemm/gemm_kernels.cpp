@@ -63,11 +63,10 @@ template <class Rows, class Element> struct lying_factors {
   void next() { a += step, ahead += step, packed += packed ? gemm_sliver : 0, ++b; }
 };
 
-// As many rows as Rows holds by Columns columns, every sum in the order of p. Running sums go on from the old ones.
-enum class tile_kind { plain, packing, running };
-template <tile_kind Kind, size_t Columns, class Rows, class Element>
-void tile(const gemm_block& g, size_t i, size_t j) {
-  constexpr bool is_running = Kind == tile_kind::running;
+// As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones of `running`,
+// or begin. Rows with an Element lie as such, and are packed in passing.
+template <size_t Columns, class Rows, class Element>
+void tile(const gemm_block& g, size_t i, size_t j, const gemm_target* running) {
   const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
   float* const c = to.c + i + j * to.column;
   const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
@@ -79,9 +78,11 @@ void tile(const gemm_block& g, size_t i, size_t j) {
   Rows sums[Columns];
   // Else the compiler clears memory first, which takes longer than some steps.
 #pragma GCC unroll 12
-  for (size_t n = 0; n < Columns; ++n) sums[n] = is_running ? Rows::load(old + n * to.old_column) : Rows(0.0f);
+  for (size_t n = 0; n < Columns; ++n) sums[n] = Rows(0.0f);
+  if (running) [[unlikely]]                          // keeps small products, which only begin, free of jumps
+    for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(running->old + i + (j + n) * running->old_column);
   const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
-  if constexpr (Kind == tile_kind::packing) {
+  if constexpr (!std::is_void_v<Element>) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
     const auto from = [&](const void* rows) { return static_cast<const typename Element::type*>(rows) + i; };
     add_products(sums, g.depth,
@@ -91,7 +92,7 @@ void tile(const gemm_block& g, size_t i, size_t j) {
     add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
   }
   // Mostly nothing is left to say about C.
-  if (is_running || (!old && !to.bias))
+  if (!old && !to.bias)
     for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * to.column);
   else if (to.beta == 1 && !to.bias)
     for (size_t n = 0; n < Columns; ++n) (Rows::load(old + n * to.old_column) + sums[n]).store(c + n * to.column);
@@ -110,9 +111,10 @@ template <class Most, class F> [[gnu::always_inline]] inline void by_rows(size_t
 }
 
 // By some columns, which stay in the first cache meanwhile.
-template <tile_kind Kind, size_t Columns, class Element = f32> void column_of_tiles(const gemm_block& g, size_t j) {
+template <size_t Columns, class Element = void>
+void column_of_tiles(const gemm_block& g, size_t j, const gemm_target* running = nullptr) {
   by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-    tile<Kind, Columns, Rows, Element>(g, i, j);
+    tile<Columns, Rows, Element>(g, i, j, running);
   });
 }
 
@@ -125,7 +127,7 @@ constexpr size_t passing_columns = 4;
 #endif
 
 template <class Element> void pack_in_passing(const gemm_block& g) {
-  column_of_tiles<tile_kind::packing, passing_columns, Element>(g, 0);
+  column_of_tiles<passing_columns, Element>(g, 0);
 }
 constexpr void (*pack_type_in_passing[])(const gemm_block&) = {pack_in_passing<f32>, pack_in_passing<f16>,
                                                                pack_in_passing<b16>};
@@ -133,7 +135,7 @@ constexpr void (*pack_type_in_passing[])(const gemm_block&) = {pack_in_passing<f
 void all_tiles(const gemm_block& g, size_t columns) {
   const size_t first = g.packed ? passing_columns : 0;
   if (first > 0) pack_type_in_passing[g.lying_type](g);
-  by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<tile_kind::plain, count>(g, first + j); });
+  by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<count>(g, first + j); });
 }
 
 // How many rows and columns with four sums each the registers hold.
@@ -307,13 +309,13 @@ template <class F> [[gnu::always_inline]] inline void each_product(gemm_block g,
 
 void multiply(const gemm_block& g) { each_product(g, multiply_one); }
 
-void accumulate(const gemm_block& g) {
-  if (g.depth == 0 && !g.to.old) return add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
-  if (g.depth == 0) return;
-  by_tiles(g.n, [&](auto count, size_t j) {
-    if (g.to.old) column_of_tiles<tile_kind::running, count>(g, j);
-    else column_of_tiles<tile_kind::plain, count>(g, j);
-  });
+void accumulate(const gemm_block& of) {
+  gemm_block g = of;
+  g.to = {.c = of.to.c, .column = of.to.column};
+  if (g.depth > 0)
+    by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<count>(g, j, of.to.old ? &of.to : nullptr); });
+  else if (!of.to.old)
+    add_nothing(g.to, g.m, g.n);
 }
 
 // --- Few values of p --------------------------------------------------------------------------------
