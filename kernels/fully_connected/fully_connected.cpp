@@ -262,11 +262,10 @@ class piece {
     gemm_.of[w.type].lines({.m = place_.height(),
                             .n = place_.width(),
                             .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
-                            .a = w.at(0, k.begin),
-                            .a_step = static_cast<ptrdiff_t>(step) * w.stride[1],
                             .b = inputs,
-                            .sums = sums,
-                            .keep = keep});
+                            .to = gemm_target::running(sums, 0, keep),
+                            .lying = w.at(0, k.begin),
+                            .lying_step = static_cast<ptrdiff_t>(step) * w.stride[1]});
   }
 
   // All neurons at once, because memory is read fastest in long lines; fewer where their values are formed first.

@@ -25,8 +25,9 @@ const float* rows_of(const gemm_block& g, size_t i) {
   return g.a + i / gemm_sliver * g.a_group + i % gemm_sliver;
 }
 
-template <class Rows> struct factors {
-  const float *a, *b;
+template <class Rows, class Element = f32> struct factors {
+  const typename Element::type* a;
+  const float* b;
   size_t step, group, column;
 
   Rows rows() const {
@@ -37,9 +38,9 @@ template <class Rows> struct factors {
   void next() { a += step, ++b; }
 
  private:
-  template <class Part> Part sliver(const float* from) const {
+  template <class Part> Part sliver(const typename Element::type* from) const {
     __builtin_prefetch(from + 16 * step);            // panels of A wait in the second cache
-    return Part::load(from);
+    return load_blocks<Part>(run<Element>{from}, 0);
   }
 };
 
@@ -86,8 +87,8 @@ void tile(const gemm_block& g, size_t i, size_t j, const gemm_target* running) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
     const auto from = [&](const void* rows) { return static_cast<const typename Element::type*>(rows) + i; };
     add_products(sums, g.depth,
-                 lying_factors<Rows, Element>{from(g.lying), from(g.ahead), b, packed, g.lying_step, g.a_group,
-                                              g.b_column});
+                 lying_factors<Rows, Element>{from(g.lying), from(g.ahead), b, packed,
+                                              static_cast<size_t>(g.lying_step), g.a_group, g.b_column});
   } else {
     add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
   }
@@ -105,7 +106,7 @@ template <class Most, class F> [[gnu::always_inline]] inline void by_rows(size_t
   size_t i = 0;
   for (; m - i >= lanes_of<Most>; i += lanes_of<Most>) f(std::type_identity<Most>{}, i);
   if constexpr (lanes_of<Most> > 16)
-    if (m - i >= 16) f(std::type_identity<twice<lanes>>{}, i), i += 16;
+    for (; m - i >= 16; i += 16) f(std::type_identity<twice<lanes>>{}, i);
   if constexpr (lanes_of<Most> > 8)
     if (m - i >= 8) f(std::type_identity<lanes>{}, i);
 }
@@ -151,8 +152,8 @@ constexpr size_t most_last_columns = 1;
 #endif
 
 // Some rows by a few of the last n % 8 columns.
-template <size_t Columns, class Rows> void last_columns(const gemm_block& g, size_t i, size_t j) {
-  factors<Rows> at{rows_of(g, i), g.b + j * g.b_column, g.a_step, g.a_group, g.b_column};
+template <size_t Columns, class Rows, class Element>
+void last_columns(const gemm_block& g, factors<Rows, Element> at, size_t i, size_t j) {
   Rows sums[Columns][4];
   for (auto& s : sums)
     for (Rows& x : s) x = Rows(0.0f);
@@ -287,7 +288,8 @@ void multiply_one(const gemm_block& g) {
   all_tiles(g, columns);
   by_tiles<most_last_columns>(g.n - columns, [&](auto count, size_t j) {
     by_rows<last_rows>(whole, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-      last_columns<count, Rows>(g, i, columns + j);
+      const float* const b = g.b + (columns + j) * g.b_column;
+      last_columns<count>(g, factors<Rows>{rows_of(g, i), b, g.a_step, g.a_group, g.b_column}, i, columns + j);
     });
   });
   by_tiles<most_thin_columns>(g.m - whole, [&](auto count, size_t first) {
@@ -437,26 +439,27 @@ void shallow(const gemm_block& g) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
-gemm_target target_of_block(const gemm_thin& g, size_t first) {
+gemm_target target_of_block(const gemm_block& g, size_t first) {
   gemm_target to = g.to;
   if (first > 0) to = {.c = to.c, .column = to.column, .old = to.c, .old_column = to.column, .bias = to.bias};
-  if (first + gemm_depth < g.k) to.bias = nullptr;
+  if (first + gemm_depth < g.depth) to.bias = nullptr;
   return to;
 }
 
 // Eight dot products at a time, by some columns.
-template <class Element> void thin(const gemm_thin& g) {
+template <class Element> void dots(const gemm_block& g) {
   using type = typename Element::type;
   // What is fetched: a little ahead in long rows, which the processor itself reads only up to the end of a page; beside
   // short ones the next eight.
   constexpr size_t near = 1024 / sizeof(type);
-  const ptrdiff_t ahead = g.k > near ? static_cast<ptrdiff_t>(near) : 8 * g.a_step;
+  const ptrdiff_t ahead = g.depth > near ? static_cast<ptrdiff_t>(near) : 8 * g.lying_step;
   for (size_t i = 0; i < g.m; i += 8)
-    for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth)
+    for (size_t first = 0; first == 0 || first < g.depth; first += gemm_depth)
       by_tiles<most_thin_columns>(g.n, [&](auto count, size_t j) {
         lanes totals[count];
-        dot_products<Element>(static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step, g.a_step, ahead,
-                              g.b + j * g.b_column, g.b_column, first, std::min(g.k, first + gemm_depth), totals);
+        dot_products<Element>(static_cast<const type*>(g.lying) + static_cast<ptrdiff_t>(i) * g.lying_step,
+                              g.lying_step, ahead, g.b + j * g.b_column, g.b_column, first,
+                              std::min(g.depth, first + gemm_depth), totals);
         for (size_t n = 0; n < count; ++n) update(target_of_block(g, first), i, j + n, totals[n]);
       });
 }
@@ -494,24 +497,24 @@ void add_lines(const typename Element::type* const (&lines)[Lines], const float 
 }
 
 // Lines from p on, along all rows.
-template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_t p, bool keep) {
+template <class Element, size_t Lines> void add_lines(const gemm_block& g, size_t p, bool keep) {
   using type = typename Element::type;
   float factors[gemm_line_columns][Lines];           // side by side, because there is little room in the first cache
   for (size_t j = 0; j < g.n; ++j) {
-    const float* const b = g.b + p * g.b_step + j * gemm_depth;
-    if (g.b_step == 1) std::memcpy(factors[j], b, sizeof factors[j]);
-    else for (size_t q = 0; q < Lines; ++q) factors[j][q] = b[q * g.b_step];
+    const float* const b = g.b + static_cast<ptrdiff_t>(p) * g.b_row + j * g.b_column;
+    if (g.b_row == 1) std::memcpy(factors[j], b, sizeof factors[j]);
+    else for (size_t q = 0; q < Lines; ++q) factors[j][q] = b[static_cast<ptrdiff_t>(q) * g.b_row];
   }
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
-    lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
+    lines[q] = static_cast<const type*>(g.lying) + static_cast<ptrdiff_t>(p + q) * g.lying_step;
   // A little ahead in each line, then in the next ones; after the last ones, probably in the first ones again, where
   // these rows end.
   constexpr auto near = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const bool is_last = g.depth - p < 2 * Lines;
-  const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.a_step
-                                  : static_cast<ptrdiff_t>(Lines) * g.a_step;
-  float* sums = g.sums;
+  const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.lying_step
+                                  : static_cast<ptrdiff_t>(Lines) * g.lying_step;
+  float* sums = g.to.c;
   size_t i = 0;
   const auto take = [&](auto groups) {
     constexpr size_t height = groups * gemm_sliver;
@@ -537,38 +540,23 @@ template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_
   add_lines<Element, 1>(lines, factors, g.n, sums, keep);
 }
 
-template <class Element> void lines(const gemm_lines& g) {
+template <class Element> void lines(const gemm_block& g) {
+  const bool keep = g.to.old;
   size_t p = 0;
-  for (; g.depth - p >= lines_at_once; p += lines_at_once) add_lines<Element, lines_at_once>(g, p, g.keep || p > 0);
-  for (; g.depth - p >= 3; p += 3) add_lines<Element, 3>(g, p, g.keep || p > 0);
-  for (; p < g.depth; ++p) add_lines<Element, 1>(g, p, g.keep || p > 0);
-  if (g.depth == 0 && !g.keep) std::fill_n(g.sums, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
+  for (; g.depth - p >= lines_at_once; p += lines_at_once) add_lines<Element, lines_at_once>(g, p, keep || p > 0);
+  for (; g.depth - p >= 3; p += 3) add_lines<Element, 3>(g, p, keep || p > 0);
+  for (; p < g.depth; ++p) add_lines<Element, 1>(g, p, keep || p > 0);
+  if (g.depth == 0 && !keep) std::fill_n(g.to.c, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
 }
 
-// Short lines by one column: the four sums of a row stay in registers for all of them.
-template <class Element, class Rows> void add_column(const gemm_lines& g, size_t i) {
-  const auto product = [&](size_t p) {
-    const auto* const line = static_cast<const typename Element::type*>(g.a) + static_cast<ptrdiff_t>(p) * g.a_step;
-    return together(load_blocks<Rows>(run<Element>{line}, i) * Rows(g.b[p]));
-  };
-  Rows sums[4] = {Rows(0.0f), Rows(0.0f), Rows(0.0f), Rows(0.0f)};
-  size_t p = 0;
-  for (; g.depth - p >= 4; p += 4)
-    for (size_t r = 0; r < 4; ++r) sums[r] = sums[r] + product(p + r);
-  Rows total = (sums[3] + sums[2]) + (sums[1] + sums[0]);
-  for (; p < g.depth; ++p) total = total + product(p);
-  total.store(g.sums + i);
-}
-
-template <class Element> void column(const gemm_lines& g) {
-#ifdef __AVX512F__
-  using Rows = twice<tile_rows>;
-#else
-  using Rows = tile_rows;
-#endif
-  size_t i = 0;
-  for (; g.m - i >= lanes_of<Rows>; i += lanes_of<Rows>) add_column<Element, Rows>(g, i);
-  for (; i < g.m; i += 8) add_column<Element, lanes>(g, i);
+// Short lines: the four sums of a row stay in registers for all of them.
+template <class Element> void column(const gemm_block& g) {
+  using most_rows = std::conditional_t<(lanes_of<tile_rows> > gemm_sliver), twice<tile_rows>, tile_rows>;
+  by_rows<most_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+    const auto* const rows = static_cast<const typename Element::type*>(g.lying) + i;
+    last_columns<1>(g, factors<Rows, Element>{rows, g.b, static_cast<size_t>(g.lying_step), lanes_of<Rows> / 2, 0}, i,
+                    0);
+  });
 }
 
 void add_quarters(float* sums, size_t part_step, size_t n) {
@@ -657,7 +645,7 @@ template <class Element> void narrow(void* out, const float* in, size_t n) {
 }
 
 template <class Element>
-constexpr gemm_element_kernels floats = {pack<Element>, thin<Element>, lines<Element>, column<Element>,
+constexpr gemm_element_kernels floats = {pack<Element>, dots<Element>, lines<Element>, column<Element>,
                                          narrow<Element>};
 template <class T>
 constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, lines<integers_as_lanes<T>>,

@@ -49,42 +49,23 @@ struct gemm_block {
   const float* b = nullptr;                  // B(p, j) at b[p + j * b_column]
   size_t b_column = gemm_depth;
   gemm_target to;
-  // For `shallow` alone, which reads operands however they lie: from one row of A to the next, and from one p to the
-  // next in B.
+  // For `shallow`, which reads operands however they lie: from one row of A to the next, and from one p to the next in
+  // B. `lines` reads B so as well.
   ptrdiff_t a_row = 1, b_row = 1;
-  // For `multiply`, where the panel is still empty: `packed` is `a` once more, and A(i, p) lies at lying[i + p *
-  // lying_step], with elements of `lying_type` (a place in gemm_kernels::of). The first columns, 8 at least, read it
-  // there and fill the panel for the others. From `ahead` on lies what is needed next, as many rows: it is fetched.
+  // For the kernels of one type, A as it lies: (i, p) at lying[i + p * lying_step], or for `dots` at lying[i *
+  // lying_step + p].
+  const void* lying = nullptr;
+  ptrdiff_t lying_step = 0;
+  // For `multiply`, where the panel is still empty: `packed` is `a` once more, and A lies as above with elements of
+  // `lying_type` (a place in gemm_kernels::of). The first columns, 8 at least, read it there and fill the panel for the
+  // others. From `ahead` on lies what is needed next, as many rows: it is fetched.
   float* packed = nullptr;
-  const void *lying = nullptr, *ahead = nullptr;
-  size_t lying_type = 0, lying_step = 0;
+  const void* ahead = nullptr;
+  size_t lying_type = 0;
   // For `multiply` and `shallow`: so many products of this kind, and how far the next one's C, A and B are. Where C is
   // added to, `old` moves with it.
   size_t count = 1;
   std::array<ptrdiff_t, 3> next{};
-};
-
-// Fewer than 8 columns beside rows of neighbours: A is read once, where it lies. Takes many blocks of p at a time.
-struct gemm_thin {
-  size_t m = 0, n = 0, k = 0;                // m is a multiple of 8; k is the number of all p
-  const void* a = nullptr;                   // A(i, p) at a[i * a_step + p]
-  ptrdiff_t a_step = 0;
-  const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
-  size_t b_column = 0;
-  gemm_target to;
-};
-
-// Up to some dozens of columns, where all rows of a p are neighbours: such lines of A are read once, where they lie,
-// some at a time, and wait for nothing but memory. Every sum follows the order of p.
-inline constexpr size_t gemm_line_columns = 32;
-struct gemm_lines {
-  size_t m = 0, n = 0, depth = 0;            // n is at most gemm_line_columns
-  const void* a = nullptr;                   // A(i, p) at a[i + p * a_step]
-  ptrdiff_t a_step = 0;
-  const float* b = nullptr;                  // B(p, j) at b[p * b_step + j * gemm_depth]
-  size_t b_step = 1;
-  float* sums = nullptr;                     // that of (i, j) at sums[i / 16 * 16 * n + j * 16 + i % 16]
-  bool keep = false;                         // sums go on from what is there; else they begin
 };
 
 // Copies u lines of v elements, widened to fp32 and multiplied by `scale`: element v of line u goes to
@@ -100,12 +81,19 @@ struct gemm_packing {
   size_t out_block = 8 * out_step;
 };
 
+inline constexpr size_t gemm_line_columns = 32;
+
 // What depends on the type of A's elements. Integers have `pack` and `lines` only; the others are null.
 struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
-  void (*thin)(const gemm_thin&);
-  void (*lines)(const gemm_lines&);
-  void (*column)(const gemm_lines&);         // for n = 1: the four sums of a last column, which begin here
+  // Fewer than 8 columns, and a multiple of 8 rows, of which the values of p are neighbours: A is read once, where it
+  // lies. Takes any depth.
+  void (*dots)(const gemm_block&);
+  // Up to gemm_line_columns columns, where all rows of a p are neighbours: such lines of A are read once, where they
+  // lie, some at a time, and wait for nothing but memory. Every sum follows the order of p, and goes on from what is
+  // there if the target has an `old` C: that of (i, j) is at c[i / 16 * 16 * n + j * 16 + i % 16].
+  void (*lines)(const gemm_block&);
+  void (*column)(const gemm_block&);         // the same lines, if short, by one last column; a multiple of 8 rows
   void (*narrow)(void* out, const float* in, size_t n);        // rounds fp32 to this type
 };
 inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
@@ -118,7 +106,7 @@ struct gemm_kernels {
   void (*accumulate)(const gemm_block&);
   // As `multiply`, for 1 to gemm_most_shallow values of p: arranging operands would take longer than their products.
   void (*shallow)(const gemm_block&);
-  // The sums of gemm_lines go to C. Where columns have four, by p % 4, `add_quarters` makes one of them before: each of
+  // The sums of `lines` go to C. Where columns have four, by p % 4, `add_quarters` makes one of them before: each of
   // the four is n floats long, and part_step behind the last.
   void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);
   void (*add_quarters)(float* sums, size_t part_step, size_t n);

@@ -81,11 +81,10 @@ void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t 
       lines({.m = m,
              .n = n,
              .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
-             .a = lying_.at(i, panel * gemm_depth),
-             .a_step = lying_.stride[1],
              .b = columns.data + panel * columns.count * gemm_depth,
-             .sums = sums,
-             .keep = true});
+             .to = gemm_target::running(sums, 0, true),
+             .lying = lying_.at(i, panel * gemm_depth),
+             .lying_step = lying_.stride[1]});
     each_group([](float* own, float* sum) { std::copy_n(sum, gemm_sliver, own); });
   }
 }

@@ -179,8 +179,7 @@ class long_product {
     open_target();
     if (of_.bias.data) read_column(of_.bias, 0, 0, of_.m, panels_.bias);
     const size_t in_place = reading_ == reading::lines || reading_ == reading::dots ? of_.m / 8 * 8 : 0;
-    if (reading_ == reading::lines) multiply_lines(in_place);
-    if (reading_ == reading::dots) multiply_dots(in_place);
+    if (in_place > 0) multiply_lying(in_place);
     if (in_place < of_.m) multiply(in_place);
     close_target();
   }
@@ -270,7 +269,7 @@ class long_product {
     if (packs_in_passing()) {
       block.packed = panels_.a;
       block.lying_type = a.type;
-      block.lying_step = static_cast<size_t>(a.stride[1]);
+      block.lying_step = a.stride[1];
     } else {
       pack(a.part(rows.begin, p.begin), {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver,
                                          .out_group = gemm_sliver_size});
@@ -297,59 +296,49 @@ class long_product {
          {.u = of_.n, .v = p.end - p.begin, .out = panels_.b, .out_step = column, .scale = of_.alpha});
   }
 
-  void multiply_dots(size_t m) const {
-    constexpr size_t longest = 1 << 14;              // for which 8 columns of B stay in the second cache
+  // Rows that are read where they lie, by fewer than 8 columns.
+  void multiply_lying(size_t m) const {
+    const bool are_lines = reading_ == reading::lines;
+    // Sums of lines stay in the first cache; 8 columns of B in the second one.
+    const size_t near = are_lines ? first_cache_sums / of_.n / gemm_sliver * gemm_sliver : m,
+                 longest = are_lines ? gemm_depth : 1 << 14;
+    constexpr size_t short_line = 128;
+    const gemm_element_kernels& kernels = kernels_.of[of_.a.type];
     range p;
     do {
       p = {p.end, std::min(p.end + longest, of_.k)};
       pack_b(p, longest);
-      kernels_.of[of_.a.type].thin({.m = m,
-                                    .n = of_.n,
-                                    .k = p.end - p.begin,
-                                    .a = of_.a.at(0, p.begin),
-                                    .a_step = of_.a.stride[0],
-                                    .b = panels_.b,
-                                    .b_column = longest,
-                                    .to = target(0, p)});
+      for (size_t i = 0; i < m; i += near) {
+        const matrix a = of_.a.part(i, p.begin);
+        const gemm_block block{.m = std::min(near, m - i),
+                               .n = of_.n,
+                               .depth = p.end - p.begin,
+                               .b = panels_.b,
+                               .b_column = longest,
+                               .to = target(i, p),
+                               .lying = a.data,
+                               .lying_step = a.stride[are_lines]};
+        if (!are_lines) kernels.dots(block);
+        else if (block.n == 1 && block.m <= short_line) kernels.column(block);
+        else multiply_lines(block, a);
+      }
     } while (p.end < of_.k);
   }
 
-  void multiply_lines(size_t m) const {
-    const size_t near = first_cache_sums / of_.n / gemm_sliver * gemm_sliver;
-    range p;
-    do {
-      p = {p.end, std::min(p.end + gemm_depth, of_.k)};
-      pack_b(p, gemm_depth);
-      for (size_t i = 0; i < m; i += near) multiply_lines({i, std::min(i + near, m)}, p);
-    } while (p.end < of_.k);
-  }
-
-  void multiply_lines(range rows, range p) const {
-    const size_t n = of_.n, m = rows.end - rows.begin, depth = p.end - p.begin;
-    // `count` values of p, from the block's `first` on.
-    const auto lines = [&](size_t first, size_t count, size_t step, float* sums, bool keep) {
-      return gemm_lines{.m = m,
-                        .n = n,
-                        .depth = count,
-                        .a = of_.a.at(rows.begin, p.begin + first),
-                        .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
-                        .b = panels_.b + first,
-                        .b_step = step,
-                        .sums = sums,
-                        .keep = keep};
+  // Four sums, each by every fourth line; then the last lines one by one.
+  void multiply_lines(const gemm_block& block, const matrix& a) const {
+    const auto add = [&](size_t first, size_t count, size_t step, float* sums, bool has_begun) {
+      gemm_block lines = block;
+      lines.depth = count, lines.b += first, lines.b_row = static_cast<ptrdiff_t>(step);
+      lines.lying = a.at(0, first), lines.lying_step *= lines.b_row;
+      lines.to = gemm_target::running(sums, 0, has_begun);
+      kernels_.of[a.type].lines(lines);
     };
-    const gemm_element_kernels& kernels = kernels_.of[of_.a.type];
-    constexpr size_t short_line = 128;
-    if (n == 1 && m <= short_line) {
-      kernels.column(lines(0, depth, 1, panels_.sums, false));
-    } else {
-      const size_t length = round_up(m, gemm_sliver) * n;
-      for (size_t part = 0; part < 4; ++part)
-        kernels.lines(lines(part, depth / 4, 4, panels_.sums + part * length, false));
-      kernels_.add_quarters(panels_.sums, length, length);
-      kernels.lines(lines(depth / 4 * 4, depth % 4, 1, panels_.sums, true));
-    }
-    kernels_.take_lines(target(rows.begin, p), panels_.sums, m, n);
+    const size_t quarter = block.depth / 4, length = round_up(block.m, gemm_sliver) * block.n;
+    for (size_t part = 0; part < 4; ++part) add(part, quarter, 4, panels_.sums + part * length, false);
+    kernels_.add_quarters(panels_.sums, length, length);
+    add(4 * quarter, block.depth % 4, 1, panels_.sums, true);
+    kernels_.take_lines(block.to, panels_.sums, block.m, block.n);
   }
 
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);

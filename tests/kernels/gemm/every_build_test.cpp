@@ -109,12 +109,13 @@ TEST_F(EveryBuild, ThinProducts) {
     const void* const a = type == 0 ? static_cast<const void*>(numbers.data()) : halves.data();
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
       gemm.of[type].lines(
-          {.m = m - 3, .n = 2, .depth = 7, .a = a, .a_step = m, .b = b.data(), .sums = sums, .keep = true});
+          {.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .to = gemm_target::running(sums, 0, true),
+           .lying = a, .lying_step = m});
       gemm.add_quarters(sums, m, m);
     });
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-      gemm.of[type].thin({.m = m, .n = 3, .k = k, .a = a, .a_step = k, .b = b.data(), .b_column = k,
-                          .to = {.c = c, .column = m}});
+      gemm.of[type].dots({.m = m, .n = 3, .depth = k, .b = b.data(), .b_column = k, .to = {.c = c, .column = m},
+                          .lying = a, .lying_step = k});
     });
     for (const auto way : {&fully_connected_element_kernels::dots, &fully_connected_element_kernels::strips}) {
       const bool has_dots = way == &fully_connected_element_kernels::dots;
