@@ -16,7 +16,7 @@ namespace velt {
 namespace {
 
 constexpr size_t least_shared = size_t{1} << 16, long_share = size_t{1} << 20;       // products
-constexpr size_t most_results = size_t{1} << 13, most_staged = size_t{1} << 14;      // of a call, for each channel
+constexpr size_t most_results = size_t{1} << 13, most_copied = size_t{1} << 14;      // of a call, for each channel
 
 // Floats of neighbouring channels.
 struct channel_lines {
@@ -66,7 +66,7 @@ class depthwise_convolution {
   void add(size_t image, size_t channel, size_t count) const {
     if (stages_input_ || stages_output_) {
       const size_t rows =
-          std::clamp<size_t>(most_staged / (line_ * static_cast<size_t>(of_.rows.step)), 1, out_height_);
+          std::clamp<size_t>(most_copied / (line_ * static_cast<size_t>(of_.rows.step)), 1, out_height_);
       for (size_t y = 0; y < out_height_; y += rows)
         add_rows(image, channel, count, {y, std::min(out_height_, y + rows)});
     } else {
