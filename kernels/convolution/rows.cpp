@@ -17,6 +17,7 @@ plane_rows joined(const plane_rows& rows, size_t pitch) {
 
 template <class T> void scatter(const T* from, size_t n, void* to, ptrdiff_t apart) {
   const auto write = [&](auto step) {
+#pragma GCC unroll 4
     for (size_t i = 0; i < n; ++i) static_cast<T*>(to)[static_cast<ptrdiff_t>(i) * step] = from[i];
   };
   if (apart == 2) write(std::integral_constant<ptrdiff_t, 2>());           // which the compiler does with registers
