@@ -7,11 +7,9 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
-#include "kernels/convolution/places.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -109,7 +107,6 @@ constexpr convolution_way only_biases{"only biases", write_biases};
 
 void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
   if (!pays_by_sets(of)) return compute(of);
-  const place_order places = places_of(of);
   const int64_t apart = of.rows.dilation, sets = std::min(apart, of.rows.out);
   const auto threads = static_cast<int64_t>(threads_at_hand(thread_count_for(of.threads)));
   const int64_t pieces = threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / sets, 1, of.rows.out / sets);
@@ -125,8 +122,7 @@ void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
     if (axis.in) part.input.data = of.input.at(0, 0, static_cast<size_t>(seen), 0);
     part.output.data = of.output.at(0, 0, static_cast<size_t>(first), 0);
     part.input.row *= apart, part.output.row *= apart;
-    const place_order own = places.part(static_cast<size_t>(first), static_cast<size_t>(apart), 0, 1);
-    part.places = &own, part.threads = 1;
+    part.threads = 1;
     compute(part);
   });
 }
@@ -160,7 +156,7 @@ void turn_slices(convolution& of) {
 }
 
 constexpr const convolution_way* ways[] = {&many_outputs, &finished_rows, &lines, &points, &depthwise, &single_windows,
-                                           &upsampling, &long_steps, &parts_between_gaps, &most_rows_at_once};
+                                           &upsampling, &long_steps, &parts_between_gaps};
 
 }  // namespace
 
@@ -174,9 +170,7 @@ convolution simplified(const convolution& given) {
     if (axis->out == 1) axis->step = 1;                  // which nobody takes
   of.images *= static_cast<size_t>(of.slices.out);
   of.inputs *= static_cast<size_t>(of.slices.window);
-  // Both orders are one for a single channel, and for kernels of one row.
-  if (of.order == term_order::by_place && (of.inputs == 1 || of.rows.window == 1))
-    of.order = term_order::row_channel_column;
+  of.order = single_order(of);
   return of;
 }
 
@@ -206,14 +200,12 @@ size_t count_panels(const convolution& given) {
 void convolve_by(const convolution_way& way, const convolution& of) {
   // For many images, or sets of rows, panels are made once, and all threads read them.
   if ((way.traits & reads_panels) && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
-    const auto panels = platform::allocate_floats(of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of));
-    make_panels(of, panels.get());
-    convolution ready = of;
-    ready.weights = panels.get(), ready.are_panels = true;
-    return convolve_by(way, ready);
+    platform::call_floats panels;
+    return convolve_by(way, with_panels(of, panels));
   }
-  way.compute(of);
-  if (!(way.traits & normalizes)) finish_planes(of);
+  const bool is_by_place = of.order == term_order::by_place;
+  is_by_place ? convolve_by_place(of) : way.compute(of);
+  if (is_by_place || !(way.traits & normalizes)) finish_planes(of);
 }
 
 int convolve(const convolution& given) {

@@ -26,7 +26,7 @@ struct image_planes {
 };
 
 // The loops of a sum over input channels, kernel rows and kernel columns, outermost first. `by_place`: the second order
-// in some places of the output, the third in the others; see places.h.
+// in some places of the output, the third in the others; see by_place.cpp.
 enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_place };
 
 // Where a sum begins.
@@ -52,8 +52,6 @@ struct listed_weights {
 // Packed fp32 images.
 image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width);
 
-class place_order;
-
 struct convolution {
   size_t images = 1, groups = 1;
   size_t inputs = 1, outputs = 1;        // channels of a group
@@ -72,7 +70,6 @@ struct convolution {
   VELTActivation activation{};           // of single elements
   const channel_normalization* behind = nullptr;       // of the results; for planes without gaps
   term_order order = term_order::row_column_channel;
-  const place_order* places = nullptr;   // for `by_place`, of an output that is only a part of another one
   sum_start start = sum_start::zero;     // `by_place` begins with 0; `bias_by_channel` needs the second order
   bool is_small = false;                 // one channel to one, 3 x 3 or 5 x 5, stride 1 or 2: see small_sums.h
   bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits

@@ -44,7 +44,7 @@ struct convolution_way {
 extern const convolution_way many_outputs;               // output channels in the lanes
 extern const convolution_way finished_rows, lines;       // positions in the lanes
 extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
-extern const convolution_way parts_between_gaps, most_rows_at_once;       // several convolutions
+extern const convolution_way parts_between_gaps;         // several convolutions
 extern const convolution_way by_winograd, sparse, without_outside, only_biases;              // on request alone
 
 std::span<const convolution_way* const> convolution_ways();                                  // the table
@@ -52,6 +52,10 @@ convolution simplified(const convolution& given);              // what its rows 
 const convolution_way& fastest_way(const convolution& of);     // see convolution.cpp
 inline float time_of(const convolution& of) { return fastest_way(of).time(of, layer_size(of)); }
 void convolve_by(const convolution_way& way, const convolution& of);
+
+// Orders that depend on the place: ways know none. `by_place` only stays where results need both orders.
+term_order single_order(const convolution& of);
+void convolve_by_place(const convolution& of);
 
 constexpr bool has_volumes(const convolution& of) {
   return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;

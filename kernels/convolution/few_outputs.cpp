@@ -5,7 +5,6 @@
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/engines.h"
-#include "kernels/convolution/places.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/small_sums.h"
 #include "kernels/convolution/term_kernels.h"
@@ -94,8 +93,7 @@ class few_outputs {
     reads_input_ = can_read_input();
     if (!of.is_small && of.start != sum_start::bias_by_channel)
       together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
-    list_terms(of.order, terms_);
-    if (of.order == term_order::by_place) list_terms(term_order::channel_row_column, by_channel_);
+    list_terms();
   }
 
   void set_width(size_t width) {
@@ -106,25 +104,25 @@ class few_outputs {
     if (finishes_rows_ && !joins_rows(of_)) columns_.length = round_up(seen_, line_unit);
   }
 
-  void list_terms(term_order order, std::vector<term>& terms) const {
+  void list_terms() {
     const convolution& of = of_;
-    terms.reserve(each_ + terms_read_ahead);
+    terms_.reserve(each_ + terms_read_ahead);
     struct staged_place { size_t phase, at; };
     const auto place_of = [](const window_axis& axis, size_t tap) -> staged_place {
       const size_t element = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
       if (step == 1) return {0, element};                // small layers would spend most of their time dividing
       return {element % step, element / step};
     };
-    for_each_term(of, order, [&](size_t c, size_t y, size_t x) {
+    for_each_term(of, of.order, [&](size_t c, size_t y, size_t x) {
       const staged_place row = place_of(of.rows, y), column = place_of(of.columns, x);
       const size_t part = (c * rows_.phases + row.phase) * columns_.phases + column.phase;
       const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
       const size_t place = reads_input_ ? c * static_cast<size_t>(of.input.channel)
                                         : (part * rows_.length + row.at) * columns_.length + column.at;
-      terms.push_back({static_cast<int32_t>(place),
+      terms_.push_back({static_cast<int32_t>(place),
                         static_cast<int32_t>(of.are_panels || finishes_rows_ ? weight * panel_width : weight)});
     });
-    terms.insert(terms.end(), terms_read_ahead, term(terms.back()));
+    terms_.insert(terms_.end(), terms_read_ahead, term(terms_.back()));
   }
 
   void run() {
@@ -234,15 +232,12 @@ class few_outputs {
     else stage(piece, staged);
     if (finishes_rows_) return add_rows(piece, staged, sums, sums + panel_floats(of_));
     for (size_t k = 0, n; k < of_.outputs; k += n) {
-      // Those that have two orders everywhere stay among themselves.
-      const size_t apart = by_channel_.empty() ? 0 : of_.outputs % 16;
-      n = std::min(together_, (k < apart ? apart : of_.outputs) - k);
+      n = std::min(together_, of_.outputs - k);
       const line_set some = {piece, input, k, n, length, room};
       if (of_.is_small) add_small_sums({of_, terms_, staged, weights_of(piece.group, k), sums, others, room,
                                         columns_.length, piece.rows.begin, piece.height()});
       else if (of_.start == sum_start::bias_by_channel) add_chains(some, sums, others);
-      else if (by_channel_.empty()) add(some, terms_, sums);
-      else add_by_place(some, sums, others);
+      else add(some, sums);
       for (size_t i = 0; i < n; ++i) finish(piece, piece.group * of_.outputs + k + i, sums + i * room, length);
     }
   }
@@ -264,12 +259,12 @@ class few_outputs {
   }
 
   const float* weights_of(size_t group, size_t output) const {
-    if (!of_.are_panels) return of_.weights + (group * of_.outputs + output) * each_;
-    return of_.weights + group * panel_elements(of_.outputs, each_, panel_width) +
-           output / panel_width * panel_width * each_ + output % panel_width;
+    const float* const weights = velt::weights_of(of_, group);
+    if (!of_.are_panels) return weights + output * each_;
+    return weights + output / panel_width * panel_width * each_ + output % panel_width;
   }
 
-  void add(const line_set& some, const std::vector<term>& terms, float* sums) const {
+  void add(const line_set& some, float* sums) const {
     constexpr size_t least_together = 3;                 // for fewer, longer pieces of a line are faster
     const size_t group = some.piece.group, channel = group * of_.outputs + some.first;
     const float* weights[most_together];
@@ -277,14 +272,14 @@ class few_outputs {
       weights[i] = weights_of(group, some.first + i);
       const float start = first_value(of_, channel + i);
       if (some.count < least_together)
-        kernels_.add_lines({some.staged, weights[i], terms.data(), each_, sums + i * some.room, some.length, start});
+        kernels_.add_lines({some.staged, weights[i], terms_.data(), each_, sums + i * some.room, some.length, start});
       else if (of_.start != sum_start::zero) std::fill_n(sums + i * some.room, some.room, start);
     }
     for (size_t x = 0; some.count >= least_together && x < some.length; x += panel_width)
       kernels_.add_terms({.wide = some.staged + x,
                           .one = weights,
                           .columns = some.count,
-                          .terms = terms.data(),
+                          .terms = terms_.data(),
                           .count = each_,
                           .sums = sums + x,
                           .keep = of_.start != sum_start::zero,
@@ -299,25 +294,6 @@ class few_outputs {
                           first ? 0 : first_value(of_, one.piece.group * of_.outputs + one.first)});
       for (size_t i = 0; first && i < one.length; ++i) sums[i] += others[i];
     });
-  }
-
-  // In one order, and in the other one where the place asks for it: mostly in the first rows alone.
-  void add_by_place(line_set some, float* sums, float* others) const {
-    const place_order places = places_of(of_);
-    const result_piece& piece = some.piece;
-    if (some.first + some.count <= places.channels_everywhere()) return add(some, by_channel_, sums);
-    add(some, terms_, sums);
-    size_t rows = piece.height();
-    while (rows > 0 && places.channels_from(piece.rows.begin + rows - 1) <= some.first) --rows;
-    if (rows == 0) return;
-    some.length = (rows - 1) * columns_.length + piece.width();
-    add(some, by_channel_, others);
-    for (size_t y = 0; y < rows; ++y)
-      for (size_t x = 0; x < piece.width(); ++x) {
-        const size_t channels = places.channels_at(piece.rows.begin + y, piece.columns.begin + x);
-        for (size_t i = 0; i < some.count && some.first + i < channels; ++i)
-          sums[i * some.room + y * columns_.length + x] = others[i * some.room + y * columns_.length + x];
-      }
   }
 
   void stage(const result_piece& piece, float* to) const {
@@ -378,7 +354,6 @@ class few_outputs {
   size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
   size_t together_ = 1;                  // and output channels
   bool reads_input_ = false;             // where it lies
-  std::vector<term> by_channel_;         // for orders that depend on the place
   std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
 };
 
@@ -396,10 +371,9 @@ float time_to_stage(const convolution& of, const layer_size& size, float line) {
 }
 
 float time_of_lines(const convolution& of, const layer_size& size) {
-  const auto line = static_cast<float>(phased_axis(of.columns, static_cast<size_t>(of.columns.out)).length),
-             again = static_cast<float>(of.order == term_order::by_place ? of.outputs % 16 : 0);
+  const auto line = static_cast<float>(phased_axis(of.columns, static_cast<size_t>(of.columns.out)).length);
   const float length = size.rows * line + panel_width / 2,
-              products = 0.0085f * (size.outputs + again) + 0.064f * std::ceil(size.outputs / most_together);
+              products = 0.0085f * size.outputs + 0.064f * std::ceil(size.outputs / most_together);
   return size.planes * length * size.weights * products + 0.22f * size.planes * size.outputs * (length + 100) +
          (has_ready_lines(of) ? 0 : time_to_stage(of, size, line)) + 4 * size.weights + 275;
 }
@@ -407,7 +381,7 @@ float time_of_lines(const convolution& of, const layer_size& size) {
 // Rows are finished while their sums are in registers.
 bool takes_rows(const convolution& of) {
   return takes_lines(of) && of.output.column == 1 && of.output.channel >= 0 && of.columns.out >= int64_t{line_unit} &&
-         of.start == sum_start::zero && of.order != term_order::by_place;
+         of.start == sum_start::zero;
 }
 
 float time_of_rows(const convolution& of, const layer_size& size) {

@@ -1,7 +1,6 @@
 #include "kernels/convolution/gaps.h"
 
 #include "kernels/convolution/engines.h"
-#include "kernels/convolution/places.h"
 #include "kernels/convolution/weights.h"
 
 #include <algorithm>
@@ -30,7 +29,7 @@ std::vector<axis_part> parts_of(const window_axis& axis, int64_t gap) {
 namespace {
 
 // The weights of a part in plain order.
-std::vector<float> weights_of(const convolution& of, const axis_part& y, const axis_part& x) {
+std::vector<float> part_weights(const convolution& of, const axis_part& y, const axis_part& x) {
   const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
   std::vector<float> weights;
   weights.reserve(of.groups * of.outputs * of.inputs * static_cast<size_t>(y.axis.window * x.axis.window));
@@ -67,11 +66,9 @@ void convolve_parts(const convolution& of) {
     return static_cast<int64_t>(parts.size()) == std::min(gap, axis.out);
   };
   if (!covers(rows, of.rows, of.row_gap) || !covers(columns, of.columns, of.column_gap)) only_biases.compute(of);
-  const place_order places(of);
   for (const axis_part& y : rows)
     for (const axis_part& x : columns) {
-      const std::vector<float> weights = weights_of(of, y, x);
-      const place_order part_places = places.part(y.first, y.apart, x.first, x.apart);
+      const std::vector<float> weights = part_weights(of, y, x);
       convolution part = of;
       part.rows = y.axis, part.columns = x.axis;
       part.row_gap = part.column_gap = 1;
@@ -79,7 +76,6 @@ void convolve_parts(const convolution& of) {
       part.output.row *= static_cast<ptrdiff_t>(y.apart), part.output.column *= static_cast<ptrdiff_t>(x.apart);
       part.weights = weights.data();
       part.are_turned = part.are_panels = false, part.behind = nullptr;
-      part.places = &part_places;
       if (convolve(part)) throw std::bad_alloc();
     }
 }

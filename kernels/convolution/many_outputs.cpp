@@ -5,7 +5,6 @@
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/inside_sums.h"
-#include "kernels/convolution/places.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -87,17 +86,11 @@ band_plan plan_bands(const convolution& of) {
   return best;
 }
 
-// Those that a layer's places need.
-std::vector<term_order> orders_of(const convolution& of) {
-  if (of.order != term_order::by_place) return {of.order};
-  return {term_order::channel_row_column, term_order::row_channel_column};
-}
-
 // The memory of a thread that computes a band.
 struct band_memory {
   float *strip, *panel;                  // the input, and weights unless they lie in panels
   float *sums, *lines;                   // two times the sums of some positions
-  term *terms, *inside;                  // of every part in each of its orders; see inside_sums
+  term *terms, *inside;                  // of every part; see inside_sums
   const float** starts;                  // of the positions' windows in the strip
 };
 
@@ -121,11 +114,10 @@ class panel_convolution : bands {
                  rows = pieces_of(b.height(), pieces_of(b.height(), fitting));
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
     term* next = m.terms;
-    for (const result_part& part : parts_)
-      for (const term_order order : orders_) {
-        list_terms(of_, part, order, plan_, next);
-        next += part.terms + terms_read_ahead;
-      }
+    for (const result_part& part : parts_) {
+      list_terms(of_, part, of_.order, plan_, next);
+      next += part.terms + terms_read_ahead;
+    }
     inside_.list(m.inside);
     place_windows(b, m.strip, m.starts);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
@@ -142,7 +134,7 @@ class panel_convolution : bands {
   band_memory arrange_memory(const band& b, size_t positions) const {
     const size_t strip = round_up(plan_.strip(), 16), panel = panel_floats(of_), results = positions * panel_width;
     size_t terms = 0;
-    for (const result_part& part : parts_) terms += orders_.size() * (part.terms + terms_read_ahead);
+    for (const result_part& part : parts_) terms += part.terms + terms_read_ahead;
     const size_t inside = inside_.terms();
     auto* const start = static_cast<float*>(thread_memory((strip + panel + 2 * results) * sizeof(float) +
                                                           (terms + inside) * sizeof(term) +
@@ -156,11 +148,7 @@ class panel_convolution : bands {
   // `starts` are those of m, from the band's first position on.
   void sum_positions(const band& b, size_t panel, const float* weights, const float* const* starts,
               const band_memory& m) const {
-    // Most places have the last order.
-    const bool is_last = orders_.size() > 1 && places_.channels_from(b.rows.begin) <= panel * panel_width;
-    if ((orders_.size() > 1 && !is_last) || has_gaps(of_) || inside_.pays())
-      return sum_parts(b, panel, weights, starts, m);
-    const term* const terms = m.terms + is_last * (parts_.front().terms + terms_read_ahead);
+    if (has_gaps(of_) || inside_.pays()) return sum_parts(b, panel, weights, starts, m);
     const size_t results = b.positions() * panel_width;
     const bool has_start = of_.start != sum_start::zero;
     if (has_start) begin_sums(b, panel, m.sums);
@@ -168,7 +156,7 @@ class panel_convolution : bands {
       kernels_.add_terms({.wide = weights,
                           .one = starts,
                           .columns = b.positions(),
-                          .terms = terms + first,
+                          .terms = m.terms + first,
                           .count = length,
                           .sums = first ? m.lines : m.sums,
                           .keep = !first && has_start});
@@ -181,38 +169,20 @@ class panel_convolution : bands {
                    const band_memory& m) const {
     if (has_gaps(of_)) begin_sums(b, panel, m.sums);     // some are in no part
     const term* list = m.terms;
-    for (const result_part& part : parts_)
-      for (const bool is_last : {false, true}) {
-        if (!is_last && orders_.size() == 1) continue;
-        sum_in_order(b, panel, part, is_last, {weights, nullptr, 0, list, part.terms, nullptr}, starts, m);
-        list += part.terms + terms_read_ahead;
-      }
-  }
-
-  // Where the order depends on the place, the first lanes of a panel may need the first order, and the others the last.
-  void sum_in_order(const band& b, size_t panel, const result_part& part, bool is_last, term_sums sums,
-                    const float* const* starts, const band_memory& m) const {
-    position_list all;
-    std::array<size_t, position_list::most> done, places;                        // lanes that have their sums already
-    for_each_position(b, part, [&](size_t i, size_t y, size_t x) {
-      const size_t first = orders_.size() == 1 ? 0 : lanes_of_first_order(panel, y, x);
-      if (first == (is_last ? panel_width : 0)) return;
-      done[all.count] = is_last ? first : 0;
-      places[all.count] = i;
-      all.add(starts[i], (is_last && first ? m.lines : m.sums) + i * panel_width, y, x);
-    });
-    if (all.count == 0) return;
-    sums.one = all.one.data(), sums.columns = all.count, sums.apart = all.sums.data();
-    sums.keep = of_.start != sum_start::zero;
-    if (!is_last || !inside_.pays() || !inside_.add(all, sums.wide, m.inside)) kernels_.add_terms(sums);
-    for (size_t i = 0; i < all.count; ++i)
-      if (done[i]) std::copy(all.sums[i] + done[i], all.sums[i] + panel_width,
-                             m.sums + places[i] * panel_width + done[i]);
-  }
-
-  size_t lanes_of_first_order(size_t panel, size_t y, size_t x) const {
-    const size_t first = panel * panel_width;
-    return std::clamp(places_.channels_at(y, x), first, first + panel_width) - first;
+    for (const result_part& part : parts_) {
+      position_list all;
+      for_each_position(b, part, [&](size_t i, size_t y, size_t x) { all.add(starts[i], m.sums + i * panel_width, y, x); });
+      if (all.count > 0 && !(inside_.pays() && inside_.add(all, weights, m.inside)))
+        kernels_.add_terms({.wide = weights,
+                            .one = all.one.data(),
+                            .columns = all.count,
+                            .terms = list,
+                            .count = part.terms,
+                            .sums = nullptr,
+                            .keep = of_.start != sum_start::zero,
+                            .apart = all.sums.data()});
+      list += part.terms + terms_read_ahead;
+    }
   }
 
   // Calls f(place in the band, row, column) for the band's positions that belong to a part.
@@ -249,9 +219,7 @@ class panel_convolution : bands {
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const place_order places_ = places_of(of_);
   const std::vector<result_part> parts_ = result_parts_of(of_);
-  const std::vector<term_order> orders_ = orders_of(of_);
   const inside_sums inside_{of_, plan_};
 };
 

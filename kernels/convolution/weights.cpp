@@ -65,9 +65,8 @@ const float* panel_of(const convolution& of, size_t group, size_t panel, float* 
   const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
   const size_t taps = height * width, each = of.inputs * taps, first = panel * panel_width,
                channels = std::min(panel_width, of.outputs - first);
-  if (of.are_panels)
-    return of.weights + (group * panel_elements(of.outputs, each, panel_width)) + panel * each * panel_width;
-  const float* const weights = of.weights + group * of.outputs * each;
+  const float* const weights = weights_of(of, group);
+  if (of.are_panels) return weights + panel * each * panel_width;
   if (of.are_turned) {
     for_this_processor(convolution_table)
         .turn_kernels({weights + first * taps, of.outputs * taps, of.inputs, channels, taps, memory});
@@ -87,6 +86,14 @@ void make_panels(const convolution& of, float* panels) {
   const size_t each = panel_floats(of), count = pieces_of(of.outputs, panel_width);
   parallel_apply(of.groups * count, of.threads,
                  [&](size_t i, size_t) { panel_of(of, i / count, i % count, panels + i * each); });
+}
+
+convolution with_panels(const convolution& of, platform::call_floats& panels) {
+  panels = platform::allocate_floats(of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of));
+  make_panels(of, panels.get());
+  convolution ready = of;
+  ready.weights = panels.get(), ready.are_panels = true, ready.are_turned = false;
+  return ready;
 }
 
 }  // namespace velt

@@ -3,6 +3,7 @@
 
 #include "foundation/view.h"
 #include "kernels/convolution/convolution.h"
+#include "platform/large_pages.h"
 
 namespace velt {
 
@@ -23,19 +24,26 @@ constexpr size_t panel_floats(const convolution& of) {
 }
 const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory);
 
+// Those of a group, wherever they lie.
+constexpr const float* weights_of(const convolution& of, size_t group) {
+  const size_t each = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
+  return of.weights + group * (of.are_panels ? panel_elements(of.outputs, each, 32) : of.outputs * each);
+}
+
 // A single weight, wherever it lies.
 constexpr float weight_at(const convolution& of, size_t group, size_t output, size_t input, size_t tap) {
   const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps;
-  if (of.are_panels)
-    return of.weights[group * panel_elements(of.outputs, each, 32) + (output / 32 * each + input * taps + tap) * 32 +
-                      output % 32];
-  return of.are_turned ? of.weights[((group * of.inputs + input) * of.outputs + output + 1) * taps - 1 - tap]
-                       : of.weights[(group * of.outputs + output) * each + input * taps + tap];
+  const float* const weights = weights_of(of, group);
+  if (of.are_panels) return weights[(output / 32 * each + input * taps + tap) * 32 + output % 32];
+  return of.are_turned ? weights[(input * of.outputs + output + 1) * taps - 1 - tap]
+                       : weights[output * each + input * taps + tap];
 }
 
 // Whoever keeps weights for many calls may keep them as all panels of all groups: so many floats, or 0 where
 // `convolve` reads weights as they lie. `make_panels` writes them, for of.are_panels.
 size_t count_panels(const convolution& of);
 void make_panels(const convolution& of, float* panels);
+// The same convolution, with weights in panels that are made for it. Throws std::bad_alloc.
+convolution with_panels(const convolution& of, platform::call_floats& panels);
 
 }  // namespace velt
