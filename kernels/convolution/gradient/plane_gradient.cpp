@@ -74,7 +74,7 @@ class plane_layer {
     const auto out = static_cast<size_t>(shape.columns.out), in = static_cast<size_t>(shape.columns.in),
                out_rows = static_cast<size_t>(shape.rows.out), in_rows = static_cast<size_t>(shape.rows.in);
     const range last{behind_eights(shape.columns).begin, out}, under = inputs_under(shape.columns, last);
-    if (length(last) == 0) return;
+    if (length(last) == 0 || length(under) == 0) return;
     const plane_places count{length(last), length(under)};
     first_last = {last.begin, under.begin};
     next_last = {count.deltas * out_rows, count.image * in_rows};

@@ -258,7 +258,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (const int64_t step : {1, 2})
     for (const auto& [inputs, outputs] : {std::pair<size_t, size_t>{70, 3}, {3, 64}})
       check({2, 1, inputs, outputs, axis(130, 1, 1, 1, 0), axis(130 * static_cast<size_t>(step), 1, step, 1, 0), 1});
-  // Windows that all lie in the border.
+  // Windows that all lie in the border, and last columns that do.
+  check({1, 1, 1, 2, axis(56, 1, 1, 1, 3), axis(56, 1, 1, 1, 3), 1});
   check({1, 4, 1, 3, axis(5, 1, 3, 1, 2), axis(1, 1, 3, 1, 2), 3});
 }
 
