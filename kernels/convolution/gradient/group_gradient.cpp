@@ -1,10 +1,10 @@
 // Output channels of each group, and all input channels: a row of deltas adds to the sums of all rows of the window
 // while it is in the first cache.
-#include "kernels/convolution/gradient/group_gradient.h"
-
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
+#include "kernels/convolution/gradient/gradient_strips.h"
+#include "kernels/convolution/gradient/gradient_ways.h"
 #include "kernels/convolution/pixel_kernels.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"

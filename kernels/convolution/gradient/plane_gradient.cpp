@@ -1,9 +1,8 @@
-#include "kernels/convolution/gradient/plane_gradient.h"
-
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
+#include "kernels/convolution/gradient/gradient_ways.h"
 #include "kernels/convolution/pixel_kernels.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"

@@ -1,16 +1,11 @@
-// There are three ways, which add in the same order (pixel_chains.h). They differ in what is side by side in the lanes:
-//
-//   neighbouring columns  plane_gradient.h  few channels for many pixels: no pixel is moved
-//   groups                group_gradient.h  groups of fewer than eight channels
-//   channels              here              all others: 32 of one side of the layer times a few of the other's
+// Channels of one side of the layer are in the lanes, and each is multiplied by a few of the other's.
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
-#include "kernels/convolution/gradient/group_gradient.h"
-#include "kernels/convolution/gradient/plane_gradient.h"
+#include "kernels/convolution/gradient/gradient_ways.h"
 #include "kernels/reduction/reduction.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
