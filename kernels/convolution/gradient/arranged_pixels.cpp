@@ -15,16 +15,18 @@ bool are_same(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 
 }  // namespace
 
-arranged_pixels::arranged_pixels(const channel_planes& from, range channels, size_t width, size_t most)
-    : from_(from), channels_(channels), width_(width), sets_(pieces_of(length(channels), width)),
+arranged_pixels::arranged_pixels(const channel_planes& from, range channels, size_t width, size_t most, size_t sets)
+    : from_(from), channels_(channels), width_(width), sets_(sets ? sets : pieces_of(length(channels), width)),
       set_size_(round_up(most * width, 16)) {}
 
 void arranged_pixels::use(float* memory) {
   memory_ = memory;
-  if (length(channels_) % width_) std::fill_n(memory + (sets_ - 1) * set_size_, set_size_, 0.0f);
+  for (size_t i = 0; i < sets_; ++i)
+    if (length(channels(i)) < width_) std::fill_n(memory + i * set_size_, set_size_, 0.0f);
 }
 
 range arranged_pixels::channels(size_t i) const {
+  if (from_.set) return channels_;
   const size_t first = channels_.begin + i * width_;
   return {first, std::min(first + width_, channels_.end)};
 }
@@ -50,18 +52,18 @@ void arranged_pixels::arrange(size_t set, const pixel_area& area, size_t first_r
                           area.row_step() == length(area.columns);
   const size_t rows = is_one_row ? area.rows.end - first_row : 1,
                end = area.columns.begin + rows * length(area.columns);
-  const range all = channels(set);
   float* const to = memory_ + set * set_size_;
   for (size_t image = area.images.begin; image < area.images.end; ++image)
     for (size_t row = first_row; row < area.rows.end; row += rows)
       for (size_t column = area.columns.begin; column < end; column += pixels_together)
-        turn(all, {image, row, column, std::min(pixels_together, end - column)},
+        turn(set, {image, row, column, std::min(pixels_together, end - column)},
              to + area.pixel(image, row, column) * width_);
 }
 
-void arranged_pixels::turn(range channels, const run& pixels, float* to) const {
-  const size_t step = from_.places.column_step, all = length(channels), count = pixels.count;
-  const float* from = plane_at(channels.begin, pixels);
+void arranged_pixels::turn(size_t set, const run& pixels, float* to) const {
+  const size_t step = from_.places.column_step, all = length(channels(set)), count = pixels.count;
+  const float* from = from_.data + pixels.image * from_.image + set * from_.set + channels(set).begin * from_.plane +
+                      from_.places.at(pixels.row, pixels.column);
   if (step == 1) {
     transpose_2d(sizeof(float), count, all, from, from_.plane, to, width_);
   } else {

@@ -20,6 +20,7 @@ struct channel_planes {
   const float* data;
   size_t image, plane;                   // floats from one image, and one channel, to the next
   read_places places;
+  size_t set = 0;                        // from one set of channels to the next, if these lie among each other
 };
 
 struct pixel_area {
@@ -35,11 +36,12 @@ struct pixel_area {
   }
 };
 
-// The copies, in sets of neighbouring channels: one call of a kernel reads one set.
+// The copies, in sets of channels: one call of a kernel reads one set.
 class arranged_pixels {
  public:
-  // Areas have `most` pixels at the most, and sets `width` channels: the last one has zeros for those that it lacks.
-  arranged_pixels(const channel_planes& from, range channels, size_t width, size_t most);
+  // Areas have `most` pixels at the most, and sets `width` channels, with zeros for those that they lack. Either all
+  // channels are cut into sets, or each of `sets` has so many.
+  arranged_pixels(const channel_planes& from, range channels, size_t width, size_t most, size_t sets = 0);
 
   size_t sets() const { return sets_; }
   size_t size() const { return sets_ * set_size_; }      // floats of memory
@@ -53,11 +55,7 @@ class arranged_pixels {
  private:
   struct run { size_t image, row, column, count; };      // of neighbours in the planes and in the area
   void arrange(size_t set, const pixel_area& area, size_t first_row);
-  void turn(range channels, const run& pixels, float* to) const;
-  const float* plane_at(size_t channel, const run& pixels) const {
-    return from_.data + pixels.image * from_.image + channel * from_.plane +
-           from_.places.at(pixels.row, pixels.column);
-  }
+  void turn(size_t set, const run& pixels, float* to) const;
 
   const channel_planes from_;
   const range channels_;

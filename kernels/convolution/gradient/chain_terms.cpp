@@ -105,22 +105,16 @@ const chain_terms::pattern& chain_terms::pattern_of(gradient_order order, pixel_
     return term{static_cast<int32_t>(n) * step.wide, static_cast<int32_t>(n) * step.one};
   };
   const auto plus = [](term a, term b) { return term{a.wide + b.wide, a.one + b.one}; };
-  const auto add = [&](term at, size_t n, term apart) {
-    for (; n > 0; --n, at = plus(at, apart)) *next++ = at;
-  };
-  if (walks_rows(order))
+  const size_t together = walks_rows(order) ? images : 1;
+  for (size_t i = 0; i < images; i += together)
     for (const pixel_grid& grid : grids)
       for_each_place(grid.rows, [&](size_t y) {
-        for_each_place(grid.columns,
-                       [&](size_t x) { add(plus(times(y, row_step), times(x, column_step)), images, image); });
-      });
-  else
-    for (size_t i = 0; i < images; ++i)
-      for (const pixel_grid& grid : grids)
-        for_each_place(grid.rows, [&](size_t y) {
-          add(plus(plus(times(i, image), times(y, row_step)), times(grid.columns.first, column_step)),
-              grid.columns.count, times(grid.columns.step, column_step));
+        const term row_start = plus(times(i, image), times(y, row_step));
+        for_each_place(grid.columns, [&](size_t x) {
+          term at = plus(row_start, times(x, column_step));
+          for (size_t n = 0; n < together; ++n, at = plus(at, image)) *next++ = at;
         });
+      });
   // Behind the last term the next chain is read ahead: in large images it mostly begins a row further.
   const term step = order == gradient_order::large ? row_step : term{};
   for (size_t i = 0; i < pixels_read_ahead; ++i) *next++ = plus(terms_[first + std::min(i, count - 1)], step);

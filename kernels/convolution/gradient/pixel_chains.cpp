@@ -87,7 +87,7 @@ convolution_shape with_long_rows(convolution_shape shape, gradient_order order) 
 
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape) {
   const size_t inputs = shape.inputs, outputs = shape.outputs;
-  if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::one_by_one, 1}};
+  if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::one_by_one, SIZE_MAX}};
   const bool has_steps = shape.rows.step != 1 || shape.columns.step != 1;
   if (!has_steps && shape.rows.out >= 52 && shape.columns.out >= 52)
     return {{{0, outputs}, {0, inputs}, gradient_order::large, 8}};

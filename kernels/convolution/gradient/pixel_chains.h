@@ -97,9 +97,14 @@ auto join_sums(gradient_order order, F&& sum_of, G&& sum_of_turns, H&& with_corn
 struct gradient_part {
   range outputs, inputs;
   gradient_order order;
-  size_t least;              // columns in turn: those behind the last whole block of so many are left over
+  size_t least;              // columns behind the last whole block of so many are left over
 
   size_t in_blocks(size_t columns) const { return columns / least * least; }
+  // Those that go to eight chains in turn.
+  range in_turn(size_t columns, size_t pass) const {
+    const size_t eights = columns / 8 * 8, all = in_blocks(columns);
+    return order != gradient_order::blocks ? range{0, all} : pass == 0 ? range{0, eights} : range{eights, all};
+  }
 };
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape);
 

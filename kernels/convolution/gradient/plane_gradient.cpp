@@ -144,16 +144,17 @@ class tap_sums {
   // All pixels of all images.
   void add_all() const {
     clear(0, of_.blocks());
-    const bool are_apart = part_.order == gradient_order::blocks;
     const auto add = [&](size_t block, auto&& columns_of) {
-      add_rows(0, 1, block, [&](const tap& t) { return box{{0, length(t.rows)}, columns_of(t)}; });
+      add_rows(0, 1, block, [&](const tap& t) { return box{{0, length(t.rows)}, columns_of(length(t.columns))}; });
     };
-    const auto end_in_turn = [&](const tap& t) { return are_apart ? t.eights() : part_.in_blocks(length(t.columns)); };
-    add(0, [&](const tap& t) { return range{0, end_in_turn(t)}; });
-    if (!are_apart) return add(1, [&](const tap& t) { return range{end_in_turn(t), length(t.columns)}; });
-    add(0, [](const tap& t) { return range{t.eights(), t.fours()}; });
-    for (size_t i = 0; i < 3; ++i)
-      add(1 + i, [&](const tap& t) { return range{t.fours() + i, std::min(t.fours() + i + 1, length(t.columns))}; });
+    for (size_t pass = 0; pass < passes_of(part_.order); ++pass)
+      add(0, [&](size_t columns) { return part_.in_turn(columns, pass); });
+    const size_t sums = part_.order == gradient_order::blocks ? 3 : 1;         // of columns that are left over
+    for (size_t i = 0; i < sums; ++i)
+      add(1 + i, [&](size_t columns) {
+        const size_t first = part_.in_blocks(columns) + i;
+        return range{first, sums > 1 ? std::min(first + 1, columns) : columns};
+      });
   }
 
   // `is_more`: to the sum of the images before.
