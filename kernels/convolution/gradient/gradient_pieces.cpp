@@ -4,8 +4,6 @@
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/convolution/gradient/arranged_pixels.h"
-#include "kernels/convolution/gradient/gradient_strips.h"
 
 #include <algorithm>
 #include <limits>
@@ -24,7 +22,8 @@ class cutting {
  public:
   cutting(const convolution_shape& shape, const std::vector<gradient_part>& parts, bool are_outputs_wide)
       : shape_(shape), parts_(parts), are_outputs_wide_(are_outputs_wide),
-        inputs_(inputs_for_output(shape.rows) * inputs_for_output(shape.columns)) {
+        inputs_(static_cast<size_t>((shape.rows.window == 1 ? 1 : shape.rows.step) *
+                                    (shape.columns.window == 1 ? 1 : shape.columns.step))) {
     for (const gradient_part& part : parts) {
       const bool of_rows = walks_rows(part.order) && !is_pointwise(shape), cuts = cuts_images(shape, part.order);
       chains_ = std::max(chains_, kept_sums(part.order, goes_by_image(part.order) && !cuts));
@@ -100,11 +99,6 @@ class cutting {
   range wide_of(const gradient_part& part) const { return are_outputs_wide_ ? part.outputs : part.inputs; }
   range narrow_of(const gradient_part& part) const { return are_outputs_wide_ ? part.inputs : part.outputs; }
 
-  // Those that are arranged. A window of one element reads no others.
-  static size_t inputs_for_output(const window_axis& axis) {
-    return static_cast<size_t>(axis.window == 1 ? 1 : axis.step);
-  }
-
   // For an output pixel. A unit is what a panel times one channel takes, and what a float takes that is arranged;
   // others that lie between them in memory are read, too.
   double time_of_piece(const piece_size& size) const {
@@ -124,7 +118,7 @@ class cutting {
   const convolution_shape& shape_;
   const std::vector<gradient_part>& parts_;
   const bool are_outputs_wide_;
-  const size_t inputs_;                                // pixels for each one of the output
+  const size_t inputs_;                                // arranged for each output: all but those between single windows
   size_t chains_ = 1, pixels_ = 1;                     // whose sums wait; that are arranged together in any case
 };
 

@@ -1,6 +1,5 @@
 #include "kernels/convolution/gradient/gradient_strips.h"
 
-#include "foundation/config.h"
 #include "foundation/thread_memory.h"
 
 #include <algorithm>

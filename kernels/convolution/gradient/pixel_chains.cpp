@@ -8,12 +8,6 @@ namespace {
 // As `by_fours`, for columns that are added by fours, twos and ones.
 constexpr size_t side_by_side[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
-// Those of some rows or columns whose turn it is, of so many.
-pixel_line every(size_t turns, size_t turn, range some) {
-  const size_t first = some.begin + (turn + turns - some.begin % turns) % turns;
-  return {first, first < some.end ? (some.end - first - 1) / turns + 1 : 0, turns};
-}
-
 // The turn of an interleaved chain.
 size_t turn_of(gradient_order order, size_t chain) {
   if (order == gradient_order::interleaved_2) return chain;

@@ -50,6 +50,11 @@ struct pixel_line {
   size_t first, count, step;
   friend bool operator==(const pixel_line&, const pixel_line&) = default;
 };
+// Those of some rows or columns whose turn it is, of so many.
+constexpr pixel_line every(size_t turns, size_t turn, range some) {
+  const size_t first = some.begin + (turn + turns - some.begin % turns) % turns;
+  return {first, first < some.end ? (some.end - first - 1) / turns + 1 : 0, turns};
+}
 struct pixel_grid {
   pixel_line rows, columns;
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;

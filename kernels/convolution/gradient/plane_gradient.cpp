@@ -194,7 +194,6 @@ class tap_sums {
 
     size_t rows_in_turn() const { return length(rows) / 8 * 8; }
     size_t eights() const { return length(columns) / 8 * 8; }
-    size_t fours() const { return length(columns) / 4 * 4; }
   };
   struct box { range rows, columns; };                 // from the first that a tap meets
   struct run {                                         // what a tap adds in a call
@@ -226,14 +225,12 @@ class tap_sums {
       for_each_part({0, width}, columns, [&](range near_columns) {
         add_each(how, [&](const tap& t) {
           const box all = box_of(t);
-          const size_t begin = std::max(near_rows.begin, t.rows.begin + all.rows.begin),
-                       first = begin + (turn + step - begin % step) % step,
-                       end = std::min(near_rows.end, t.rows.begin + all.rows.end),
-                       column = std::max(near_columns.begin, all.columns.begin),
+          const pixel_line some_rows = every(step, turn, {std::max(near_rows.begin, t.rows.begin + all.rows.begin),
+                                                          std::min(near_rows.end, t.rows.begin + all.rows.end)});
+          const size_t column = std::max(near_columns.begin, all.columns.begin),
                        last = std::min(near_columns.end, all.columns.end);
-          if (first >= end || column >= last) return run{};
-          return run{pair_at(t, first - t.rows.begin, column, block), pieces_of(end - first, step), last - column,
-                     images};
+          if (some_rows.count == 0 || column >= last) return run{};
+          return run{pair_at(t, some_rows.first - t.rows.begin, column, block), some_rows.count, last - column, images};
         });
       });
     });

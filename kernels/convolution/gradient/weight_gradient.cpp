@@ -1,12 +1,10 @@
 // Channels of one side of the layer are in the lanes, and each is multiplied by a few of the other's.
-#include "foundation/config.h"
-#include "foundation/thread_memory.h"
-#include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/convolution/gradient/gradient_ways.h"
 #include "kernels/reduction/reduction.h"
+#include "kernels/vector/vector.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
 
@@ -113,16 +111,6 @@ class weight_sums {
   float *sums_ = nullptr, *of_strip_ = nullptr;        // those of a strip's chains wait to be joined
 };
 
-// To those of the first image.
-void add_images(const float* others, const convolution_shape& shape, size_t count, float* sums) {
-  const size_t parts = pieces_of(count, least_shared_elements);
-  parallel_apply(parts, shape.threads, [&](size_t part, size_t) {
-    const range some = even_share(count, part, parts);
-    for (size_t image = 1; image < shape.images; ++image)
-      for (size_t i = some.begin; i < some.end; ++i) sums[i] += others[(image - 1) * count + i];
-  });
-}
-
 void gather_channel_gradient(const layer_gradient& gradient, float* result) {
   const convolution_shape& shape = gradient.shape;
   const std::vector<gradient_piece>& pieces = gradient.pieces.all;
@@ -135,7 +123,9 @@ void gather_channel_gradient(const layer_gradient& gradient, float* result) {
     sums.add_up();
     sums.write((image ? others.get() + (image - 1) * all : result) + pieces[i].group * group);
   });
-  if (are_apart) add_images(others.get(), shape, all, result);
+  if (!are_apart) return;
+  for (size_t image = 1; image < shape.images; ++image)
+    vector_axpy(others.get() + (image - 1) * all, result, all, 1.0f);
 }
 
 }  // namespace
