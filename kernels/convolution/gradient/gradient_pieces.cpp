@@ -26,7 +26,7 @@ class cutting {
                                     (shape.columns.window == 1 ? 1 : shape.columns.step))) {
     for (const gradient_part& part : parts) {
       const bool of_rows = walks_rows(part.order) && !is_pointwise(shape), cuts = cuts_images(shape, part.order);
-      chains_ = std::max(chains_, kept_sums(part.order, goes_by_image(part.order) && !cuts));
+      if (cuts || !goes_by_image(part.order)) chains_ = std::max(chains_, kept_chains(part.order));
       pixels_ = std::max(pixels_, of_rows ? shape.images * static_cast<size_t>(shape.columns.out)
                                   : cuts  ? 2 * cut_pixels
                                           : shape.out_plane());
@@ -79,9 +79,9 @@ class cutting {
   }
 
  private:
-  // Sums of a weight that wait from strip to strip.
+  // Sums of a weight that wait from strip to strip: of the images before, and of each chain that goes on.
   size_t kept_for(size_t wide, size_t narrow) const {
-    return shape_.images * shape_.out_plane() <= strip_of(wide, narrow) ? 1 : chains_;
+    return 1 + (shape_.images * shape_.out_plane() <= strip_of(wide, narrow) ? 0 : chains_);
   }
 
   // The pixels of a strip, whose channels all stay in the second cache, if not near.
@@ -119,7 +119,7 @@ class cutting {
   const std::vector<gradient_part>& parts_;
   const bool are_outputs_wide_;
   const size_t inputs_;                                // arranged for each output: all but those between single windows
-  size_t chains_ = 1, pixels_ = 1;                     // whose sums wait; that are arranged together in any case
+  size_t chains_ = 0, pixels_ = 1;                     // whose sums wait; that are arranged together in any case
 };
 
 }  // namespace

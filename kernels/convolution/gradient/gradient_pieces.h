@@ -25,9 +25,4 @@ struct gradient_pieces {
 };
 gradient_pieces cut_gradient(const convolution_shape& shape);
 
-// Sums of a weight that wait for the next pixels: of the images before, and of each chain that goes on.
-constexpr size_t kept_sums(gradient_order order, bool are_joined) {
-  return are_joined ? 1 : 1 + kept_chains(order);
-}
-
 }  // namespace velt

@@ -44,9 +44,6 @@ inline bool cuts_images(const convolution_shape& shape, gradient_order order) {
   return order == gradient_order::large && shape.out_plane() > 2 * cut_pixels;
 }
 
-// Whether each strip's chains end with it: then only their joined sum is kept.
-inline bool are_joined(const std::vector<pixel_strip>& strips) { return !strips.empty() && strips[0].ends_chains; }
-
 // The most pixels that a strip has on one side, of which a copy has `width` floats each. Throws std::bad_alloc for more
 // floats than terms can name.
 size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t width);

@@ -27,11 +27,11 @@ class weight_sums {
   weight_sums(const layer_gradient& of, const gradient_piece& piece)
       : of_(of), piece_(piece), planes_(of.shape, piece.part.order, of.images, of.deltas),
         strips_(strips_of(planes_.shape, piece.images, piece.part.order, of.pieces.pixels)),
-        are_joined_(are_joined(strips_)),
+        are_joined_(strips_[0].ends_chains),
         width_(std::clamp<size_t>(std::bit_ceil(length(piece.wide)), 8, panel_width)),
         wide_(arranged(of.pieces.are_outputs_wide, piece.wide, width_)),
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
-        kept_(kept_sums(piece.part.order, are_joined_) * of.pieces.together * panel_width) {
+        kept_((are_joined_ ? 1 : 1 + kept_chains(piece.part.order)) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0;
     memory_ = platform::allocate_floats(sums + waiting + wide_.size() + narrow_.size());
@@ -103,7 +103,7 @@ class weight_sums {
   const gradient_piece& piece_;
   const layer_planes planes_;
   const std::vector<pixel_strip> strips_;
-  const bool are_joined_;
+  const bool are_joined_;                              // each strip's chains end with it: only their joined sum is kept
   const size_t width_;                                 // of a wide pixel: half a panel is nearer
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
