@@ -27,8 +27,8 @@ template <class F> void for_each_place(const pixel_line& line, F&& f) {
 }  // namespace
 
 term chain_terms::factors_at(size_t output, size_t input) const {
-  const auto out = static_cast<int32_t>(output * widths_.outputs), in = static_cast<int32_t>(input * widths_.inputs);
-  return widths_.are_outputs_wide ? term{out, in} : term{in, out};
+  if (!widths_.are_outputs_wide) std::swap(output, input);
+  return {static_cast<int32_t>(output * widths_.wide), static_cast<int32_t>(input * widths_.one)};
 }
 
 void chain_terms::list(const gradient_part& part, range taps, const pixel_strip& strip) {
@@ -38,15 +38,13 @@ void chain_terms::list(const gradient_part& part, range taps, const pixel_strip&
   const window_axis& axis = shape_.rows;
   const auto covered = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis));
   const bool are_all_inside = length(inputs.rows) == covered;
-  const std::array place = {length(outputs.images), are_all_inside ? outputs.rows.begin % 8 : outputs.rows.begin,
+  const size_t turns = goes_by_image(part.order) ? 8 : 1;
+  const std::array place = {length(outputs.images), are_all_inside ? outputs.rows.begin % turns : outputs.rows.begin,
                             length(outputs.rows), length(inputs.rows), outputs.columns.begin, outputs.columns.end,
                             strip.pass, size_t{strip.is_first}, size_t{strip.begins_chains}, size_t{strip.ends_chains}};
   if (!ends_.empty() && place == place_) return;
   place_ = place;
-  const std::array steps = {length(outputs.images), outputs.image_step(), outputs.row_step(), inputs.image_step(),
-                            inputs.row_step()};
-  if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
-  chains_.clear(), ends_.clear();
+  terms_.clear(), patterns_.clear(), chains_.clear(), ends_.clear();
   std::vector<pixel_chain> all = joined_chains(part.order, !strip.is_first);
   // Sums that wait for the next strip stand behind that of the images before. Joined ones take places already read.
   if (!strip.ends_chains) all.resize(kept_chains(part.order));

@@ -9,9 +9,9 @@
 
 namespace velt {
 
-// Floats from pixel to pixel on both sides, and which one is in the lanes.
+// Floats from pixel to pixel: on the side that is in the lanes, and on the other one.
 struct pixel_widths {
-  size_t outputs, inputs;
+  size_t wide, one;
   bool are_outputs_wide;
 };
 
@@ -37,8 +37,7 @@ class chain_terms {
 
   const convolution_shape& shape_;
   const pixel_widths widths_;
-  std::array<size_t, 10> place_ = {};     // of the strip whose chains are listed
-  std::array<size_t, 5> steps_ = {};     // from pixel to pixel; as long as they are the same,
+  std::array<size_t, 10> place_ = {};    // of the strip whose chains are listed
   std::vector<term> terms_;              // chains whose pixels lie alike share their terms
   std::vector<pattern> patterns_;
   std::vector<pixel_chain> chains_;

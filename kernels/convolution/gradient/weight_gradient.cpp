@@ -41,10 +41,8 @@ class weight_sums {
   }
 
   void add_up() {
-    const size_t one = of_.pieces.together;
     const bool are_outputs_wide = of_.pieces.are_outputs_wide;
-    chain_terms chains(planes_.shape,
-                       {are_outputs_wide ? width_ : one, are_outputs_wide ? one : width_, are_outputs_wide});
+    chain_terms chains(planes_.shape, {width_, of_.pieces.together, are_outputs_wide});
     for (const pixel_strip& strip : strips_) {
       wide_.take(are_outputs_wide ? strip.outputs : strip.inputs);
       narrow_.take(are_outputs_wide ? strip.inputs : strip.outputs);
