@@ -47,9 +47,8 @@ void arranged_pixels::take(const pixel_area& area) {
 
 void arranged_pixels::arrange(size_t set, const pixel_area& area, size_t first_row) {
   // Rows that follow each other on both sides are one.
-  const read_places& places = from_.places;
-  const bool is_one_row = places.column_step == 1 && places.row_step == length(area.columns) &&
-                          area.row_step() == length(area.columns);
+  const bool is_one_row =
+      from_.column == 1 && from_.row == length(area.columns) && area.row_step() == length(area.columns);
   const size_t rows = is_one_row ? area.rows.end - first_row : 1,
                end = area.columns.begin + rows * length(area.columns);
   float* const to = memory_ + set * set_size_;
@@ -61,9 +60,9 @@ void arranged_pixels::arrange(size_t set, const pixel_area& area, size_t first_r
 }
 
 void arranged_pixels::turn(size_t set, const run& pixels, float* to) const {
-  const size_t step = from_.places.column_step, all = length(channels(set)), count = pixels.count;
+  const size_t step = from_.column, all = length(channels(set)), count = pixels.count;
   const float* from = from_.data + pixels.image * from_.image + set * from_.set + channels(set).begin * from_.plane +
-                      from_.places.at(pixels.row, pixels.column);
+                      pixels.row * from_.row + pixels.column * step;
   if (step == 1) {
     transpose_2d(sizeof(float), count, all, from, from_.plane, to, width_);
   } else {

@@ -9,17 +9,9 @@ namespace velt {
 
 constexpr size_t length(range r) { return r.end - r.begin; }
 
-// Which elements of a plane are read. Rows and columns count these alone.
-struct read_places {
-  size_t first, row_step, column_step;   // the first one, and places from one to the next
-
-  size_t at(size_t row, size_t column) const { return first + row * row_step + column * column_step; }
-};
-
 struct channel_planes {
   const float* data;
-  size_t image, plane;                   // floats from one image, and one channel, to the next
-  read_places places;
+  size_t image, plane, row, column;      // floats from one image, channel, row and column to the next that is read
   size_t set = 0;                        // from one set of channels to the next, if these lie among each other
 };
 

@@ -74,23 +74,6 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
   return strips;
 }
 
-namespace {
-
-// The same outputs over those elements of the input alone that windows of one element meet, and where these lie.
-struct read_axis {
-  window_axis axis;
-  size_t first = 0, step = 1;
-
-  explicit read_axis(const window_axis& given) : axis(given) {
-    if (given.window != 1) return;
-    const range met = outputs_meeting(given, 0);
-    axis = {static_cast<int64_t>(length(met)), given.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
-    first = input_at(given, met.begin, 0), step = static_cast<size_t>(given.step);
-  }
-};
-
-}  // namespace
-
 size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t width) {
   size_t most = 0;
   for (const pixel_strip& strip : strips) most = std::max(most, (strip.*side).count());
@@ -101,15 +84,20 @@ size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_stri
 layer_planes::layer_planes(const convolution_shape& given, gradient_order order, const float* images_of,
                            const float* deltas_of)
     : shape(with_long_rows(given, order)),
-      images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(), {}},
-      deltas{deltas_of, given.groups * given.outputs * given.out_plane(), given.out_plane(), {}} {
-  const read_axis rows(shape.rows), columns(shape.columns);
-  const bool are_images_rows = shape.images != given.images;
-  const size_t in = are_images_rows ? images.image : static_cast<size_t>(shape.columns.in),
-               out = are_images_rows ? deltas.image : static_cast<size_t>(shape.columns.out);
-  images.places = {rows.first * in + columns.first, rows.step * in, columns.step};
-  deltas.places = {0, out, 1};
-  shape.rows = rows.axis, shape.columns = columns.axis;
+      images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(),
+             static_cast<size_t>(shape.columns.in), 1},
+      deltas{deltas_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
+             static_cast<size_t>(shape.columns.out), 1} {
+  if (shape.images != given.images) images.row = images.image, deltas.row = deltas.image;
+  // Windows of one element leave out what lies between them.
+  const auto skip = [&](window_axis& axis, size_t& next) {
+    const range met = outputs_meeting(axis, 0);
+    if (axis.window != 1 || length(met) == 0) return;
+    images.data += input_at(axis, met.begin, 0) * next;
+    next *= static_cast<size_t>(axis.step);
+    axis = {static_cast<int64_t>(length(met)), axis.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
+  };
+  skip(shape.rows, images.row), skip(shape.columns, images.column);
 }
 
 }  // namespace velt

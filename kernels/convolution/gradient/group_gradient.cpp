@@ -19,8 +19,9 @@ namespace {
 constexpr size_t down_parts = 9, across_parts = 11, rest = 8;
 
 // Sets of the same channel of neighbouring groups.
-channel_planes across_groups(const channel_planes& planes, size_t first, size_t channels) {
-  return {planes.data + first * planes.plane, planes.image, planes.plane * channels, planes.places, planes.plane};
+channel_planes across_groups(channel_planes planes, size_t first, size_t channels) {
+  planes.data += first * planes.plane, planes.set = planes.plane, planes.plane *= channels;
+  return planes;
 }
 
 // Four neighbouring groups.
