@@ -161,7 +161,7 @@ constexpr size_t first_cache_sums = 1 << 13;         // that the first cache kee
 struct panels {
   static constexpr size_t b_column = gemm_depth + 16;
 
-  alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
+  alignas(64) float a[gemm_strip / gemm_sliver * gemm_sliver_size];
   alignas(64) float a_rows[8 * gemm_depth];
   alignas(64) float b[most_columns * b_column];
   alignas(64) float bias[most_thin_rows];
@@ -224,7 +224,7 @@ class long_product {
   // of p are neighbours, it is some rows at a time that meet many blocks, for which B is packed once.
   void multiply(size_t first) {
     const bool goes_along = of_.a.stride[0] != 1;
-    const size_t together = goes_along ? passing_rows : most_rows,
+    const size_t together = goes_along || packs_in_passing() ? passing_rows : gemm_strip,
                  blocks = goes_along ? std::max<size_t>(1, near_columns / of_.n) : 1;
     range k;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
@@ -237,46 +237,29 @@ class long_product {
     } while (k.end < of_.k);
   }
 
+  bool packs_in_passing() const { return reading_ == reading::in_passing && of_.n >= 8; }
+
   void multiply(range rows, range p, const float* b, size_t b_column) {
-    const size_t strip = packs_in_passing() ? passing_rows : gemm_strip;
-    gemm_block block{.n = of_.n,
+    const matrix a = of_.a.part(rows.begin, p.begin);
+    const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
+    gemm_block block{.m = m,
+                     .n = of_.n,
                      .depth = p.end - p.begin,
+                     .a = panels_.a,
                      .a_rows = panels_.a_rows,
                      .b = b,
                      .b_column = b_column,
-                     .to = {}};
-    pack_a(rows, p, block);
-    for (size_t i = rows.begin; i < rows.end; i += strip) {
-      block.m = std::min(strip, rows.end - i);
-      block.to = target(i, p);
-      if (block.packed) {
-        const size_t next = i + strip;
-        block.lying = of_.a.at(i, p.begin);
-        block.ahead = next < rows.end ? of_.a.at(next, p.begin) : of_.a.at(rows.begin, p.end);
-      }
-      kernels_.multiply(block);
-      if (!block.packed) block.a += strip / gemm_sliver * block.a_group;
-    }
-  }
-
-  bool packs_in_passing() const { return reading_ == reading::in_passing && of_.n >= 8; }
-
-  // Unless it is packed in passing, A is packed at once, since memory is read fastest in long lines.
-  void pack_a(range rows, range p, gemm_block& block) const {
-    const matrix& a = of_.a;
-    const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
-    block.a = panels_.a;
+                     .to = target(rows.begin, p)};
     if (packs_in_passing()) {
       block.packed = panels_.a;
-      block.lying_type = a.type;
-      block.lying_step = a.stride[1];
+      block.lying = a.data, block.lying_step = a.stride[1], block.lying_type = a.type;
+      block.ahead = rows.end < of_.m ? a.at(m, 0) : of_.a.at(0, p.end);
     } else {
-      pack(a.part(rows.begin, p.begin), {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver,
-                                         .out_group = gemm_sliver_size});
+      pack(a, {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
     }
     if (whole < m)
-      pack(a.part(rows.begin + whole, p.begin).turned(),
-           {.u = m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
+      pack(a.part(whole, 0).turned(), {.u = m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
+    kernels_.multiply(block);
   }
 
   // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
