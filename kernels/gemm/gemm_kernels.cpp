@@ -44,24 +44,20 @@ template <class Rows, class Element = f32> struct factors {
   }
 };
 
-// Rows as they lie, which are packed in passing.
-template <class Rows, class Element> struct lying_factors {
-  using type = typename Element::type;
-  const type *a, *ahead;
-  const float* b;
+// Rows as they lie, which are packed in passing, while those `ahead` of them are fetched.
+template <class Rows, class Element> struct lying_factors : factors<Rows, Element> {
+  size_t ahead;
   float* packed;                                     // null if no other columns need them
-  size_t step, group, column;
 
   Rows rows() const {
-    for (size_t i = 0; i < lanes_of<Rows>; i += 64 / sizeof(type)) __builtin_prefetch(ahead + i, 0, 2);
-    const Rows rows = load_blocks<Rows>(run<Element>{a}, 0);
+    for (size_t i = 0; i < lanes_of<Rows>; i += 64 / sizeof(*this->a)) __builtin_prefetch(this->a + ahead + i, 0, 2);
+    const Rows rows = load_blocks<Rows>(run<Element>{this->a}, 0);
     if (!packed) return rows;
     if constexpr (lanes_of<Rows> <= gemm_sliver) rows.store(packed);
-    else rows.lower().store(packed), rows.upper().store(packed + group);
+    else rows.lower().store(packed), rows.upper().store(packed + this->group);
     return rows;
   }
-  float one(size_t n) const { return b[n * column]; }
-  void next() { a += step, ahead += step, packed += packed ? gemm_sliver : 0, ++b; }
+  void next() { factors<Rows, Element>::next(), packed += packed ? gemm_sliver : 0; }
 };
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones of `running`,
@@ -85,10 +81,9 @@ void tile(const gemm_block& g, size_t i, size_t j, const gemm_target* running) {
   const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
   if constexpr (!std::is_void_v<Element>) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
-    const auto from = [&](const void* rows) { return static_cast<const typename Element::type*>(rows) + i; };
-    add_products(sums, g.depth,
-                 lying_factors<Rows, Element>{from(g.lying), from(g.ahead), b, packed,
-                                              static_cast<size_t>(g.lying_step), g.a_group, g.b_column});
+    const auto* const lying = static_cast<const typename Element::type*>(g.lying) + i;
+    const factors<Rows, Element> at{lying, b, static_cast<size_t>(g.lying_step), g.a_group, g.b_column};
+    add_products(sums, g.depth, lying_factors<Rows, Element>{at, g.m, packed});
   } else {
     add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
   }

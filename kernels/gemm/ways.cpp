@@ -253,7 +253,6 @@ class long_product {
     if (packs_in_passing()) {
       block.packed = panels_.a;
       block.lying = a.data, block.lying_step = a.stride[1], block.lying_type = a.type;
-      block.ahead = rows.end < of_.m ? a.at(m, 0) : of_.a.at(0, p.end);
     } else {
       pack(a, {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
     }
