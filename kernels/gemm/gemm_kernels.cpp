@@ -612,22 +612,19 @@ template <class Element> void pack(const gemm_packing& p) {
   } else if (p.u_step == 1) {
     for (size_t v = 0; v < whole; v += 8, in += 8 * p.v_step) {
       float* out = out_of(p, 0, v);
-      size_t u = 0;
-      for (; p.u - u >= 8; u += 8, out += p.out_block) {
+      const auto take = [&](size_t u, auto n) {
         lanes rows[8];
         for (ptrdiff_t k = 0; k < 8; ++k) {
-          __builtin_prefetch(in + (k + 8) * p.v_step + u, 0, 2);
-          rows[k] = Element::load(in + k * p.v_step + u) * scale;
+          const auto* const line = in + k * p.v_step + u;
+          __builtin_prefetch(line + 8 * p.v_step, 0, 2);
+          rows[k] = Element::load(n == 8 ? line : partial(line, n).raw) * scale;
         }
         transpose(rows);
-        for (size_t k = 0; k < 8; ++k) rows[k].store(out + k * p.out_step);
-      }
-      if (u == p.u) continue;
-      lanes rows[8];
-      for (ptrdiff_t k = 0; k < 8; ++k)
-        rows[k] = Element::load(partial(in + k * p.v_step + u, p.u - u).raw) * scale;
-      transpose(rows);
-      for (size_t k = 0; k < p.u - u; ++k) rows[k].store(out + k * p.out_step);
+        for (size_t k = 0; k < n; ++k) rows[k].store(out + k * p.out_step);
+      };
+      size_t u = 0;
+      for (; p.u - u >= 8; u += 8, out += p.out_block) take(u, std::integral_constant<size_t, 8>{});
+      if (u < p.u) take(u, p.u - u);
     }
   } else {
     for (size_t v = 0; v < whole; v += 8) pack_slowly<Element>(p, 0, v, 8);
