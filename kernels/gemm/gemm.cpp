@@ -19,6 +19,7 @@ class cutting {
   cutting(const gemm_product& of, const gemm_way& way, size_t count, size_t threads)
       : rows_(of.m), columns_(of.n), in_rows_(pieces_of(of.m, way.most_rows)),
         in_columns_(pieces_of(of.n, way.most_columns)) {
+    constexpr size_t few_columns = 128;              // beside which reading A takes a good part of the time
     const bool reads_lines = of.a.stride[0] == 1 && of.n <= few_columns && of.m >= (of.n < 8 ? 8 : 128);
     constexpr size_t least_work = 1 << 19;           // about 5 microseconds
     const size_t wanted = 6 * threads;               // enough for the last ones to end together

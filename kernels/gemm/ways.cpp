@@ -153,7 +153,6 @@ void multiply_shallow(const gemm_product& of) {
 constexpr size_t most_rows = 1024, most_columns = 2048;         // of C at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
 constexpr size_t near_columns = 512;                 // of B whose blocks of k stay in the second cache
-constexpr size_t passing_rows = 64;                  // of A that are packed while they meet the first of few columns
 constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
 
 // Packed operands and unfinished sums. Pages that no product touches are never made. Lines are no powers of two apart,
@@ -169,7 +168,7 @@ struct panels {
   alignas(64) float sums[4 * first_cache_sums];
 };
 
-enum class reading { lines, dots, in_passing, packed };         // of A
+enum class reading { lines, dots, packed };          // of A
 
 class long_product {
  public:
@@ -220,12 +219,11 @@ class long_product {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Rows from `first` on. Lines of neighbouring rows are long and meet one block of k after the other. Where the values
-  // of p are neighbours, it is some rows at a time that meet many blocks, for which B is packed once.
+  // Rows from `first` on. All of them meet one block of k after the other. But where the values of p are neighbours,
+  // some rows meet many blocks, for which B is packed once.
   void multiply(size_t first) {
-    const bool goes_along = of_.a.stride[0] != 1;
-    const size_t together = goes_along || packs_in_passing() ? passing_rows : gemm_strip,
-                 blocks = goes_along ? std::max<size_t>(1, near_columns / of_.n) : 1;
+    const size_t blocks = of_.a.stride[0] == 1 ? 1 : std::max<size_t>(1, near_columns / of_.n),
+                 together = of_.n < 8 ? gemm_strip : 64;       // so that packed rows stay in the first cache
     range k;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       k = {k.end, std::min(k.end + blocks * gemm_depth, of_.k)};
@@ -236,8 +234,6 @@ class long_product {
                    column);
     } while (k.end < of_.k);
   }
-
-  bool packs_in_passing() const { return reading_ == reading::in_passing && of_.n >= 8; }
 
   void multiply(range rows, range p, const float* b, size_t b_column) {
     const matrix a = of_.a.part(rows.begin, p.begin);
@@ -250,7 +246,7 @@ class long_product {
                      .b = b,
                      .b_column = b_column,
                      .to = target(rows.begin, p)};
-    if (packs_in_passing()) {
+    if (a.stride[0] == 1 && a.stride[1] > 0 && of_.n >= 8) {       // packed while they meet the first columns
       block.packed = panels_.a;
       block.lying = a.data, block.lying_step = a.stride[1], block.lying_type = a.type;
     } else {
@@ -340,7 +336,7 @@ constexpr size_t any = SIZE_MAX;
 
 }  // namespace
 
-constinit const std::array<gemm_way, 6> gemm_ways = {{
+constinit const std::array<gemm_way, 5> gemm_ways = {{
     {"in place", is_in_place, is_small, any, any, multiply_in_place},
     {"shallow", is_shallow, always, any, any, multiply_shallow},
     {"lines", [](const gemm_product& of) { return of.n < 8 && of.a.stride[0] == 1; },
@@ -348,10 +344,6 @@ constinit const std::array<gemm_way, 6> gemm_ways = {{
      multiply_long<reading::lines>},
     {"dots", [](const gemm_product& of) { return of.n < 8 && of.a.stride[1] == 1; },
      [](const gemm_product& of) { return of.m >= 8 && of.k > 1; }, most_thin_rows, any, multiply_long<reading::dots>},
-    {"packed in passing",
-     [](const gemm_product& of) { return of.k > 0 && of.a.stride[0] == 1 && of.a.stride[1] > 0; },
-     [](const gemm_product& of) { return of.n >= 8 && of.n <= few_columns; }, most_rows, most_columns,
-     multiply_long<reading::in_passing>},
     {"packed", always, always, most_rows, most_columns, multiply_long<reading::packed>},
 }};
 

@@ -29,10 +29,8 @@ struct gemm_way {
   void (*compute)(const gemm_product&);      // throws std::bad_alloc before it writes anything
 };
 
-inline constexpr size_t few_columns = 128;   // beside which reading A takes a good part of the time
-
 // The first one that takes a product and pays computes it; the last one takes all.
-extern const std::array<gemm_way, 6> gemm_ways;
+extern const std::array<gemm_way, 5> gemm_ways;
 const gemm_way& way_of(const gemm_product&);
 
 }  // namespace velt
