@@ -168,18 +168,16 @@ struct panels {
   alignas(64) float sums[4 * first_cache_sums];
 };
 
-enum class reading { lines, dots, packed };          // of A
-
 class long_product {
  public:
-  long_product(const gemm_product& of, reading a) : of_(of), reading_(a) {}
+  explicit long_product(const gemm_product& of) : of_(of) {}
 
-  void compute() {
+  // The first rows, a multiple of 8, are read where they lie; others are packed.
+  void compute(size_t lying) {
     open_target();
     if (of_.bias.data) read_column(of_.bias, 0, 0, of_.m, panels_.bias);
-    const size_t in_place = reading_ == reading::lines || reading_ == reading::dots ? of_.m / 8 * 8 : 0;
-    if (in_place > 0) multiply_lying(in_place);
-    if (in_place < of_.m) multiply(in_place);
+    if (lying > 0) multiply_lying(lying);
+    if (lying < of_.m) multiply(lying);
     close_target();
   }
 
@@ -276,7 +274,7 @@ class long_product {
 
   // Rows that are read where they lie, by fewer than 8 columns.
   void multiply_lying(size_t m) const {
-    const bool are_lines = reading_ == reading::lines;
+    const bool are_lines = of_.a.stride[0] == 1;
     // Sums of lines stay in the first cache; 8 columns of B in the second one.
     const size_t near = are_lines ? first_cache_sums / of_.n / gemm_sliver * gemm_sliver : m,
                  longest = are_lines ? gemm_depth : 1 << 14;
@@ -322,12 +320,14 @@ class long_product {
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);
   panels& panels_ = thread_memory<panels>();
   const gemm_product& of_;
-  const reading reading_;
   gemm_target sums_, end_;                           // where sums wait for others, and where C is
 };
 
-template <reading A> void multiply_long(const gemm_product& of) {
-  each_product(of, [](const gemm_product& one) { long_product(one, A).compute(); });
+void multiply_lying(const gemm_product& of) {
+  each_product(of, [](const gemm_product& one) { long_product(one).compute(one.m / 8 * 8); });
+}
+void multiply_packed(const gemm_product& of) {
+  each_product(of, [](const gemm_product& one) { long_product(one).compute(0); });
 }
 
 bool always(const gemm_product&) { return true; }
@@ -336,15 +336,13 @@ constexpr size_t any = SIZE_MAX;
 
 }  // namespace
 
-constinit const std::array<gemm_way, 5> gemm_ways = {{
+constinit const std::array<gemm_way, 4> gemm_ways = {{
     {"in place", is_in_place, is_small, any, any, multiply_in_place},
     {"shallow", is_shallow, always, any, any, multiply_shallow},
-    {"lines", [](const gemm_product& of) { return of.n < 8 && of.a.stride[0] == 1; },
-     [](const gemm_product& of) { return of.m >= 8 && of.k > 3; }, most_thin_rows, any,
-     multiply_long<reading::lines>},
-    {"dots", [](const gemm_product& of) { return of.n < 8 && of.a.stride[1] == 1; },
-     [](const gemm_product& of) { return of.m >= 8 && of.k > 1; }, most_thin_rows, any, multiply_long<reading::dots>},
-    {"packed", always, always, most_rows, most_columns, multiply_long<reading::packed>},
+    {"few columns", [](const gemm_product& of) { return of.n < 8 && (of.a.stride[0] == 1 || of.a.stride[1] == 1); },
+     [](const gemm_product& of) { return of.m >= 8 && of.k > (of.a.stride[0] == 1 ? 3 : 1); }, most_thin_rows, any,
+     multiply_lying},
+    {"packed", always, always, most_rows, most_columns, multiply_packed},
 }};
 
 const gemm_way& way_of(const gemm_product& of) {

@@ -30,7 +30,7 @@ struct gemm_way {
 };
 
 // The first one that takes a product and pays computes it; the last one takes all.
-extern const std::array<gemm_way, 5> gemm_ways;
+extern const std::array<gemm_way, 4> gemm_ways;
 const gemm_way& way_of(const gemm_product&);
 
 }  // namespace velt
