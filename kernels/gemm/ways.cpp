@@ -152,7 +152,6 @@ void multiply_shallow(const gemm_product& of) {
 
 constexpr size_t most_rows = 1024, most_columns = 2048;         // of C at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
-constexpr size_t near_columns = 512;                 // of B whose blocks of k stay in the second cache
 constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
 
 // Packed operands and unfinished sums. Pages that no product touches are never made. Lines are no powers of two apart,
@@ -217,55 +216,47 @@ class long_product {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Rows from `first` on. All of them meet one block of k after the other. But where the values of p are neighbours,
-  // some rows meet many blocks, for which B is packed once.
+  // Rows from `first` on.
   void multiply(size_t first) {
-    const size_t blocks = of_.a.stride[0] == 1 ? 1 : std::max<size_t>(1, near_columns / of_.n),
-                 together = of_.n < 8 ? gemm_strip : 64;       // so that packed rows stay in the first cache
-    range k;
+    const size_t together = of_.n < 8 ? gemm_strip : 64;       // so that packed rows stay in the first cache
+    range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
-      k = {k.end, std::min(k.end + blocks * gemm_depth, of_.k)};
-      const auto [b, column] = take_b(k);
-      for (size_t i = first; i < of_.m; i += together)
-        for (size_t p = k.begin; p == k.begin || p < k.end; p += gemm_depth)
-          multiply({i, std::min(i + together, of_.m)}, {p, std::min(p + gemm_depth, k.end)}, b + (p - k.begin),
-                   column);
-    } while (k.end < of_.k);
+      p = {p.end, std::min(p.end + gemm_depth, of_.k)};
+      gemm_block block = take_b(p);
+      for (size_t i = first; i < of_.m; i += together) {
+        block.m = std::min(together, of_.m - i);
+        block.to = target(i, p);
+        take_a(of_.a.part(i, p.begin), block);
+        kernels_.multiply(block);
+      }
+    } while (p.end < of_.k);
   }
 
-  void multiply(range rows, range p, const float* b, size_t b_column) {
-    const matrix a = of_.a.part(rows.begin, p.begin);
-    const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
-    gemm_block block{.m = m,
-                     .n = of_.n,
-                     .depth = p.end - p.begin,
-                     .a = panels_.a,
-                     .a_rows = panels_.a_rows,
-                     .b = b,
-                     .b_column = b_column,
-                     .to = target(rows.begin, p)};
+  void take_a(const matrix& a, gemm_block& block) const {
+    const size_t whole = block.m / 8 * 8;
+    block.a = panels_.a, block.a_rows = panels_.a_rows;
     if (a.stride[0] == 1 && a.stride[1] > 0 && of_.n >= 8) {       // packed while they meet the first columns
       block.packed = panels_.a;
       block.lying = a.data, block.lying_step = a.stride[1], block.lying_type = a.type;
     } else {
       pack(a, {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
     }
-    if (whole < m)
-      pack(a.part(whole, 0).turned(), {.u = m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
-    kernels_.multiply(block);
+    if (whole < block.m)
+      pack(a.part(whole, 0).turned(),
+           {.u = block.m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
   }
 
   // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
   // rows.
-  struct columns_of_b { const float* data; size_t column; };
-  columns_of_b take_b(range k) const {
+  gemm_block take_b(range p) const {
     const matrix& b = of_.b;
+    gemm_block block{.n = of_.n, .depth = p.end - p.begin, .b = panels_.b, .b_column = panels::b_column, .to = {}};
     const bool competes = b.stride[1] % 1024 == 0 && of_.m > 64;
     if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
-      return {reinterpret_cast<const float*>(b.at(k.begin, 0)), static_cast<size_t>(b.stride[1])};
-    const size_t column = round_up(k.end - k.begin, gemm_depth) + panels::b_column - gemm_depth;
-    pack_b(k, column);
-    return {panels_.b, column};
+      block.b = reinterpret_cast<const float*>(b.at(p.begin, 0)), block.b_column = static_cast<size_t>(b.stride[1]);
+    else
+      pack_b(p, panels::b_column);
+    return block;
   }
   void pack_b(range p, size_t column) const {
     pack(of_.b.part(p.begin, 0),
