@@ -175,8 +175,8 @@ class long_product {
   void compute(size_t lying) {
     open_target();
     if (of_.bias.data) read_column(of_.bias, 0, 0, of_.m, panels_.bias);
-    if (lying > 0) multiply_lying(lying);
-    if (lying < of_.m) multiply(lying);
+    if (lying > 0) multiply({0, lying}, true);
+    if (lying < of_.m) multiply({lying, of_.m}, false);
     close_target();
   }
 
@@ -216,23 +216,39 @@ class long_product {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Rows from `first` on.
-  void multiply(size_t first) {
-    const size_t together = of_.n < 8 ? gemm_strip : 64;       // so that packed rows stay in the first cache
+  // Rows that are read where they lie are a multiple of 8, and meet fewer than 8 columns.
+  void multiply(range rows, bool lying) {
+    const bool are_dots = lying && of_.a.stride[0] != 1;
+    // Sums of lines and packed rows stay in the first cache, a few columns of B in the second one.
+    const size_t packed = of_.n < 8 ? gemm_strip : 64, lines = first_cache_sums / of_.n / gemm_sliver * gemm_sliver,
+                 together = are_dots ? of_.m : lying ? lines : packed, longest = are_dots ? 1 << 14 : gemm_depth;
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
-      p = {p.end, std::min(p.end + gemm_depth, of_.k)};
+      p = {p.end, std::min(p.end + longest, of_.k)};
       gemm_block block = take_b(p);
-      for (size_t i = first; i < of_.m; i += together) {
-        block.m = std::min(together, of_.m - i);
+      for (size_t i = rows.begin; i < rows.end; i += together) {
+        block.m = std::min(together, rows.end - i);
         block.to = target(i, p);
-        take_a(of_.a.part(i, p.begin), block);
-        kernels_.multiply(block);
+        if (lying) multiply_lying(of_.a.part(i, p.begin), block);
+        else multiply_packed(of_.a.part(i, p.begin), block);
       }
     } while (p.end < of_.k);
   }
 
-  void take_a(const matrix& a, gemm_block& block) const {
+  // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
+  // rows.
+  gemm_block take_b(range p) const {
+    const matrix& b = of_.b;
+    const size_t depth = p.end - p.begin, column = round_up(depth, gemm_depth) + panels::b_column - gemm_depth;
+    const bool competes = b.stride[1] % 1024 == 0 && of_.m > 64;
+    if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
+      return {.n = of_.n, .depth = depth, .b = reinterpret_cast<const float*>(b.at(p.begin, 0)),
+              .b_column = static_cast<size_t>(b.stride[1]), .to = {}};
+    pack(b.part(p.begin, 0), {.u = of_.n, .v = depth, .out = panels_.b, .out_step = column, .scale = of_.alpha});
+    return {.n = of_.n, .depth = depth, .b = panels_.b, .b_column = column, .to = {}};
+  }
+
+  void multiply_packed(const matrix& a, gemm_block& block) const {
     const size_t whole = block.m / 8 * 8;
     block.a = panels_.a, block.a_rows = panels_.a_rows;
     if (a.stride[0] == 1 && a.stride[1] > 0 && of_.n >= 8) {       // packed while they meet the first columns
@@ -244,62 +260,22 @@ class long_product {
     if (whole < block.m)
       pack(a.part(whole, 0).turned(),
            {.u = block.m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
+    kernels_.multiply(block);
   }
 
-  // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
-  // rows.
-  gemm_block take_b(range p) const {
-    const matrix& b = of_.b;
-    gemm_block block{.n = of_.n, .depth = p.end - p.begin, .b = panels_.b, .b_column = panels::b_column, .to = {}};
-    const bool competes = b.stride[1] % 1024 == 0 && of_.m > 64;
-    if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
-      block.b = reinterpret_cast<const float*>(b.at(p.begin, 0)), block.b_column = static_cast<size_t>(b.stride[1]);
-    else
-      pack_b(p, panels::b_column);
-    return block;
-  }
-  void pack_b(range p, size_t column) const {
-    pack(of_.b.part(p.begin, 0),
-         {.u = of_.n, .v = p.end - p.begin, .out = panels_.b, .out_step = column, .scale = of_.alpha});
-  }
-
-  // Rows that are read where they lie, by fewer than 8 columns.
-  void multiply_lying(size_t m) const {
-    const bool are_lines = of_.a.stride[0] == 1;
-    // Sums of lines stay in the first cache; 8 columns of B in the second one.
-    const size_t near = are_lines ? first_cache_sums / of_.n / gemm_sliver * gemm_sliver : m,
-                 longest = are_lines ? gemm_depth : 1 << 14;
+  void multiply_lying(const matrix& a, gemm_block& block) const {
     constexpr size_t short_line = 128;
-    const gemm_element_kernels& kernels = kernels_.of[of_.a.type];
-    range p;
-    do {
-      p = {p.end, std::min(p.end + longest, of_.k)};
-      pack_b(p, longest);
-      for (size_t i = 0; i < m; i += near) {
-        const matrix a = of_.a.part(i, p.begin);
-        const gemm_block block{.m = std::min(near, m - i),
-                               .n = of_.n,
-                               .depth = p.end - p.begin,
-                               .b = panels_.b,
-                               .b_column = longest,
-                               .to = target(i, p),
-                               .lying = a.data,
-                               .lying_step = a.stride[are_lines]};
-        if (!are_lines) kernels.dots(block);
-        else if (block.n == 1 && block.m <= short_line) kernels.column(block);
-        else multiply_lines(block, a);
-      }
-    } while (p.end < of_.k);
-  }
-
-  // Four sums, each by every fourth line; then the last lines one by one.
-  void multiply_lines(const gemm_block& block, const matrix& a) const {
+    const gemm_element_kernels& kernels = kernels_.of[a.type];
+    block.lying = a.data, block.lying_step = a.stride[a.stride[0] == 1];
+    if (a.stride[0] != 1) return kernels.dots(block);
+    if (block.n == 1 && block.m <= short_line) return kernels.column(block);
+    // Four sums, each by every fourth line; then the last lines one by one.
     const auto add = [&](size_t first, size_t count, size_t step, float* sums, bool has_begun) {
       gemm_block lines = block;
       lines.depth = count, lines.b += first, lines.b_row = static_cast<ptrdiff_t>(step);
       lines.lying = a.at(0, first), lines.lying_step *= lines.b_row;
       lines.to = gemm_target::running(sums, 0, has_begun);
-      kernels_.of[a.type].lines(lines);
+      kernels.lines(lines);
     };
     const size_t quarter = block.depth / 4, length = round_up(block.m, gemm_sliver) * block.n;
     for (size_t part = 0; part < 4; ++part) add(part, quarter, 4, panels_.sums + part * length, false);
