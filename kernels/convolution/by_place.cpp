@@ -63,7 +63,7 @@ term_order single_order(const convolution& of) {
 
 void convolve_by_place(const convolution& given) {
   platform::call_floats all_panels;
-  const convolution of = given.are_turned ? with_panels(given, all_panels) : given;
+  const convolution of = given.are_turned && !given.are_panels ? with_panels(given, all_panels) : given;
   const auto [panel_parts, row_parts] = cut_group(of);
   parallel_apply(of.groups * panel_parts * row_parts, of.threads, [&](size_t i, size_t) {
     const size_t group = i / row_parts / panel_parts, width = static_cast<size_t>(of.columns.out);
