@@ -26,6 +26,22 @@ std::vector<axis_part> parts_of(const window_axis& axis, int64_t gap) {
   return parts;
 }
 
+std::vector<axis_part> parts_inside(const window_axis& axis, bool by_place) {
+  std::vector<axis_part> parts;
+  for (int64_t k = 0; k < (by_place ? axis.window : 1); ++k)
+    for (int64_t o = 0; o < axis.out; ++o) {
+      auto [first, count, at] = taps_inside(axis, o);
+      if (by_place) count = first <= k && k < first + count, first = k;
+      if (count == 0) continue;
+      const auto place = static_cast<size_t>(first);
+      if (!parts.empty() && parts.back().place == place && parts.back().axis.window == count) ++parts.back().axis.out;
+      else
+        parts.push_back({{axis.in, 1, count, axis.step, axis.dilation, axis.before - o * axis.step},
+                         static_cast<size_t>(o), 1, place, 1, place * static_cast<size_t>(axis.dilation)});
+    }
+  return parts;
+}
+
 namespace {
 
 // The weights of a part in plain order.

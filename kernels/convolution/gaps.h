@@ -12,20 +12,26 @@ constexpr bool has_gaps(const convolution& of) { return of.row_gap > 1 || of.col
 // Elements that an axis has in memory.
 constexpr int64_t elements_of(const window_axis& axis, int64_t gap) { return (axis.in - 1) / gap + 1; }
 
-// Where elements lie `gap` apart, results that lie so far apart meet the same places of the kernel. They are a
-// convolution of their own, over the elements without the zeros between them.
+// Results that meet the same places of the kernel are a convolution of their own, over the elements without the zeros
+// between them.
 struct axis_part {
   window_axis axis;
   size_t first = 0, apart = 1;           // of the results
   size_t place = 0, place_step = 1;      // of the kernel
+  size_t skipped = 0;                    // elements under a window in front of the first place
 
   // The first of them that is not in front of a result.
   size_t first_from(size_t result) const {
     return result <= first ? first : first + (result - first + apart - 1) / apart * apart;
   }
+  size_t end() const { return first + static_cast<size_t>(axis.out) * apart; }
 };
 
-// Results whose windows have only zeros under them are in no part.
+// Where elements lie `gap` apart, results that lie so far apart are a part. Those whose windows have only zeros under
+// them are in none.
 std::vector<axis_part> parts_of(const window_axis& axis, int64_t gap);
+// Without gaps: neighbours whose windows have the same places of the kernel inside of the input; or `by_place`: for each
+// place in turn, those that have it inside.
+std::vector<axis_part> parts_inside(const window_axis& axis, bool by_place);
 
 }  // namespace velt

@@ -4,17 +4,20 @@
 #include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
-#include "kernels/convolution/inside_sums.h"
+#include "kernels/convolution/term_lists.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <array>
+#include <atomic>
+#include <cmath>
 #include <utility>
 #include <vector>
 
 namespace velt {
 namespace {
+
+constexpr size_t most_listed = 256;                    // positions of a part that are summed at once
 
 size_t input_span(const window_axis& axis, size_t outputs, int64_t gap) {
   return pieces_of((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis)),
@@ -31,8 +34,7 @@ band_plan plan_band(const convolution& of, size_t images, size_t rows, size_t co
           .pitch = of.inputs % 256 ? of.inputs : of.inputs + 16};
 }
 
-// Floats of a strip that may come from the input. The others are zeros, which are hardly read where they are many: see
-// inside_sums.
+// Floats of a strip that may come from the input. The others are zeros, which are hardly read where they are many.
 size_t input_in(const convolution& of, const band_plan& plan) {
   const auto most = [](const window_axis& axis, int64_t gap) { return static_cast<size_t>(elements_of(axis, gap)); };
   return plan.images * std::min(plan.strip_rows, most(of.rows, of.row_gap)) *
@@ -86,30 +88,53 @@ band_plan plan_bands(const convolution& of) {
   return best;
 }
 
+// Parts without the terms outside of the input, row by row of the kernel; or none where that doesn't pay. A part takes
+// as long as if it had two more positions for each set that is summed at once, and 32 more terms.
+std::vector<result_part> parts_without_outside(const convolution& of) {
+  if (of.inputs < 32 || has_gaps(of) || of.start != sum_start::zero || of.order == term_order::channel_row_column)
+    return {};
+  const size_t all = static_cast<size_t>(of.rows.out * of.columns.out), sets = pieces_of(all, most_positions),
+               width = static_cast<size_t>(of.columns.window);
+  std::vector<result_part> parts = result_parts_of(of, true);
+  std::vector<bool> seen(static_cast<size_t>(of.rows.window) * width);
+  size_t time = 0;
+  for (const auto& [rows, columns, terms] : parts) {
+    time += (terms + 32) * (static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * sets);
+    std::fill_n(seen.begin() + static_cast<ptrdiff_t>(rows.place * width + columns.place), columns.axis.window, true);
+  }
+  // No sum would show whether weights that are never inside are infinite.
+  if (time >= weights_of(of) * all || std::ranges::count(seen, false) > 0) return {};
+  return parts;
+}
+
 // The memory of a thread that computes a band.
 struct band_memory {
   float *strip, *panel;                  // the input, and weights unless they lie in panels
   float *sums, *lines;                   // two times the sums of some positions
-  term *terms, *inside;                  // of every part; see inside_sums
+  term* terms;                           // of every part
   const float** starts;                  // of the positions' windows in the strip
 };
 
 class panel_convolution : bands {
  public:
-  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {}
+  // `inside`: parts without the terms outside, if these are left out.
+  panel_convolution(const convolution& of, const std::vector<result_part>& inside)
+      : bands(of, plan_bands(of)), leaves_out_(!inside.empty()), parts_(leaves_out_ ? inside : result_parts_of(of)) {}
 
-  void run() const {
+  // False, if terms were left out that count: zeros outside do where a weight is infinite or no number.
+  bool run() {
     for_each(terms_of(of_), [this](const band& b) { compute(b); });
+    return is_right_;
   }
 
  private:
-  void compute(const band& b) const {
+  void compute(const band& b) {
     // Parts of the results are summed on their own: each of them should fill the registers, and the first, which may
     // have a row more than others, has to fit into a list.
     const auto row_gap = static_cast<size_t>(of_.row_gap), column_gap = static_cast<size_t>(of_.column_gap);
     const size_t parts = std::min(row_gap, b.height()) * std::min(column_gap, b.width()),
                  most = most_positions * std::min<size_t>(parts, 4),
-                 listed = position_list::most / pieces_of(b.width(), column_gap) * row_gap,
+                 listed = most_listed / pieces_of(b.width(), column_gap) * row_gap,
                  fitting = std::clamp<size_t>(most / b.width(), 1, listed),
                  rows = pieces_of(b.height(), pieces_of(b.height(), fitting));
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
@@ -118,7 +143,6 @@ class panel_convolution : bands {
       list_terms(of_, part, of_.order, plan_, next);
       next += part.terms + terms_read_ahead;
     }
-    inside_.list(m.inside);
     place_windows(b, m.strip, m.starts);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
       const float* const weights = panel_of(of_, b.group, panel, m.panel);
@@ -135,20 +159,18 @@ class panel_convolution : bands {
     const size_t strip = round_up(plan_.strip(), 16), panel = panel_floats(of_), results = positions * panel_width;
     size_t terms = 0;
     for (const result_part& part : parts_) terms += part.terms + terms_read_ahead;
-    const size_t inside = inside_.terms();
     auto* const start = static_cast<float*>(thread_memory((strip + panel + 2 * results) * sizeof(float) +
-                                                          (terms + inside) * sizeof(term) +
+                                                          terms * sizeof(term) +
                                                           b.positions() * sizeof(float*)));
     float* const sums = start + strip + panel;
     auto* const list = reinterpret_cast<term*>(sums + 2 * results);
-    return {start, start + strip, sums, sums + results, list, list + terms,
-            reinterpret_cast<const float**>(list + terms + inside)};
+    return {start, start + strip, sums, sums + results, list, reinterpret_cast<const float**>(list + terms)};
   }
 
   // `starts` are those of m, from the band's first position on.
   void sum_positions(const band& b, size_t panel, const float* weights, const float* const* starts,
-              const band_memory& m) const {
-    if (has_gaps(of_) || inside_.pays()) return sum_parts(b, panel, weights, starts, m);
+                     const band_memory& m) {
+    if (has_gaps(of_) || leaves_out_) return sum_parts(b, panel, weights, starts, m);
     const size_t results = b.positions() * panel_width;
     const bool has_start = of_.start != sum_start::zero;
     if (has_start) begin_sums(b, panel, m.sums);
@@ -165,32 +187,39 @@ class panel_convolution : bands {
   }
 
   // Part by part, since each has terms of its own.
-  void sum_parts(const band& b, size_t panel, const float* weights, const float* const* starts,
-                   const band_memory& m) const {
-    if (has_gaps(of_)) begin_sums(b, panel, m.sums);     // some are in no part
+  void sum_parts(const band& b, size_t panel, const float* weights, const float* const* starts, const band_memory& m) {
+    begin_sums(b, panel, m.sums);                        // some have no terms
     const term* list = m.terms;
     for (const result_part& part : parts_) {
-      position_list all;
-      for_each_position(b, part, [&](size_t i, size_t y, size_t x) { all.add(starts[i], m.sums + i * panel_width, y, x); });
-      if (all.count > 0 && !(inside_.pays() && inside_.add(all, weights, m.inside)))
-        kernels_.add_terms({.wide = weights,
-                            .one = all.one.data(),
-                            .columns = all.count,
-                            .terms = list,
-                            .count = part.terms,
-                            .sums = nullptr,
-                            .keep = of_.start != sum_start::zero,
-                            .apart = all.sums.data()});
-      list += part.terms + terms_read_ahead;
+      const float* one[most_listed];
+      float* sums[most_listed];
+      size_t count = 0;
+      for_each_position(b, part, [&](size_t i, size_t, size_t) {
+        one[count] = starts[i], sums[count++] = m.sums + i * panel_width;
+      });
+      const term* const terms = std::exchange(list, list + part.terms + terms_read_ahead);
+      if (count == 0) continue;
+      kernels_.add_terms({.wide = weights,
+                          .one = one,
+                          .columns = count,
+                          .terms = terms,
+                          .count = part.terms,
+                          .sums = nullptr,
+                          .keep = true,
+                          .apart = sums});
+      // An infinite weight shows in any sum that it takes part in.
+      if (leaves_out_ && !std::all_of(sums[0], sums[0] + panel_width, [](float sum) { return std::isfinite(sum); }))
+        is_right_ = false;
     }
   }
 
   // Calls f(place in the band, row, column) for the band's positions that belong to a part.
   template <class F> static void for_each_position(const band& b, const result_part& part, F&& f) {
+    const size_t rows = std::min(b.rows.end, part.rows.end()), columns = std::min(b.columns.end, part.columns.end());
     size_t line = 0;
     for (size_t i = b.images.begin; i < b.images.end; ++i, line += b.height() * b.width())
-      for (size_t y = part.rows.first_from(b.rows.begin); y < b.rows.end; y += part.rows.apart)
-        for (size_t x = part.columns.first_from(b.columns.begin); x < b.columns.end; x += part.columns.apart)
+      for (size_t y = part.rows.first_from(b.rows.begin); y < rows; y += part.rows.apart)
+        for (size_t x = part.columns.first_from(b.columns.begin); x < columns; x += part.columns.apart)
           f(line + (y - b.rows.begin) * b.width() + x - b.columns.begin, y, x);
   }
 
@@ -219,8 +248,9 @@ class panel_convolution : bands {
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const std::vector<result_part> parts_ = result_parts_of(of_);
-  const inside_sums inside_{of_, plan_};
+  const bool leaves_out_;
+  const std::vector<result_part> parts_;
+  std::atomic<bool> is_right_ = true;
 };
 
 bool takes_any(const convolution&) { return true; }
@@ -235,7 +265,9 @@ float time_of_many_outputs(const convolution& of, const layer_size& size) {
 }
 
 void convolve_many_outputs(const convolution& of) {
-  compute_rows(of, [](const convolution& part) { panel_convolution(part).run(); });
+  compute_rows(of, [](const convolution& part) {
+    if (!panel_convolution(part, parts_without_outside(part)).run()) panel_convolution(part, {}).run();
+  });
 }
 
 }  // namespace

@@ -5,10 +5,14 @@
 
 namespace velt {
 
-std::vector<result_part> result_parts_of(const convolution& of) {
+std::vector<result_part> result_parts_of(const convolution& of, bool leaves_out) {
+  const std::vector<axis_part> rows = leaves_out ? parts_inside(of.rows, true) : parts_of(of.rows, of.row_gap),
+                               columns = leaves_out ? parts_inside(of.columns, false)
+                                                    : parts_of(of.columns, of.column_gap);
   std::vector<result_part> parts;
-  for (const axis_part& y : parts_of(of.rows, of.row_gap))
-    for (const axis_part& x : parts_of(of.columns, of.column_gap)) parts.emplace_back(of, y, x);
+  parts.reserve(rows.size() * columns.size());
+  for (const axis_part& y : rows)
+    for (const axis_part& x : columns) parts.emplace_back(of, y, x);
   return parts;
 }
 
@@ -25,7 +29,8 @@ void list_terms(const convolution& of, const result_part& part, term_order order
                   size(y.axis.dilation) * plan.strip_columns * plan.pitch},
       columns{size(x.axis.window), x.place_step * panel_width, size(x.axis.dilation) * plan.pitch},
       channels{of.inputs, height * width * panel_width, 1, size(of.slices.window)};
-  const size_t start = (y.place * width + x.place) * panel_width;
+  const size_t start = (y.place * width + x.place) * panel_width,
+               skipped = (y.skipped * plan.strip_columns + x.skipped) * plan.pitch;
   const bool begins_with_channels = order == term_order::channel_row_column,
              ends_with_channels = order == term_order::row_column_channel;
   const loop outer = begins_with_channels ? channels : rows,
@@ -33,7 +38,7 @@ void list_terms(const convolution& of, const result_part& part, term_order order
              inner = ends_with_channels ? channels : columns;
   for (size_t i = 0; i < outer.count; ++i)
     for (size_t j = 0; j < middle.count; ++j, next += inner.count) {
-      const size_t wide = start + i * outer.wide + j * middle.wide, one = outer.at(i) + middle.at(j);
+      const size_t wide = start + i * outer.wide + j * middle.wide, one = skipped + outer.at(i) + middle.at(j);
       for (size_t k = 0; k < inner.count; ++k)
         next[k] = {static_cast<int32_t>(wide + k * inner.wide), static_cast<int32_t>(one + inner.at(k))};
     }

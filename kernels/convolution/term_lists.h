@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// Results whose sums have the same terms: all of them, unless the input has gaps.
+// Results whose sums have the same terms: all of them, unless the input has gaps or terms outside are left out.
 struct result_part {
   axis_part rows, columns;
   size_t terms = 0;                      // of a sum
@@ -18,7 +18,7 @@ struct result_part {
       : rows(y), columns(x), terms(of.inputs * static_cast<size_t>(y.axis.window * x.axis.window)) {}
 };
 
-std::vector<result_part> result_parts_of(const convolution& of);
+std::vector<result_part> result_parts_of(const convolution& of, bool leaves_out = false);
 
 // Writes the terms of a part's sums in their order, and `terms_read_ahead` more. Places count from the first weight of
 // a panel (`wide`) and from the first element under a window in the strip (`one`).
