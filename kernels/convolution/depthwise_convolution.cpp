@@ -168,11 +168,10 @@ bool takes_depthwise(const convolution& of) {
 }
 
 float time_of_depthwise(const convolution& of, const layer_size& size) {
-  const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), 16));
-  const float other = of.input.type == VELTDataTypeFloat32 ? 4 : 8;    // reading and writing, as so many products
-  const auto sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out));
+  const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), 16)),
+             sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out));
   const float calls = sets * (of.outputs > 1 ? size.outputs : std::min(1.0f, size.positions / most_results));
-  return size.planes * (0.0134f * size.outputs * size.rows * width * (size.weights + other) + 48 * calls) + 160;
+  return size.planes * (0.016f * size.outputs * size.rows * width * (size.weights + 4) + 90 * calls) + 120;
 }
 
 void convolve_depthwise(const convolution& of) { depthwise_convolution(of).run(); }

@@ -27,6 +27,13 @@ struct layer_size {
         packed(of.are_panels ? 0 : groups * panels * panel_width * weights) {}
 };
 
+// Floats that lie further apart than every second one are copied one by one; halves are widened first.
+inline float time_to_copy(const convolution& of, float calls, float rows, float elements) {
+  const bool are_halves = of.input.type != VELTDataTypeFloat32;
+  return 41 * calls + (are_halves && of.columns.step > 1 ? 10 * rows : 0) +
+         (!are_halves && of.columns.step > 2 ? 0.46f : 0.04f) * elements;
+}
+
 // A row of the table in convolution.cpp, of which `convolve` takes the fastest. The file of each way ends with its own.
 // Ways know no volumes, only images: each slice of a volume's output is one, and each slice under its windows is a
 // channel of it. `images` and `inputs` count these.

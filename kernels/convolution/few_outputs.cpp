@@ -359,23 +359,24 @@ class few_outputs {
 
 bool takes_lines(const convolution& of) { return !of.are_turned && !has_gaps(of); }
 
-// Elements that lie apart or are no floats take longer, and rows between two bands are staged twice.
-float time_to_stage(const convolution& of, const layer_size& size, float line) {
-  const phased_axis rows(of.rows, 1), columns(of.columns, 1);
-  const auto again = static_cast<float>(rows.length - 1),
-             lines = static_cast<float>(of.inputs * rows.phases * columns.phases);
-  const float band = std::clamp(std::min(4096 / line, most_staged / (lines * line) - again), 1.0f, size.rows);
-  const bool are_apart = of.columns.step > 1, are_halves = of.input.type != VELTDataTypeFloat32;
-  return 0.045f * size.planes * lines * (size.rows + size.rows / band * again) *
-         (line * static_cast<float>(1 + 3 * are_apart + 3 * are_halves) + static_cast<float>(10 + 40 * are_apart));
+// Rows between two bands are staged twice.
+float time_to_stage(const convolution& of, const layer_size& size, const phased_axis& columns, float line) {
+  const phased_axis rows(of.rows, 1);
+  const auto lines = static_cast<float>(of.inputs * rows.phases * columns.phases),
+             again = static_cast<float>(rows.length - 1);
+  const float row = lines * line, bands = std::max(1.0f, size.rows * row / std::max(row, most_staged - again * row)),
+              all = size.rows + bands * again;
+  return size.planes * time_to_copy(of, lines * bands, lines * all, row * all);
 }
 
 float time_of_lines(const convolution& of, const layer_size& size) {
-  const auto line = static_cast<float>(phased_axis(of.columns, static_cast<size_t>(of.columns.out)).length);
-  const float length = size.rows * line + panel_width / 2,
-              products = 0.0085f * size.outputs + 0.064f * std::ceil(size.outputs / most_together);
-  return size.planes * length * size.weights * products + 0.22f * size.planes * size.outputs * (length + 100) +
-         (has_ready_lines(of) ? 0 : time_to_stage(of, size, line)) + 4 * size.weights + 275;
+  const phased_axis columns(of.columns, static_cast<size_t>(of.columns.out));
+  const auto line = static_cast<float>(columns.length), width = static_cast<float>(of.columns.out);
+  const float length = (size.rows - 1) * line + width,
+              tiles = size.outputs < 3 ? size.outputs : std::ceil(size.outputs / most_together),
+              sums = 0.31f * std::ceil(length / panel_width) * size.weights * (size.outputs + 3 * tiles);
+  return size.planes * (sums + 0.28f * (length + 128) * size.outputs) +
+         (has_ready_lines(of) ? 0 : time_to_stage(of, size, columns, line)) + 250;
 }
 
 // Rows are finished while their sums are in registers.
@@ -386,12 +387,12 @@ bool takes_rows(const convolution& of) {
 
 float time_of_rows(const convolution& of, const layer_size& size) {
   const phased_axis columns(of.columns, static_cast<size_t>(of.columns.out));
-  const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), line_unit)),
+  const auto width = static_cast<size_t>(of.columns.out), height = static_cast<size_t>(of.rows.out),
+             parts = joins_rows(of) ? pieces_of(height * width, panel_width) : height * pieces_of(width, panel_width);
+  const auto tiles = static_cast<float>(pieces_of(parts, 3)), channels = static_cast<float>(pieces_of(of.outputs, 8)),
              line = static_cast<float>(round_up(columns.length, line_unit));
-  const float length = joins_rows(of) ? size.positions : size.rows * width,
-              writing = of.output.type == VELTDataTypeFloat32 ? 0.015f : 0.06f;
-  return size.planes * length * (0.095f * std::ceil(size.outputs / 8) * size.weights + writing * size.outputs) +
-         time_to_stage(of, size, line) + 260 * size.planes + 0.17f * size.packed + 175;
+  return size.planes * tiles * (4.3f * channels * (size.weights + 8) + 0.37f * size.outputs * size.weights) +
+         time_to_stage(of, size, columns, line) + 0.47f * size.packed + 240;
 }
 
 template <bool FinishesRows> void convolve_lines(const convolution& of) {

@@ -65,15 +65,15 @@ float time_of_parts(const convolution& of, const layer_size& size) {
   convolution part = of;
   float parts = 1;
   const auto shorten = [&](window_axis& axis, int64_t& gap) {
-    const int64_t count = std::min(gap, axis.out);
-    axis = {elements_of(axis, gap), (axis.out + count - 1) / count, (axis.window + gap - 1) / gap, 1, 1, 0};
-    parts *= static_cast<float>(count), gap = 1;
+    parts *= static_cast<float>(std::min({gap, axis.out, axis.window}));
+    axis = {elements_of(axis, gap), (axis.out + gap - 1) / gap, (axis.window + gap - 1) / gap};
+    gap = 1;
   };
   part.output.column *= of.column_gap, part.output.row *= of.row_gap;
   shorten(part.rows, part.row_gap), shorten(part.columns, part.column_gap);
   part.are_turned = false;
-  const float writing = of.column_gap > 1 ? 1.2f * size.planes * size.outputs * size.positions : 0;
-  return parts * (time_of(part) + 100) + writing + 3.5f * size.groups * size.outputs * size.weights;
+  const float writing = of.column_gap > 1 ? 32 * size.planes * size.outputs * size.rows : 0;
+  return parts * (time_of(part) + 300) + writing + 4.4f * size.groups * size.outputs * size.weights;
 }
 
 void convolve_parts(const convolution& of) {

@@ -256,12 +256,10 @@ class panel_convolution : bands {
 bool takes_any(const convolution&) { return true; }
 
 float time_of_many_outputs(const convolution& of, const layer_size& size) {
-  const auto span = [](const window_axis& axis, int64_t gap) {
-    return static_cast<float>(input_span(axis, static_cast<size_t>(axis.out), gap));
-  };
-  const float sums = size.panels * size.positions * (0.36f * static_cast<float>(terms_of(of)) + 11),
-              staging = 0.05f * size.inputs * span(of.rows, of.row_gap) * (span(of.columns, of.column_gap) + 10);
-  return size.planes * (sums + staging + 100) + 0.07f * size.packed + 290;
+  const auto gaps = static_cast<float>(of.row_gap * of.column_gap), rows = static_cast<float>(of.rows.in);
+  const float staging = 32 * rows + 0.13f * size.inputs * rows * static_cast<float>(of.columns.in) / gaps,
+              sums = size.panels * size.positions * (0.31f * size.weights / gaps + 11);
+  return size.planes * (staging + sums + 350) + 0.08f * size.packed + 175;
 }
 
 void convolve_many_outputs(const convolution& of) {

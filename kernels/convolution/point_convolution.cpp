@@ -213,16 +213,16 @@ class point_convolution : bands {
 
 float time_of_points(const convolution& of, const layer_size& size) {
   const float across = std::ceil(size.positions / panel_width),
-              positions_in_lanes = across * panel_width * size.outputs,
-              outputs_in_lanes = size.positions * size.panels * panel_width * (1 + 16 / size.inputs);
+              positions_in_lanes = (across * panel_width + 3) * size.outputs,
+              outputs_in_lanes = (size.positions + 3) * size.panels * panel_width * (1 + 16 / size.inputs);
   const bool are_lines = positions_in_lanes < outputs_in_lanes, are_halves = of.input.type != VELTDataTypeFloat32,
-             are_staged = are_halves || of.rows.step > 1 || of.columns.step > 1;
+             are_apart = of.rows.step > 1 || of.columns.step > 1, are_few = size.positions < panel_width;
   const float tiles = are_lines ? across * std::ceil(size.outputs / 12) : std::ceil(size.positions / 12) * size.panels,
-              staging = are_staged ? 0.11f * size.inputs * (size.positions + 10 * size.rows) : 0,
-              writing = are_halves || (are_lines && size.positions < panel_width) ? 20 * size.outputs : 0;
-  const float sums = 0.0062f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) +
-                     (0.56f * size.inputs + 33) * tiles;
-  return size.planes * (sums + staging + writing) + 90;
+              sums = 0.0072f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) + 31 * tiles,
+              rows = are_apart ? size.rows : 1,
+              copying = time_to_copy(of, rows, size.inputs * rows, size.inputs * size.positions),
+              writing = are_halves || (are_few && (are_lines || of.images > 1)) ? 27 * size.outputs : 0;
+  return size.planes * (sums + (are_apart || are_halves ? copying : 0) + writing);
 }
 
 void convolve_points(const convolution& of) {

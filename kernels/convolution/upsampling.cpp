@@ -158,7 +158,7 @@ bool takes_upsampling(const convolution& of) {
 }
 
 float time_of_upsampling(const convolution& of, const layer_size& size) {
-  return 0.05f * size.planes * size.positions * (size.weights / static_cast<float>(2 * of.row_gap) + 4) + 300;
+  return 0.036f * size.planes * size.positions * (size.weights / static_cast<float>(2 * of.row_gap) + 7) + 900;
 }
 
 void convolve_upsampling(const convolution& of) { upsampled(of).run(); }

@@ -25,6 +25,7 @@ class random_layers {
            of.groups * panel_elements(of.outputs, weights_of(of), panel_width) > most);
     of.weights = weights_.data.get(), of.bias = bias_.data.get();
     of.input.data = input_.data.get(), of.output.data = output_.data.get();
+    if (of.input.type == VELTDataTypeFloat16) of.input.data = halves_.data.get();
     // Weights are kept as panels where that is of use, unless the caller's own are read.
     if (!of.are_turned && below(2)) of.are_panels = count_panels(of) != 0;
     return of;
@@ -81,7 +82,7 @@ class random_layers {
     of.output = packed_planes(nullptr, of.groups * of.outputs, of.rows.out, of.columns.out);
     if (below(4) == 0) of.input.type = of.output.type = VELTDataTypeFloat16;
     of.activation.function = any({VELTActivationFunctionIdentity, VELTActivationFunctionReLU});
-    of.order = any({term_order::row_column_channel, term_order::row_column_channel, term_order::by_place});
+    of.order = any({term_order::row_column_channel, term_order::row_column_channel, term_order::row_channel_column});
     if (below(8) == 0) of.order = term_order::row_column_channel, of.start = sum_start::bias;
     of.threads = 1;
     return of;
@@ -89,6 +90,7 @@ class random_layers {
 
   std::mt19937 random_{std::random_device()()};
   const array<float> input_{most, -1, 1}, output_{most, 0, 0}, weights_{most, -1, 1}, bias_{4096, -1, 1};
+  const array<half> halves_{most, -1, 1};
 };
 
 double nanoseconds(const convolution_way& way, const convolution& of) {
