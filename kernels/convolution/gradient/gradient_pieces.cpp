@@ -61,9 +61,8 @@ class cutting {
   }
 
   gradient_pieces cut(const piece_size& size) const {
-    gradient_pieces pieces{are_outputs_wide_, pieces_of(size.narrow, pieces_of(size.narrow, most_columns)), 0,
-                           size.images < shape_.images, {}};
-    pieces.pixels = strip_of(size.panels * panel_width, size.narrow);
+    gradient_pieces pieces{are_outputs_wide_, pieces_of(size.narrow, pieces_of(size.narrow, most_columns)),
+                           strip_of(size.panels * panel_width, size.narrow), {}};
     for_each_part({0, shape_.images}, size.images, [&](range images) {
       for_each_part({0, shape_.taps()}, size.taps, [&](range taps) {
         for (size_t group = 0; group < shape_.groups; ++group)

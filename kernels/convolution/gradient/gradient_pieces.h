@@ -13,14 +13,13 @@ struct gradient_piece {
   gradient_part part;
   size_t group;
   range wide, narrow;                    // channels in the lanes, and those of the other side of the layer
-  range taps, images;                    // places of the kernel; all images, or a single one
+  range taps, images;                    // places of the kernel; all images, or one, whose sums are added in the end
 };
 
 struct gradient_pieces {
   bool are_outputs_wide = false;         // else inputs are
   size_t together = 0;                   // narrow channels of a call of the kernel
   size_t pixels = 0;                     // of a strip
-  bool are_images_apart = false;         // a piece has a single image, and their sums are added in the end, in order
   std::vector<gradient_piece> all;
 };
 gradient_pieces cut_gradient(const convolution_shape& shape);

@@ -7,6 +7,7 @@
 #include <new>
 
 namespace velt {
+
 range outputs_meeting(const window_axis& axis, size_t place) {
   const int64_t shift = static_cast<int64_t>(place) * axis.dilation - axis.before;
   const auto below = [&](int64_t element) {

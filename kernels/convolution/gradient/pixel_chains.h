@@ -59,6 +59,7 @@ struct pixel_grid {
   pixel_line rows, columns;
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
 };
+
 inline constexpr size_t corner = 72;                   // of `large`: this chain begins with the sum of those before it
 constexpr size_t kept_chains(gradient_order order) { return std::min(chains_of(order), corner); }   // strip to strip
 inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with that of earlier images

@@ -113,10 +113,10 @@ void gather_channel_gradient(const layer_gradient& gradient, float* result) {
   const convolution_shape& shape = gradient.shape;
   const std::vector<gradient_piece>& pieces = gradient.pieces.all;
   const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
-  const bool are_apart = gradient.pieces.are_images_apart;
+  const bool are_apart = length(pieces[0].images) < shape.images;
   const platform::call_floats others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
   parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
-    const size_t image = are_apart ? pieces[i].images.begin : 0;
+    const size_t image = pieces[i].images.begin;
     weight_sums sums(gradient, pieces[i]);
     sums.add_up();
     sums.write((image ? others.get() + (image - 1) * all : result) + pieces[i].group * group);
