@@ -93,28 +93,23 @@ std::vector<gradient_part> plan_gradient(const convolution_shape& shape) {
   // Slices of 16 channels and more, the larger ones last; each in fours, a pair and a single one.
   std::vector<gradient_part> parts;
   const size_t slices = std::clamp<size_t>(outputs / 16, 1, 16);
-  for (size_t slice = 0, first = 0; slice < slices; ++slice) {
-    const size_t end = first + outputs / slices + (slice >= slices - outputs % slices);
-    const size_t pair = first + (end - first) / 4 * 4, single = first + (end - first) / 2 * 2;
-    const auto add_part = [&](const gradient_part& part) {             // neighbours of one order are one part
-      const auto before = std::ranges::find_if(parts, [&](const gradient_part& other) {
-        return other.outputs.end == part.outputs.begin && other.inputs.begin == part.inputs.begin &&
-               other.order == part.order && other.least == part.least;
-      });
-      if (before == parts.end()) parts.push_back(part);
-      else before->outputs.end = part.outputs.end;
-    };
-    const auto add = [&](range channels, gradient_order order, size_t least, gradient_order of_copied) {
-      if (channels.begin == channels.end) return;
-      if (copied) add_part({channels, {0, copied}, of_copied, is_point ? size_t{4} : 2});
-      if (copied < inputs) add_part({channels, {copied, inputs}, order, least});
-    };
-    const gradient_order several = is_point ? gradient_order::blocks_of_single : gradient_order::blocks;
-    add({first, pair}, several, is_point ? 8 : 4, gradient_order::interleaved_2);
-    add({pair, single}, several, 4, gradient_order::interleaved_4);
-    add({single, end}, gradient_order::blocks_of_single, 4, gradient_order::interleaved_8);
-    first = end;
-  }
+  for (const range some : {range{0, copied}, range{copied, inputs}})
+    for (size_t slice = 0, first = 0, end = 0; slice < slices && length(some) > 0; ++slice, first = end) {
+      end = first + outputs / slices + (slice >= slices - outputs % slices);
+      const size_t pair = first + (end - first) / 4 * 4, single = first + (end - first) / 2 * 2;
+      const auto add = [&](range channels, gradient_order order, size_t least, gradient_order of_copied) {
+        gradient_part part{channels, some, order, least};
+        if (some.end == copied) part.order = of_copied, part.least = is_point ? 4 : 2;
+        const bool goes_on = !parts.empty() && parts.back().outputs.end == channels.begin &&
+                             parts.back().order == part.order && parts.back().least == part.least;
+        if (goes_on) parts.back().outputs.end = channels.end;
+        else if (length(channels) > 0) parts.push_back(part);
+      };
+      const gradient_order several = is_point ? gradient_order::blocks_of_single : gradient_order::blocks;
+      add({first, pair}, several, is_point ? 8 : 4, gradient_order::interleaved_2);
+      add({pair, single}, several, 4, gradient_order::interleaved_4);
+      add({single, end}, gradient_order::blocks_of_single, 4, gradient_order::interleaved_8);
+    }
   return parts;
 }
 
