@@ -28,13 +28,13 @@ std::optional<size_t> packed_matrix::floats(size_t rows, size_t depth) {
   return checked_mul(checked_mul(panels_of(depth), slivers_of(rows)), gemm_sliver_size);
 }
 
-void packed_matrix::pack(size_t first_row, const view& rows, size_t threads) const {
+void packed_matrix::pack(const view& rows, size_t threads) const {
   const matrix from(rows, rows.stride[0], rows.stride[1]);
   constexpr size_t together = 64;
   parallel_apply(pieces_of(rows.size[0], together) * panels_of(depth_), threads, [&](size_t piece, size_t) {
     const size_t panel = piece % panels_of(depth_), p = panel * gemm_depth, depth = std::min(gemm_depth, depth_ - p),
                  i = piece / panels_of(depth_) * together, n = std::min(together, rows.size[0] - i);
-    float* const out = data_ + (panel * slivers_of(rows_) + (first_row + i) / gemm_sliver) * gemm_sliver_size;
+    float* const out = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size;
     if (n % gemm_sliver != 0) std::fill_n(out + n / gemm_sliver * gemm_sliver_size, gemm_sliver_size, 0.0f);
     velt::pack(from.part(i, p),
                {.u = depth, .v = n, .out = out, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
@@ -44,13 +44,7 @@ void packed_matrix::pack(size_t first_row, const view& rows, size_t threads) con
 void packed_matrix::add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column,
                                 const float* start) const {
   const auto accumulate = for_this_processor(gemm_table).accumulate;
-  const auto target = [&](size_t panel, size_t i) {
-    gemm_target to = gemm_target::running(c + i, column, true);
-    if (start && panel == 0) to.old = start + i, to.old_column = 0;
-    return to;
-  };
-  if (start && (depth_ == 0 || lying_.data))
-    for (size_t j = 0; j < n; ++j) std::copy_n(start, rows.end - rows.begin, c + j * column);
+  for (size_t j = 0; j < n && start; ++j) std::copy_n(start, rows.end - rows.begin, c + j * column);
   if (lying_.data) return add_lines(rows, columns, n, c, column);
   for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
     for (size_t i = rows.begin; i < rows.end; i += gemm_strip)
@@ -59,7 +53,7 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
                   .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
                   .a = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size,
                   .b = columns.data + panel * columns.count * gemm_depth,
-                  .to = target(panel, i - rows.begin)});
+                  .to = gemm_target::running(c + i - rows.begin, column, true)});
 }
 
 void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {

@@ -36,9 +36,8 @@ class packed_matrix {
   explicit packed_matrix(const view& rows)
       : rows_(rows.size[0]), depth_(rows.size[1]), lying_(rows, rows.stride[0], rows.stride[1]) {}
 
-  // Takes the rows of a matrix of floats in, from `first_row` on, a multiple of 16; the last group of 16 is filled up
-  // with zeros.
-  void pack(size_t first_row, const view& rows, size_t threads) const;
+  // Takes in all rows of a matrix of floats. The last group of 16 is filled up with zeros.
+  void pack(const view& rows, size_t threads) const;
 
   // Adds the products of some rows with n columns: that of row rows.begin + i and column j to c[i + j * column]. Both
   // ends of `rows` are multiples of 16. With `start`, c is not read: every column begins with these values. One thread.

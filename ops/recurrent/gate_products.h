@@ -21,7 +21,7 @@ class gate_products {
     of_[gate].reset();
     if (rows.size[1] == 0) return;
     of_[gate] = packed_matrix(memory_[gate], rows.size[0], rows.size[1]);
-    if (!are_packed) of_[gate]->pack(0, rows, threads);
+    if (!are_packed) of_[gate]->pack(rows, threads);
   }
   // The rows of all gates are neighbours: a few columns are multiplied with them where they lie.
   void read_in_place(const view& rows) {

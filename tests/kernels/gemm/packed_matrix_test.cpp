@@ -27,7 +27,7 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
       columns.put(p, 1, j, &x);
     }
   const packed_matrix packed(packed_memory.data(), rows, depth);
-  packed.pack(0, lying, 1);
+  packed.pack(lying, 1);
 
   const size_t column = (rows + 15) / 16 * 16;
   std::vector<float> old(column * n), start(column);
