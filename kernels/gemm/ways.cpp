@@ -79,75 +79,6 @@ bool is_small(const gemm_product& of) {
 
 void multiply_in_place(const gemm_product& of) { for_this_processor(gemm_table).multiply(where_it_lies(of)); }
 
-// --- Few values of k --------------------------------------------------------------------------------
-
-// Matrices of few rows, and their copies as fp32. Where nothing lies between their elements, they are one line.
-struct widened {
-  matrix from;
-  size_t rows, columns, count;
-  ptrdiff_t next;                            // from one to the next
-  size_t column;                             // how far the copies' columns are apart, unless they are a line
-  float* values;
-  bool is_line = (count == 1 || next == 0 || next == static_cast<ptrdiff_t>(rows * columns)) &&
-                 ((from.stride[0] == 1 && from.stride[1] == static_cast<ptrdiff_t>(rows)) ||
-                  (from.stride[1] == 1 && from.stride[0] == static_cast<ptrdiff_t>(columns)));
-
-  matrix floats() const {
-    return is_line ? matrix(values, VELTDataTypeFloat32, from.stride[0], from.stride[1])
-                   : matrix(values, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column));
-  }
-  ptrdiff_t step() const { return is_line || next == 0 ? next : static_cast<ptrdiff_t>(columns * column); }
-
-  // Calls `copy`, which is read_column or write_column, for all lines of n matrices.
-  template <class F> void each_line(size_t first, size_t n, F&& copy) const {
-    matrix at = from.moved(static_cast<ptrdiff_t>(first) * next);
-    if (next == 0) n = 1;
-    if (is_line) {
-      at.stride[0] = 1;
-      return copy(at, 0, 0, n * rows * columns, values);
-    }
-    for (size_t i = 0; i < n; ++i, at = at.moved(next))
-      for (size_t j = 0; j < columns; ++j) copy(at, 0, j, rows, values + (i * columns + j) * column);
-  }
-};
-
-// As many products, or columns of one, as there is room for are widened at a time, and rounded at the end.
-void multiply_widened(const gemm_product& of) {
-  constexpr size_t room = 1 << 11;
-  // Reading fills up to 8 elements, of which the next column overwrites what is too much.
-  const size_t most = std::max(of.m, of.k), column = most < 8 ? most : round_up(most, 8),
-               most_columns = room / column / 8 * 8;
-  if (of.n > most_columns)
-    return each_product(of, [&](const gemm_product& one) {
-      for (size_t j = 0; j < of.n; j += most_columns)
-        multiply_widened(one.part({{0, of.m}, {j, std::min(of.n, j + most_columns)}}));
-    });
-  alignas(64) float values[3][room + 8], bias[gemm_most_shallow];
-  const widened c{of.c, of.m, of.n, of.count, of.next[0], column, values[0]},
-      a{of.a, of.m, of.k, of.count, of.next[1], column, values[1]},
-      b{of.b, of.k, of.n, of.count, of.next[2], column, values[2]};
-  gemm_product wide = of;
-  wide.c = c.floats(), wide.a = a.floats(), wide.b = b.floats();
-  wide.next = {c.step(), a.step(), b.step()};
-  if (of.bias.data) {
-    read_column(of.bias, 0, 0, of.m, bias);
-    wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
-  }
-  const size_t at_once = room / column / std::max(of.n, of.k);
-  for (size_t i = 0; i < of.count; i += wide.count) {
-    wide.count = std::min(at_once, of.count - i);
-    if (of.beta != 0) c.each_line(i, wide.count, read_column);
-    a.each_line(i, wide.count, read_column), b.each_line(i, wide.count, read_column);
-    for_this_processor(gemm_table).shallow(where_it_lies(wide));
-    c.each_line(i, wide.count, write_column);
-  }
-}
-
-void multiply_shallow(const gemm_product& of) {
-  if (are_floats(of)) for_this_processor(gemm_table).shallow(where_it_lies(of));
-  else multiply_widened(of);
-}
-
 // --- Longer sums ------------------------------------------------------------------------------------
 
 constexpr size_t most_rows = 1024, most_columns = 2048;         // of C at once
@@ -295,6 +226,56 @@ void multiply_lying(const gemm_product& of) {
 }
 void multiply_packed(const gemm_product& of) {
   each_product(of, [](const gemm_product& one) { long_product(one).compute(0); });
+}
+
+// --- Few values of k --------------------------------------------------------------------------------
+
+// Whether nothing lies between the elements of a matrix, nor between it and those of the next products.
+bool is_line(const matrix& of, size_t rows, size_t columns, size_t count, ptrdiff_t next) {
+  const auto height = static_cast<ptrdiff_t>(rows), width = static_cast<ptrdiff_t>(columns);
+  return (count == 1 || next == 0 || next == height * width) &&
+         ((of.stride[0] == 1 && of.stride[1] == height) || (of.stride[1] == 1 && of.stride[0] == width));
+}
+
+// Lines of other types are widened for as many products as there is room for, and rounded at the end.
+constexpr size_t widened_room = 1 << 11;
+void multiply_widened(const gemm_product& of) {
+  alignas(64) float values[3][widened_room], bias[gemm_most_shallow];
+  gemm_product wide = of;
+  matrix* const operands[] = {&wide.c, &wide.a, &wide.b};
+  const size_t rows[] = {of.m, of.m, of.k}, columns[] = {of.n, of.k, of.n};
+  for (size_t i = 0; i < 3; ++i) {
+    matrix& m = *operands[i];
+    if (!is_line(m, rows[i], columns[i], of.count, of.next[i])) return multiply_packed(of);
+    m = matrix(values[i], VELTDataTypeFloat32, m.stride[0], m.stride[1]);
+  }
+  if (of.bias.data) {
+    read_column(of.bias, 0, 0, of.m, bias);
+    wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
+  }
+  const size_t at_once = widened_room / (std::max(of.m, of.k) * std::max(of.n, of.k));
+  for (size_t first = 0; first < of.count; first += wide.count) {
+    wide.count = std::min(at_once, of.count - first);
+    const auto copy = [&](auto read_or_write, matrix line, size_t i) {
+      line.stride[0] = 1;
+      read_or_write(line.moved(static_cast<ptrdiff_t>(first) * of.next[i]), 0, 0,
+                    rows[i] * columns[i] * (of.next[i] == 0 ? 1 : wide.count), values[i]);
+    };
+    if (of.beta != 0) copy(read_column, of.c, 0);
+    copy(read_column, of.a, 1), copy(read_column, of.b, 2);
+    for_this_processor(gemm_table).shallow(where_it_lies(wide));
+    copy(write_column, of.c, 0);
+  }
+}
+
+void multiply_shallow(const gemm_product& of) {
+  if (are_floats(of)) return for_this_processor(gemm_table).shallow(where_it_lies(of));
+  const size_t most_columns = widened_room / std::max(of.m, of.k) / 8 * 8;
+  if (of.n <= most_columns) return multiply_widened(of);
+  each_product(of, [&](const gemm_product& one) {
+    for (size_t j = 0; j < of.n; j += most_columns)
+      multiply_widened(one.part({{0, of.m}, {j, std::min(of.n, j + most_columns)}}));
+  });
 }
 
 bool always(const gemm_product&) { return true; }
