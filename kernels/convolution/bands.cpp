@@ -77,7 +77,7 @@ void bands::stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n
 }
 
 void bands::finish(const band& b, size_t panel, float* sums, float* lines) const {
-  if (has_simple_results(of_)) return write_sums(b, panel, sums);
+  if (of_.output.column == 1 && of_.output.channel >= 0) return write_sums(b, panel, sums);
   const size_t channels = std::min(panel_width, of_.outputs - panel * panel_width), positions = b.positions();
   transpose_2d(sizeof(float), channels, positions, sums, panel_width, lines, positions);
   write_lines(b, panel, lines, positions);
@@ -99,13 +99,18 @@ void bands::write_sums(const band& b, size_t panel, float* sums) const {
     bias[c] = last_value(of_, first + c);
     if (!bounds.is_rectified && bias[c] == 0) bias[c] = -0.0f;
   }
-  for_this_processor(convolution_table)
-      .finish_sums({sums, b.positions(), bias, bounds.is_rectified, bounds.most});
+  constexpr size_t together = 128;                       // positions, so few that they stay in the first cache
+  for (size_t i = 0; i < b.positions(); i += together) {
+    float* const some = sums + i * panel_width;
+    const size_t n = std::min(together, b.positions() - i);
+    for_this_processor(convolution_table).finish_sums({some, n, bias, bounds.is_rectified, bounds.most});
+    if (!bounds.are_known)
+      apply_bias_and_activation(VELTDataTypeFloat32, some, some, of_.activation, n * panel_width, -0.0f);
+  }
   const size_t size = narrow_.destination_size();
   if (!narrow_.moves_bytes())
     convert_elements(b.positions() * panel_width, VELTDataTypeFloat32, sums, of_.output.type, sums);
   const auto* from = reinterpret_cast<const std::byte*>(sums);
-  constexpr size_t together = 128;                       // so few that no line is driven from the cache half written
   for (size_t i = b.images.begin; i < b.images.end; ++i)
     for (size_t y = b.rows.begin; y < b.rows.end; y += rows, from += length * panel_width * size) {
       auto* const to = static_cast<std::byte*>(output_at(of_, i, first, y, b.columns.begin));

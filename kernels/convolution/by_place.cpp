@@ -26,7 +26,8 @@ row_orders orders_of(const convolution& of, size_t y) {
                        of.columns.window == 1 && of.rows.step == 1 && of.columns.in == of.columns.out * of.columns.step;
   const size_t all = (are_one ? height * width : width) % 16, first = are_one ? all - std::min(all, y * width) : all,
                by_channel = are_one || y < height % 6 ? of.outputs : of.outputs % 16, others = of.outputs % 4;
-  return first == 0 || by_channel == others ? row_orders{width, others} : row_orders{std::min(first, width), by_channel};
+  if (first == 0 || by_channel == others) return {width, others};
+  return {std::min(first, width), by_channel};
 }
 
 // Into how many parts the panels and the rows of a group are cut, so that all threads end together.

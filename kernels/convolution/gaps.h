@@ -30,8 +30,8 @@ struct axis_part {
 // Where elements lie `gap` apart, results that lie so far apart are a part. Those whose windows have only zeros under
 // them are in none.
 std::vector<axis_part> parts_of(const window_axis& axis, int64_t gap);
-// Without gaps: neighbours whose windows have the same places of the kernel inside of the input; or `by_place`: for each
-// place in turn, those that have it inside.
+// Without gaps: neighbours whose windows have the same places of the kernel inside of the input; or, `by_place`, for
+// each place in turn those that have it inside.
 std::vector<axis_part> parts_inside(const window_axis& axis, bool by_place);
 
 }  // namespace velt

@@ -3,7 +3,6 @@
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
-#include "kernels/activation/activation.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
@@ -90,12 +89,13 @@ class winograd_convolution : bands {
                  place = round_up(tiles * plan_.pitch, 16) + apart, weights_step = of_.inputs * panel_width + apart,
                  sums_step = tiles * panel_width + apart, results = winograd_tile * widest * panel_width;
     float* const strip = static_cast<float*>(thread_memory(
-        (strip_size + winograd_places * (place + sums_step) + winograd_pair * weights_step + results +
+        (strip_size + winograd_places * (place + sums_step) + winograd_pair * weights_step + 2 * results +
          panel_floats(of_)) * sizeof(float) +
         tiles * sizeof(float*)));
     float *const places = strip + strip_size, *const sums = places + winograd_places * place,
                  *const weights = sums + winograd_places * sums_step,
-                 *const result = weights + winograd_pair * weights_step, *const panel_memory = result + results;
+                 *const result = weights + winograd_pair * weights_step, *const lines = result + results,
+                 *const panel_memory = lines + results;
     const float** const starts = reinterpret_cast<const float**>(panel_memory + panel_floats(of_));
 
     for_each_row(group, all, [&](const band& b, size_t first, size_t count) {
@@ -118,33 +118,14 @@ class winograd_convolution : bands {
                             .count = of_.inputs,
                             .sums = sums + p * sums_step});
       }
-      float bias[panel_width];
-      const size_t channel = group * of_.outputs + panel * panel_width,
-                   channels = std::min(panel_width, of_.outputs - panel * panel_width);
-      for (size_t c = 0; c < panel_width; ++c) bias[c] = of_.bias && c < channels ? of_.bias[channel + c] : -0.0f;
       for_each_row(group, all, [&](const band& b, size_t first, size_t count) {
         for (size_t t = 0; t < count; ++t)
-          winograd_.transform_output(sums + (first + t) * panel_width, sums_step, bias,
+          winograd_.transform_output(sums + (first + t) * panel_width, sums_step,
                                      result + t * winograd_tile * panel_width, b.width(), b.height(),
                                      std::min(winograd_tile, b.width() - t * winograd_tile));
-        apply_bias_and_activation(VELTDataTypeFloat32, result, result, of_.activation, b.positions() * panel_width, 0);
-        write(b, channel, channels, result);
+        finish(b, panel, result, lines);
       });
     }
-  }
-
-  // Results lie [row][column][32].
-  void write(const band& b, size_t channel, size_t channels, const float* results) const {
-    const size_t run = of_.output.column == 1 ? b.width() : 1;
-    for (size_t y = b.rows.begin; y < b.rows.end; ++y)
-      for (size_t x = b.columns.begin; x < b.columns.end; x += run, results += run * panel_width)
-        narrow_.tile(channels, run, results, panel_width, output_at(of_, b.images.begin, channel, y, x),
-                     static_cast<size_t>(of_.output.channel));
-    // Rows that follow each other are one.
-    const size_t rows = of_.output.row == static_cast<ptrdiff_t>(b.width()) ? b.height() : 1;
-    for (size_t c = channel; of_.behind && c < channel + channels; ++c)
-      for (size_t y = b.rows.begin; y < b.rows.end; y += rows)
-        finish_results(of_, c, output_at(of_, b.images.begin, c, y, b.columns.begin), rows * b.width());
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);

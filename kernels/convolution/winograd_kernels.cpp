@@ -87,10 +87,8 @@ void transform_weights(const float* taps, size_t channels, size_t pair, float* p
   to[5] = t1 + block(32.0f) * t2 + t3 + m[1];
 }
 
-void transform_output(const float* places, size_t step, const float* bias, float* results, size_t row, size_t height,
-                      size_t columns) {
+void transform_output(const float* places, size_t step, float* results, size_t row, size_t height, size_t columns) {
   for (size_t c = 0; c < 32; c += width) {
-    const block added = block::load(bias + c);
     block rows[8][winograd_tile], line[8], to[winograd_tile];
 #pragma GCC unroll 8
     for (size_t y = 0; y < 8; ++y) {
@@ -100,7 +98,7 @@ void transform_output(const float* places, size_t step, const float* bias, float
     for (size_t x = 0; x < columns; ++x) {
       for (size_t y = 0; y < 8; ++y) line[y] = rows[y][x];
       transform_products(line, to);
-      for (size_t y = 0; y < height; ++y) (to[y] + added).store(results + (y * row + x) * 32 + c);
+      for (size_t y = 0; y < height; ++y) to[y].store(results + (y * row + x) * 32 + c);
     }
   }
 }
