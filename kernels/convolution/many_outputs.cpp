@@ -4,7 +4,6 @@
 #include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
-#include "kernels/convolution/term_lists.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -88,6 +87,20 @@ band_plan plan_bands(const convolution& of) {
   return best;
 }
 
+// Results whose sums have the same terms: all of them, unless the input has gaps or terms outside are left out.
+struct result_part {
+  axis_part rows, columns;
+  size_t terms;                          // of a sum
+};
+std::vector<result_part> combine(const convolution& of, const std::vector<axis_part>& rows,
+                                 const std::vector<axis_part>& columns) {
+  std::vector<result_part> parts;
+  for (const axis_part& y : rows)
+    for (const axis_part& x : columns)
+      parts.push_back({y, x, of.inputs * static_cast<size_t>(y.axis.window * x.axis.window)});
+  return parts;
+}
+
 // Parts without the terms outside of the input, row by row of the kernel; or none where that doesn't pay. A part takes
 // as long as if it had two more positions for each set that is summed at once, and 32 more terms.
 std::vector<result_part> parts_without_outside(const convolution& of) {
@@ -95,7 +108,7 @@ std::vector<result_part> parts_without_outside(const convolution& of) {
     return {};
   const size_t all = static_cast<size_t>(of.rows.out * of.columns.out), sets = pieces_of(all, most_positions),
                width = static_cast<size_t>(of.columns.window);
-  std::vector<result_part> parts = result_parts_of(of, true);
+  std::vector<result_part> parts = combine(of, parts_inside(of.rows, true), parts_inside(of.columns, false));
   std::vector<bool> seen(static_cast<size_t>(of.rows.window) * width);
   size_t time = 0;
   for (const auto& [rows, columns, terms] : parts) {
@@ -119,7 +132,8 @@ class panel_convolution : bands {
  public:
   // `inside`: parts without the terms outside, if these are left out.
   panel_convolution(const convolution& of, const std::vector<result_part>& inside)
-      : bands(of, plan_bands(of)), leaves_out_(!inside.empty()), parts_(leaves_out_ ? inside : result_parts_of(of)) {}
+      : bands(of, plan_bands(of)), leaves_out_(!inside.empty()),
+        parts_(leaves_out_ ? inside : combine(of, parts_of(of.rows, of.row_gap), parts_of(of.columns, of.column_gap))) {}
 
   // False, if terms were left out that count: zeros outside do where a weight is infinite or no number.
   bool run() {
@@ -140,7 +154,7 @@ class panel_convolution : bands {
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
     term* next = m.terms;
     for (const result_part& part : parts_) {
-      list_terms(of_, part, of_.order, plan_, next);
+      list_terms(part, next);
       next += part.terms + terms_read_ahead;
     }
     place_windows(b, m.strip, m.starts);
@@ -153,6 +167,24 @@ class panel_convolution : bands {
         finish(piece, panel, m.sums, m.lines);
       }
     }
+  }
+
+  // The terms of a part's sums, and `terms_read_ahead` more. Places count from the first weight of a panel, and from the
+  // first element under a window in the strip.
+  void list_terms(const result_part& part, term* next) const {
+    const axis_part &y = part.rows, &x = part.columns;
+    const auto height = static_cast<size_t>(of_.rows.window), width = static_cast<size_t>(of_.columns.window),
+               down = static_cast<size_t>(y.axis.dilation), across = static_cast<size_t>(x.axis.dilation),
+               slices = static_cast<size_t>(of_.slices.window), channels = of_.inputs / slices;
+    convolution own = of_;
+    own.rows.window = y.axis.window, own.columns.window = x.axis.window;
+    for_each_term(own, of_.order, [&, pitch = plan_.pitch, line = plan_.strip_columns](size_t c, size_t i, size_t j) {
+      const size_t weight = (c * height + y.place + i * y.place_step) * width + x.place + j * x.place_step,
+                   position = (y.skipped + i * down) * line + x.skipped + j * across,
+                   channel = slices == 1 ? c : c % slices * channels + c / slices;           // as they are staged
+      *next++ = {static_cast<int32_t>(weight * panel_width), static_cast<int32_t>(position * pitch + channel)};
+    });
+    std::fill_n(next, terms_read_ahead, next[-1]);
   }
 
   band_memory arrange_memory(const band& b, size_t positions) const {
