@@ -133,7 +133,8 @@ class panel_convolution : bands {
   // `inside`: parts without the terms outside, if these are left out.
   panel_convolution(const convolution& of, const std::vector<result_part>& inside)
       : bands(of, plan_bands(of)), leaves_out_(!inside.empty()),
-        parts_(leaves_out_ ? inside : combine(of, parts_of(of.rows, of.row_gap), parts_of(of.columns, of.column_gap))) {}
+        parts_(leaves_out_ ? inside
+                           : combine(of, parts_of(of.rows, of.row_gap), parts_of(of.columns, of.column_gap))) {}
 
   // False, if terms were left out that count: zeros outside do where a weight is infinite or no number.
   bool run() {
@@ -169,8 +170,8 @@ class panel_convolution : bands {
     }
   }
 
-  // The terms of a part's sums, and `terms_read_ahead` more. Places count from the first weight of a panel, and from the
-  // first element under a window in the strip.
+  // The terms of a part's sums, and `terms_read_ahead` more. Places count from the first weight of a panel and from the
+  // first element under a window.
   void list_terms(const result_part& part, term* next) const {
     const axis_part &y = part.rows, &x = part.columns;
     const auto height = static_cast<size_t>(of_.rows.window), width = static_cast<size_t>(of_.columns.window),

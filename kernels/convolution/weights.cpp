@@ -62,8 +62,8 @@ void pack_panels(const view& weights, size_t width, float* panels) {
 }
 
 const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory) {
-  const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
-  const size_t taps = height * width, each = of.inputs * taps, first = panel * panel_width,
+  const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps,
+               first = panel * panel_width,
                channels = std::min(panel_width, of.outputs - first);
   const float* const weights = weights_of(of, group);
   if (of.are_panels) return weights + panel * each * panel_width;
@@ -72,13 +72,9 @@ const float* panel_of(const convolution& of, size_t group, size_t panel, float* 
         .turn_kernels({weights + first * taps, of.outputs * taps, of.inputs, channels, taps, memory});
     return memory;
   }
-  view kernels;
-  kernels.rank = 4;
-  kernels.data = const_cast<float*>(weights + first * each);
-  kernels.data_type = VELTDataTypeFloat32;
-  const size_t sizes[] = {channels, of.inputs, height, width}, strides[] = {each, taps, width, 1};
-  for (size_t k = 0; k < 4; ++k) kernels.size[k] = sizes[k], kernels.stride[k] = static_cast<ptrdiff_t>(strides[k]);
-  pack_panels(kernels, panel_width, memory);
+  if (channels < panel_width) std::fill_n(memory, panel_width * each, 0.0f);
+  const auto* const from = reinterpret_cast<const std::byte*>(weights + first * each);
+  pack_panel({VELTDataTypeFloat32, VELTDataTypeFloat32}, from, each, channels, each, memory, panel_width);
   return memory;
 }
 
