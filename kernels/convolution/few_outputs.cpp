@@ -221,7 +221,7 @@ class few_outputs {
   void compute(const result_piece& piece) const {
     const size_t length = (piece.height() - 1) * columns_.length + piece.width();
     constexpr size_t slack = panel_width;                // that is read and written behind the last position
-    const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : 2 * together_,
+    const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : together_ + 1,
                  waiting = panel_width * waiting_rows() * width_,
                  behind = finishes_rows_ ? panel_floats(of_) + waiting : lines * room;
     float* const staged = static_cast<float*>(thread_memory((strip() + slack + behind) * sizeof(float)));
