@@ -34,6 +34,11 @@ struct bytes : integers<uint8_t> {};
 template <class E> using loaded = decltype(E::load(nullptr));
 template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), lanes()));
 
+// The first n elements, the others being 0. Inlined, its branches would have the compiler write each loop many times.
+template <class E> [[gnu::noinline]] loaded<E> load_first(const typename E::type* x, size_t n) {
+  return E::load(partial(x, n).raw);
+}
+
 // Calls fold(column, count, load) for blocks of eight columns and four lines, memory being read in its own order;
 // load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early, eight of them
 // or 8 KB if that is more: they may lie too far apart for the processor to guess them.
@@ -45,27 +50,24 @@ void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_ste
   const size_t rest = columns % 8, whole = columns - rest;
   const size_t line_bytes = static_cast<size_t>(std::abs(line_step)) * sizeof(typename E::type),
                ahead = std::max<size_t>(2 * several, 0x2000 / std::max<size_t>(line_bytes, 64));
-  const auto strip = [&](auto count) {
+  // The lines that follow make it safe to read a block where only its beginning counts.
+  const size_t covered = rest == 0 ? 0 : line_step <= 0 ? lines : (7 - rest + size_t(line_step)) / size_t(line_step);
+  for (size_t count; lines != 0; lines -= count, from += static_cast<ptrdiff_t>(count) * line_step) {
     const auto at = [=](size_t column, size_t k) { return from + column + static_cast<ptrdiff_t>(k) * line_step; };
-    for (size_t c = 0; c < whole; c += 8) {
-      if constexpr (std::is_same_v<decltype(count), std::remove_const_t<decltype(several)>>)
-        if (c % cached_together == 0)
-          for (size_t k = 0; k < count; ++k) __builtin_prefetch(at(c, k + ahead));
-      fold(c, count, [&](size_t k) { return E::load(at(c, k)); });
+    const auto load_at = [=](size_t column) { return [=](size_t k) { return E::load(at(column, k)); }; };
+    const bool is_strip = columns > 8 && lines >= several;
+    count = is_strip ? several : lines;
+    const size_t safe = lines - std::min(lines, covered), readable = count <= safe ? columns : whole;
+    for (size_t c = 0; is_strip && c < readable; c += 8) {
+      for (size_t k = 0; c % cached_together == 0 && k < several; ++k) __builtin_prefetch(at(c, k + ahead));
+      fold(c, several, load_at(c));
     }
-    if (rest != 0) {
-      // The lines that follow make it safe to read a block where only its beginning counts.
-      const ptrdiff_t covered = line_step > 0 ? (8 - static_cast<ptrdiff_t>(rest) + line_step - 1) / line_step : 0;
-      const size_t last = line_step > 0 ? lines - std::min(lines, static_cast<size_t>(covered)) : 0;
-      fold(whole, count, [&](size_t k) {
-        return k < last ? E::load(at(whole, k)) : E::load(partial(at(whole, k), rest).raw);
+    for (size_t c = 0; !is_strip && c < readable; c += 8) fold(c, count, load_at(c));
+    if (readable < columns)
+      fold(whole, count, [=](size_t k) {
+        return k < safe ? E::load(at(whole, k)) : load_first<E>(at(whole, k), rest);
       });
-    }
-    from += static_cast<ptrdiff_t>(count) * line_step;
-    lines -= count;
-  };
-  while (columns > 8 && lines >= several) strip(several);
-  if (lines != 0) strip(lines);
+  }
 }
 
 // The same for columns that others follow, so that whole blocks can be read: fold(column, line, count, load).
@@ -148,7 +150,7 @@ template <class E> float running_product(const typename E::type* x, size_t lengt
   for (size_t i = 0; i < length; i += 8) {
     const size_t count = std::min<size_t>(8, length - i);
     float factors[8];
-    E::load(partial(x + i, count).raw).store(factors);
+    load_first<E>(x + i, count).store(factors);
     for (size_t k = 0; k < count; ++k) product *= static_cast<double>(factors[k]);
   }
   return static_cast<float>(product);
@@ -290,7 +292,7 @@ template <class E> void turn(void* lines, const void* const* rows, size_t length
     lanes block[8];
     for (size_t k = 0; k < 8; ++k) {
       const auto* row = static_cast<const typename E::type*>(rows[k]) + i;
-      block[k] = as_lanes(count == 8 ? E::load(row) : E::load(partial(row, count).raw));
+      block[k] = as_lanes(count == 8 ? E::load(row) : load_first<E>(row, count));
     }
     transpose(block);
     for (size_t k = 0; k < count; ++k) block[k].store(out + (i + k) * 8);
