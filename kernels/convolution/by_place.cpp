@@ -1,12 +1,14 @@
 // The order of terms called `by_place`: which of two orders a sum has depends on the place of its result. So this is
 // several convolutions with a single order each.
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -30,22 +32,24 @@ row_orders orders_of(const convolution& of, size_t y) {
   return {std::min(first, width), by_channel};
 }
 
-// Into how many parts the panels and the rows of a group are cut, so that all threads end together.
-struct group_cut { size_t panels = 1, rows = 1; };
+// Into how many parts the panels, rows and images of a group are cut, so that all threads end together.
+struct group_cut { size_t panels = 1, rows = 1, images = 1; };
 group_cut cut_group(const convolution& of) {
   constexpr float least_shared = 1 << 18;                // products
   const layer_size size(of);
   const bool is_shared = size.planes * size.outputs * size.positions * size.weights >= least_shared;
   const size_t panels = pieces_of(of.outputs, panel_width), height = static_cast<size_t>(of.rows.out),
+               all_images = of.images / static_cast<size_t>(of.slices.out),            // of which slices are a part
                threads = is_shared ? threads_at_hand(thread_count_for(of.threads)) : 1;
   group_cut best;
   size_t least = SIZE_MAX;
-  for (size_t parts = 1; parts <= std::min(panels, threads); ++parts) {
-    const size_t rows = std::clamp<size_t>(threads / (parts * of.groups), 1, height),
-                 seen = pieces_of(height, rows) + static_cast<size_t>(of.rows.window),
-                 time = rounds_of(of.groups * parts * rows, threads) * pieces_of(panels, parts) * seen;
-    if (time < least) least = time, best = {parts, rows};
-  }
+  for (size_t p = 1; p <= std::min(panels, threads); ++p)
+    for (size_t i = 1; i <= std::min(all_images, threads); ++i) {
+      const size_t parts = of.groups * p * i, rows = std::clamp<size_t>(threads / parts, 1, height),
+                   seen = pieces_of(height, rows) + static_cast<size_t>(of.rows.window),
+                   time = rounds_of(parts * rows, threads) * pieces_of(panels, p) * pieces_of(all_images, i) * seen;
+      if (time < least) least = time, best = {p, rows, i};
+    }
   return best;
 }
 
@@ -65,16 +69,21 @@ term_order single_order(const convolution& of) {
 void convolve_by_place(const convolution& given) {
   platform::call_floats all_panels;
   const convolution of = given.are_turned && !given.are_panels ? with_panels(given, all_panels) : given;
-  const auto [panel_parts, row_parts] = cut_group(of);
-  parallel_apply(of.groups * panel_parts * row_parts, of.threads, [&](size_t i, size_t) {
-    const size_t group = i / row_parts / panel_parts, width = static_cast<size_t>(of.columns.out);
-    const range panels = even_share(pieces_of(of.outputs, panel_width), i / row_parts % panel_parts, panel_parts),
-                rows = even_share(static_cast<size_t>(of.rows.out), i % row_parts, row_parts);
-    const size_t first = panels.begin * panel_width, channel = group * of.outputs + first;
+  const group_cut parts = cut_group(of);
+  const auto slices = static_cast<size_t>(of.slices.out), width = static_cast<size_t>(of.columns.out);
+  parallel_apply(of.groups * parts.panels * parts.rows * parts.images, of.threads, [&](size_t i, size_t) {
+    const auto share = [&](size_t all, size_t count) {
+      return even_share(all, std::exchange(i, i / count) % count, count);
+    };
+    const range rows = share(static_cast<size_t>(of.rows.out), parts.rows),
+                panels = share(pieces_of(of.outputs, panel_width), parts.panels),
+                images = share(of.images / slices, parts.images);
+    const size_t group = i, first = panels.begin * panel_width, channel = group * of.outputs + first;
     convolution piece = of;
     piece.groups = piece.threads = 1, piece.behind = nullptr;
+    piece.images = (images.end - images.begin) * slices;
     piece.outputs = std::min(of.outputs, panels.end * panel_width) - first;
-    piece.input.data = of.input.at(0, group * of.inputs, 0, 0);
+    piece.input.data = of.input.at(images.begin, group * (of.inputs / static_cast<size_t>(of.slices.window)), 0, 0);
     piece.weights = weights_of(of, group) + first * of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
     if (of.bias) piece.bias += channel;
     platform::call_floats own_panels;
@@ -88,7 +97,7 @@ void convolve_by_place(const convolution& given) {
         axis.out = static_cast<int64_t>(wanted.end - wanted.begin);
       };
       take(part.rows, y), take(part.columns, x);
-      part.output.data = of.output.at(0, channel, y.begin, x.begin);
+      part.output.data = of.output.at(images.begin, channel, y.begin, x.begin);
       by_channel = std::clamp(by_channel, first, first + piece.outputs) - first;
       // Where some channels go another way, all are summed first: so these begin with a panel.
       part.order = term_order::row_channel_column;
