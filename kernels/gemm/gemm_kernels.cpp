@@ -495,11 +495,9 @@ void add_lines(const typename Element::type* const (&lines)[Lines], const float 
 template <class Element, size_t Lines> void add_lines(const gemm_block& g, size_t p, bool keep) {
   using type = typename Element::type;
   float factors[gemm_line_columns][Lines];           // side by side, because there is little room in the first cache
-  for (size_t j = 0; j < g.n; ++j) {
-    const float* const b = g.b + static_cast<ptrdiff_t>(p) * g.b_row + j * g.b_column;
-    if (g.b_row == 1) std::memcpy(factors[j], b, sizeof factors[j]);
-    else for (size_t q = 0; q < Lines; ++q) factors[j][q] = b[static_cast<ptrdiff_t>(q) * g.b_row];
-  }
+  const float* b = g.b + static_cast<ptrdiff_t>(p) * g.b_row;
+  for (size_t j = 0; j < g.n; ++j, b += g.b_column)
+    for (size_t q = 0; q < Lines; ++q) factors[j][q] = b[static_cast<ptrdiff_t>(q) * g.b_row];
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
     lines[q] = static_cast<const type*>(g.lying) + static_cast<ptrdiff_t>(p + q) * g.lying_step;
@@ -562,11 +560,10 @@ void add_quarters(float* sums, size_t part_step, size_t n) {
 }
 
 void take_lines(const gemm_target& to, const float* sums, size_t m, size_t n) {
-  size_t i = 0;
-  for (; m - i >= gemm_sliver; i += gemm_sliver)
-    for (size_t j = 0; j < n; ++j, sums += gemm_sliver) update(to, i, j, twice<lanes>::load(sums));
-  for (size_t j = 0; j < n; ++j, sums += gemm_sliver)
-    for (size_t k = i; k < m; k += 8) update(to, k, j, lanes::load(sums + k - i));
+  for (size_t first = 0; first < m; first += gemm_sliver)
+    for (size_t j = 0; j < n; ++j, sums += gemm_sliver)
+      for (size_t i = first; i < std::min(m, first + gemm_sliver); i += 8)
+        update(to, i, j, lanes::load(sums + i - first));
 }
 
 // --- Packing ----------------------------------------------------------------------------------------

@@ -160,8 +160,8 @@ class long_product {
       for (size_t i = rows.begin; i < rows.end; i += together) {
         block.m = std::min(together, rows.end - i);
         block.to = target(i, p);
-        if (lying) multiply_lying(of_.a.part(i, p.begin), block);
-        else multiply_packed(of_.a.part(i, p.begin), block);
+        if (lying) read_lying(of_.a.part(i, p.begin), block);
+        else read_packed(of_.a.part(i, p.begin), block);
       }
     } while (p.end < of_.k);
   }
@@ -179,7 +179,7 @@ class long_product {
     return {.n = of_.n, .depth = depth, .b = panels_.b, .b_column = column, .to = {}};
   }
 
-  void multiply_packed(const matrix& a, gemm_block& block) const {
+  void read_packed(const matrix& a, gemm_block& block) const {
     const size_t whole = block.m / 8 * 8;
     block.a = panels_.a, block.a_rows = panels_.a_rows;
     if (a.stride[0] == 1 && a.stride[1] > 0 && of_.n >= 8) {       // packed while they meet the first columns
@@ -194,7 +194,7 @@ class long_product {
     kernels_.multiply(block);
   }
 
-  void multiply_lying(const matrix& a, gemm_block& block) const {
+  void read_lying(const matrix& a, gemm_block& block) const {
     constexpr size_t short_line = 128;
     const gemm_element_kernels& kernels = kernels_.of[a.type];
     block.lying = a.data, block.lying_step = a.stride[a.stride[0] == 1];
@@ -221,7 +221,7 @@ class long_product {
   gemm_target sums_, end_;                           // where sums wait for others, and where C is
 };
 
-void multiply_lying(const gemm_product& of) {
+void multiply_few_columns(const gemm_product& of) {
   each_product(of, [](const gemm_product& one) { long_product(one).compute(one.m / 8 * 8); });
 }
 void multiply_packed(const gemm_product& of) {
@@ -289,7 +289,7 @@ constinit const std::array<gemm_way, 4> gemm_ways = {{
     {"shallow", is_shallow, always, any, any, multiply_shallow},
     {"few columns", [](const gemm_product& of) { return of.n < 8 && (of.a.stride[0] == 1 || of.a.stride[1] == 1); },
      [](const gemm_product& of) { return of.m >= 8 && of.k > (of.a.stride[0] == 1 ? 3 : 1); }, most_thin_rows, any,
-     multiply_lying},
+     multiply_few_columns},
     {"packed", always, always, most_rows, most_columns, multiply_packed},
 }};
 
