@@ -19,7 +19,7 @@ struct winograd_kernels {
   // Of nine taps of 32 output channels for every input channel, the places of one pair of columns: place p of them and
   // input channel c go to places + p * step + 32 * c.
   void (*transform_weights)(const float* taps, size_t channels, size_t pair, float* places, size_t step);
-  // 6 x 6 results of 32 output channels, or `height` x `width` of them: row y, column x at results + (y * row + x) * 32.
+  // 6 x 6 results of 32 output channels, or `height` x `width` of them. Row y, column x: results + (y * row + x) * 32.
   void (*transform_output)(const float* places, size_t step, float* results, size_t row, size_t height, size_t width);
 };
 
