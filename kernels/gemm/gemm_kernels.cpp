@@ -46,7 +46,7 @@ template <class Rows, class Element = f32> struct factors {
 
 // Rows as they lie, which are packed in passing, while those `ahead` of them are fetched.
 template <class Rows, class Element> struct lying_factors : factors<Rows, Element> {
-  size_t ahead;
+  ptrdiff_t ahead;
   float* packed;                                     // null if no other columns need them
 
   Rows rows() const {
@@ -83,7 +83,8 @@ void tile(const gemm_block& g, size_t i, size_t j, const gemm_target* running) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
     const auto* const lying = static_cast<const typename Element::type*>(g.lying) + i;
     const factors<Rows, Element> at{lying, b, static_cast<size_t>(g.lying_step), g.a_group, g.b_column};
-    add_products(sums, g.depth, lying_factors<Rows, Element>{at, g.m, packed});
+    const ptrdiff_t ahead = static_cast<const typename Element::type*>(g.ahead) + i - lying;
+    add_products(sums, g.depth, lying_factors<Rows, Element>{at, ahead, packed});
   } else {
     add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
   }

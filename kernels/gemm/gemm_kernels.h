@@ -58,8 +58,9 @@ struct gemm_block {
   ptrdiff_t lying_step = 0;
   // For `multiply`, where the panel is still empty: `packed` is `a` once more, and A lies as above with elements of
   // `lying_type` (a place in gemm_kernels::of). The first columns, 8 at least, read it there and fill the panel for the
-  // others. The next m rows are fetched meanwhile.
+  // others. From `ahead` on lies what is needed next, as many rows: it is fetched.
   float* packed = nullptr;
+  const void* ahead = nullptr;
   size_t lying_type = 0;
   // For `multiply` and `shallow`: so many products of this kind, and how far the next one's C, A and B are. Where C is
   // added to, `old` moves with it.

@@ -160,6 +160,9 @@ class long_product {
       for (size_t i = rows.begin; i < rows.end; i += together) {
         block.m = std::min(together, rows.end - i);
         block.to = target(i, p);
+        // Next come other rows, or the first ones with the next block of k.
+        const matrix next = i + together < rows.end ? of_.a.part(i + together, p.begin) : of_.a.part(rows.begin, p.end);
+        block.ahead = next.data;
         if (lying) read_lying(of_.a.part(i, p.begin), block);
         else read_packed(of_.a.part(i, p.begin), block);
       }

@@ -64,7 +64,7 @@ TEST_F(EveryBuild, Products) {
               std::vector<float> panel(5 * gemm_sliver_size);
               gemm_block lying = block;
               lying.a = lying.packed = panel.data();
-              lying.lying = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
+              lying.lying = lying.ahead = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
               lying.lying_type = type;
               lying.lying_step = 67;
               gemm.multiply(lying);
