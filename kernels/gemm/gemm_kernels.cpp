@@ -60,8 +60,8 @@ template <class Rows, class Element> struct lying_factors : factors<Rows, Elemen
   void next() { factors<Rows, Element>::next(), packed += packed ? gemm_sliver : 0; }
 };
 
-// As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones of `running`,
-// or begin. Rows with an Element lie as such, and are packed in passing.
+// As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones of
+// `running`, or begin. Rows with an Element lie as such, and are packed in passing.
 template <size_t Columns, class Rows, class Element>
 void tile(const gemm_block& g, size_t i, size_t j, const gemm_target* running) {
   const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
