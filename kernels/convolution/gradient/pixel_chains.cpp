@@ -1,5 +1,7 @@
 #include "kernels/convolution/gradient/pixel_chains.h"
 
+#include "kernels/convolution/gradient/arranged_pixels.h"
+
 #include <algorithm>
 
 namespace velt {
