@@ -182,7 +182,7 @@ problem reshape(const shape& x, ints target, shape& result) {
 
 problem reshape_like(const shape& x, shape& result) {
   const int64_t has = count(x.sizes()), wanted = count(result.sizes());
-  if (wanted >= 0 && has != wanted)
+  if (has >= 0 && wanted >= 0 && has != wanted)
     return print(x) + " can't become " + print(result) + ": the numbers of elements differ";
   return {};
 }
