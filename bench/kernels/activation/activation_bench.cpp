@@ -50,7 +50,7 @@ BENCHMARK(exponential);
 template <class T> void softmax(benchmark::State& state) {
   const array<T> x(1000, -4, 4), y(1000, 0, 0);
   for (auto _ : state) {
-    kernels::softmaxes.rows[type_index<T>][0](y.data.get(), x.data.get(), 1, 1000, 1000);
+    kernels::softmaxes.rows[type_index<T>](softmax_kind::softmax, y.data.get(), x.data.get(), 1, 1000, 1000);
     benchmark::ClobberMemory();
   }
   count(state, 1000, 2 * sizeof(T));
@@ -62,7 +62,7 @@ BENCHMARK(softmax<bf16>);
 void softmax_columns(benchmark::State& state) {
   const array<float> x(64000, -4, 4), y(64000, 0, 0);
   for (auto _ : state) {
-    kernels::softmaxes.columns[activation_fp32][0](y.data.get(), x.data.get(), 1000, 64, 64, 64);
+    kernels::softmaxes.columns[activation_fp32](softmax_kind::softmax, y.data.get(), x.data.get(), 1000, 64, 64, 64);
     benchmark::ClobberMemory();
   }
   count(state, 64000, 2 * sizeof(float));
@@ -102,7 +102,7 @@ template <class T, class F> void eigen(benchmark::State& state, F f) {
 }
 #endif
 
-template <class F> void add(const std::string& name, int code, F f, size_t n = in_cache) {
+template <class F> void add(const std::string& name, int code, [[maybe_unused]] F f, size_t n = in_cache) {
   const activation_kernels* const builds[] = {for_this_processor(activations), kernels::activations};
   for (const auto kernels : builds) {
     const std::string who = kernels == builds[0] ? "velt" : "velt_avx";

@@ -109,7 +109,8 @@ template <class T, class F> void eigen_binary(benchmark::State& state, F f, floa
 }
 #endif
 
-template <class T, class F> void add_unary(const std::string& name, uint32_t code, float from, float to, F f) {
+template <class T, class F>
+void add_unary(const std::string& name, uint32_t code, float from, float to, [[maybe_unused]] F f) {
   const std::string type = std::is_same_v<T, float> ? "/fp32/" : std::is_same_v<T, half> ? "/fp16/" : "/bf16/";
   const arithmetic_kernels *const best = &for_this_processor(unary_kernels), *const own = &kernels::unary_kernels;
   benchmark::RegisterBenchmark((name + type + "velt").c_str(), unary<T>, best, code, from, to)->Arg(in_cache);
@@ -126,7 +127,7 @@ template <class F> void add_unary_all(const std::string& name, uint32_t code, fl
   add_unary<bf16>(name, code, from, to, f);
 }
 template <class T, class F>
-void add_binary(const std::string& name, uint32_t code, float from, float to, F f, bool large) {
+void add_binary(const std::string& name, uint32_t code, float from, float to, [[maybe_unused]] F f, bool large) {
   const std::string type = std::is_same_v<T, float> ? "/fp32/" : std::is_same_v<T, half> ? "/fp16/" : "/bf16/";
   auto* velt = benchmark::RegisterBenchmark((name + type + "velt").c_str(), binary<T>, code, from, to)->Arg(in_cache);
   if (large) velt->Arg(in_memory);
