@@ -10,6 +10,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 namespace velt {
@@ -48,47 +49,53 @@ class depthwise_convolution {
     const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
     const size_t products = planes * results * static_cast<size_t>(of_.rows.window * of_.columns.window),
                  threads = products < least_shared ? 1 : threads_at_hand(thread_count_for(of_.threads));
+    // A few large planes are cut, so that each thread gets as many rows.
+    const size_t most_cuts = std::clamp<size_t>(products / planes / least_shared, 1, out_height_),
+                 cuts = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), most_cuts) : 1;
     // All threads end together, unless something else holds one of them up: then the others take parts of a long share.
-    const size_t shares = std::min(planes, threads * (1 + products / threads / long_share));
+    const size_t shares = std::min(planes * cuts, threads * (1 + products / threads / long_share));
     // What is normalized should still be in the first cache.
-    const size_t together = of_.outputs > 1 ? 1 : std::max<size_t>(1, most_results / results);
+    const size_t together = of_.outputs > 1 || cuts > 1 ? 1 : std::max<size_t>(1, most_results / results);
     parallel_apply(shares, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_share(planes, i, shares);
+      const auto [begin, end] = even_share(planes * cuts, i, shares);
       for (size_t k = begin, n; k < end; k += n) {
-        n = std::min({together, end - k, channels - k % channels});
-        add(k / channels, k % channels, n);
+        const size_t plane = k / cuts;
+        n = std::min({together, end - k, channels - plane % channels});
+        add(plane / channels, plane % channels, n, even_share(out_height_, k % cuts, cuts));
       }
     });
   }
 
  private:
   // Neighbouring channels; where several share an input, one at a time.
-  void add(size_t image, size_t channel, size_t count) const {
-    if (stages_input_ || stages_output_) {
-      const size_t rows =
-          std::clamp<size_t>(most_copied / (line_ * static_cast<size_t>(of_.rows.step)), 1, out_height_);
-      for (size_t y = 0; y < out_height_; y += rows)
-        add_rows(image, channel, count, {y, std::min(out_height_, y + rows)});
-    } else {
-      const channel_lines in{static_cast<float*>(of_.input.at(image, channel / of_.outputs, 0, 0)), of_.input.row,
-                             of_.input.channel};
-      add(in, results_at(image, channel, 0), of_.rows, channel, count);
-    }
+  void add(size_t image, size_t channel, size_t count, range rows) const {
+    const size_t height = rows.end - rows.begin, copied = line_ * static_cast<size_t>(of_.rows.step),
+                 together = is_staged_ ? std::clamp<size_t>(most_copied / copied, 1, height) : height;
+    for (size_t y = rows.begin; y < rows.end; y += together)
+      add_rows(image, channel, count, {y, std::min(rows.end, y + together)});
     for (size_t c = channel; of_.behind && c < channel + count; ++c)
-      finish_results(of_, c, of_.output.at(image, c, 0, 0), out_height_ * out_width_);
+      finish_results(of_, c, of_.output.at(image, c, rows.begin, 0), height * out_width_);
   }
 
   channel_lines results_at(size_t image, size_t channel, size_t row) const {
     return {static_cast<float*>(of_.output.at(image, channel, row, 0)), of_.output.row, of_.output.channel};
   }
 
-  // Some rows of results, whose input is copied, and which may have another type.
+  // Some rows of results. Unless all are floats, their input is copied.
   void add_rows(size_t image, size_t channel, size_t count, range rows) const {
-    const size_t height = rows.end - rows.begin, plane = stages_output_ ? height * out_width_ : 0;
+    const size_t height = rows.end - rows.begin;
     const seen_input seen = see_input(of_.rows, rows.begin,
                                       (height - 1) * static_cast<size_t>(of_.rows.step) +
                                           static_cast<size_t>(reach(of_.rows)));
     const size_t lines = seen.real.end - seen.real.begin;
+    window_axis axis = of_.rows;
+    axis.in = static_cast<int64_t>(lines), axis.out = static_cast<int64_t>(height);
+    axis.before = static_cast<int64_t>(seen.real.begin);
+    void* const from = of_.input.at(image, channel / of_.outputs, seen.begin, 0);
+    if (!is_staged_)
+      return add({static_cast<float*>(from), of_.input.row, of_.input.channel}, results_at(image, channel, rows.begin),
+                 axis, channel, count);
+    const size_t plane = stages_output_ ? height * out_width_ : 0;
     auto* const memory = static_cast<float*>(thread_memory(count * (lines * line_ + plane) * sizeof(float)));
     const channel_lines in{memory + before_, static_cast<ptrdiff_t>(line_), static_cast<ptrdiff_t>(lines * line_)},
         out = stages_output_ ? channel_lines{memory + count * lines * line_, static_cast<ptrdiff_t>(out_width_),
@@ -103,9 +110,6 @@ class depthwise_convolution {
       read_rows(widen_,
                 {of_.input.at(image, channel / of_.outputs + c, seen.begin, 0), of_.input.row, 1, n * lines, width_},
                 in.at(c, 0), line_);
-    window_axis axis = of_.rows;
-    axis.in = static_cast<int64_t>(lines), axis.out = static_cast<int64_t>(height);
-    axis.before = static_cast<int64_t>(seen.real.begin);
     add(in, out, axis, channel, count);
     for (size_t c = 0, n = together(of_.output, height); stages_output_ && c < count; c += n)
       write_rows(narrow_, out.at(c, 0), out_width_,
@@ -152,8 +156,8 @@ class depthwise_convolution {
   const size_t width_, out_height_, out_width_;
   const depthwise_kernels& kernels_ = for_this_processor(depthwise_table);
   const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
-  const bool stages_input_ = !kernels_.has_masks || of_.input.type != VELTDataTypeFloat32,
-             stages_output_ = of_.output.type != VELTDataTypeFloat32;
+  const bool stages_output_ = of_.output.type != VELTDataTypeFloat32,
+             is_staged_ = stages_output_ || !kernels_.has_masks || of_.input.type != VELTDataTypeFloat32;
   size_t before_ = 0, line_ = width_;    // of staged lines: where they begin, and floats from one to the next
   std::vector<float> zeros_;
 };

@@ -464,10 +464,12 @@ window_axis axis_around(int64_t in, int64_t window, window_steps s) {
   return {in, (in - 1) / s.step + 1, window, s.step, s.dilation, window / 2 * s.dilation};
 }
 
-template <class T> void check_channels(int64_t window, window_steps steps, int64_t size) {
+template <class T>
+void check_channels(int64_t window, window_steps steps, int64_t size, size_t height = 1 + below(20)) {
   const auto axis = [&](int64_t in) { return axis_around(in, window, steps); };
-  layer<T> each(3, 1, 1 + below(2), axis(1 + static_cast<int64_t>(below(20))), axis(size), 2);
+  layer<T> each(3, 1, 1 + below(2), axis(static_cast<int64_t>(height)), axis(size), 2);
   each.use_panels(false);
+  each.of.threads = 5;
   each.of.start = static_cast<sum_start>(below(2));
   ASSERT_EQ(convolve(each.of), 0);
   ASSERT_NO_FATAL_FAILURE(each.check());
@@ -480,6 +482,10 @@ TEST(Convolution, ChannelsOnTheirOwn) {
         ASSERT_NO_FATAL_FAILURE(check_channels<float>(window, steps, size));
         ASSERT_NO_FATAL_FAILURE(check_channels<half>(window, steps, size));
       }
+  for (const window_steps steps : steps_of_channels) {     // planes that are cut between rows
+    ASSERT_NO_FATAL_FAILURE(check_channels<float>(3, steps, 307, 211));
+    ASSERT_NO_FATAL_FAILURE(check_channels<half>(5, steps, 211, 307));
+  }
 }
 
 // Elements of the input lie apart, with zeros between them that nobody has to write.
