@@ -369,12 +369,20 @@ float time_to_stage(const convolution& of, const layer_size& size, const phased_
   return size.planes * time_to_copy(of, lines * bands, lines * all, row * all);
 }
 
+// Sums wait for what lies behind the first cache: the input of a row, as much as is staged at once, and weights.
+float floats_read(const convolution& of, const layer_size& size, const phased_axis& columns, float line) {
+  const phased_axis rows(of.rows, 1);
+  const float staged = static_cast<float>(of.inputs * rows.phases * rows.length * columns.phases) * line;
+  return std::min<float>(staged, most_staged) + panel_width * size.weights;
+}
+
 float time_of_lines(const convolution& of, const layer_size& size) {
   const phased_axis columns(of.columns, static_cast<size_t>(of.columns.out));
   const auto line = static_cast<float>(columns.length), width = static_cast<float>(of.columns.out);
   const float length = (size.rows - 1) * line + width,
               tiles = size.outputs < 3 ? size.outputs : std::ceil(size.outputs / most_together),
-              sums = 0.31f * std::ceil(length / panel_width) * size.weights * (size.outputs + 3 * tiles);
+              waiting = 1 + 1e-6f * floats_read(of, size, columns, line),
+              sums = 0.31f * std::ceil(length / panel_width) * size.weights * (size.outputs + 3 * tiles) * waiting;
   return size.planes * (sums + 0.28f * (length + 128) * size.outputs) +
          (has_ready_lines(of) ? 0 : time_to_stage(of, size, columns, line)) + 250;
 }
@@ -388,11 +396,14 @@ bool takes_rows(const convolution& of) {
 float time_of_rows(const convolution& of, const layer_size& size) {
   const phased_axis columns(of.columns, static_cast<size_t>(of.columns.out));
   const auto width = static_cast<size_t>(of.columns.out), height = static_cast<size_t>(of.rows.out),
-             parts = joins_rows(of) ? pieces_of(height * width, panel_width) : height * pieces_of(width, panel_width);
+             parts = joins_rows(of) ? pieces_of(height * width, line_unit) : height * pieces_of(width, line_unit);
   const auto tiles = static_cast<float>(pieces_of(parts, 3)), channels = static_cast<float>(pieces_of(of.outputs, 8)),
-             line = static_cast<float>(round_up(columns.length, line_unit));
-  return size.planes * tiles * (4.3f * channels * (size.weights + 8) + 0.37f * size.outputs * size.weights) +
-         time_to_stage(of, size, columns, line) + 0.47f * size.packed + 240;
+             line = static_cast<float>(round_up(columns.length, line_unit)),
+             waiting = 1 + 2.7e-6f * floats_read(of, size, columns, line),
+             sums = tiles * (2.15f * channels * (size.weights + 8) + 0.185f * size.outputs * size.weights),
+             narrowing = of.output.type != VELTDataTypeFloat32 ? 0.08f * size.outputs * size.positions : 0;
+  return size.planes * (waiting * sums + narrowing) + time_to_stage(of, size, columns, line) + 0.47f * size.packed +
+         240;
 }
 
 template <bool FinishesRows> void convolve_lines(const convolution& of) {

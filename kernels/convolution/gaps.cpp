@@ -1,5 +1,6 @@
 #include "kernels/convolution/gaps.h"
 
+#include "foundation/config.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/weights.h"
 
@@ -60,8 +61,10 @@ std::vector<float> part_weights(const convolution& of, const axis_part& y, const
 
 bool takes_parts(const convolution& of) { return (has_gaps(of) || of.are_turned) && !has_volumes(of); }
 
-// All parts take about as long as one of them, which has the average number of weights.
+// All parts take about as long as the largest one, for each of its weights. Results behind the second cache are brought
+// again for each part.
 float time_of_parts(const convolution& of, const layer_size& size) {
+  constexpr float most_near = 1 << 20;                   // floats
   convolution part = of;
   float parts = 1;
   const auto shorten = [&](window_axis& axis, int64_t& gap) {
@@ -72,8 +75,13 @@ float time_of_parts(const convolution& of, const layer_size& size) {
   part.output.column *= of.column_gap, part.output.row *= of.row_gap;
   shorten(part.rows, part.row_gap), shorten(part.columns, part.column_gap);
   part.are_turned = false;
-  const float writing = of.column_gap > 1 ? 32 * size.planes * size.outputs * size.rows : 0;
-  return parts * (time_of(part) + 300) + writing + 4.4f * size.groups * size.outputs * size.weights;
+  const layer_size each(part);
+  const float results = size.planes * size.outputs * size.positions, far = std::max(0.0f, results - most_near),
+              apart = of.column_gap > 1 ? 32 * size.planes * size.outputs * size.rows + 0.2f * parts * far : 0;
+  // Others wait for the thread that copies weights.
+  const auto threads = static_cast<float>(thread_count_for(of.threads));
+  return size.weights / each.weights * fastest_way(part).time(part, each) + 300 * parts + apart +
+         4.4f * threads * size.groups * size.outputs * size.weights;
 }
 
 void convolve_parts(const convolution& of) {

@@ -44,7 +44,10 @@ class point_planner {
  public:
   explicit point_planner(const convolution& of)
       : of_(of), height_(static_cast<size_t>(of.rows.out)), width_(static_cast<size_t>(of.columns.out)),
-        panels_(pieces_of(of.outputs, panel_width)), threads_(threads_at_hand(thread_count_for(of.threads))) {
+        panels_(pieces_of(of.outputs, panel_width)),
+        threads_(of.images * of.groups * height_ * width_ * of.inputs * of.outputs < 2 * least_products
+                     ? 1
+                     : threads_at_hand(thread_count_for(of.threads))) {
     const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
     const size_t pieces =
         height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));
@@ -88,9 +91,10 @@ class point_planner {
   // Products of a piece with so many output channels, and those in empty lanes.
   size_t work_of(const point_plan& plan, size_t outputs) const {
     // Turning results takes as long as so many input channels, fetching or staging input as so many output channels,
-    // and fetching weights as so many positions.
-    constexpr size_t turning = 16, fetching = 4, staging = 16, weights = 3;
-    const size_t positions = plan.bands.positions();
+    // beginning a staged line as so many products, and fetching weights as so many positions.
+    constexpr size_t turning = 16, fetching = 4, staging = 16, beginning = 600, weights = 3;
+    const size_t positions = plan.bands.positions(), lines = plan.bands.images * plan.bands.rows;
+    const size_t input = reads_in_place(of_) ? positions * fetching : positions * staging + lines * beginning;
     const size_t products =
         plan.has_positions_in_lanes
             ? (round_up(positions, panel_width) + weights) * std::min(outputs, of_.outputs) * of_.inputs
@@ -99,8 +103,7 @@ class point_planner {
     constexpr size_t sharing = 3000;                 // such a line takes as long as so many products
     const bool ends_in_lines = threads_ > 1 && positions < height_ * width_ &&
                                (positions % 16 != 0 || of_.output.channel % 16 != 0);
-    return products + positions * (reads_in_place(of_) ? fetching : staging) * of_.inputs +
-           (ends_in_lines ? outputs * sharing : 0);
+    return products + input * of_.inputs + (ends_in_lines ? outputs * sharing : 0);
   }
 
   const convolution& of_;
@@ -212,6 +215,7 @@ class point_convolution : bands {
 };
 
 float time_of_points(const convolution& of, const layer_size& size) {
+  constexpr float most_near = 1 << 16;                   // results, which the second cache holds
   const float across = std::ceil(size.positions / panel_width),
               positions_in_lanes = (across * panel_width + 3) * size.outputs,
               outputs_in_lanes = (size.positions + 3) * size.panels * panel_width * (1 + 16 / size.inputs);
@@ -221,8 +225,12 @@ float time_of_points(const convolution& of, const layer_size& size) {
               sums = 0.0072f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) + 31 * tiles,
               rows = are_apart ? size.rows : 1,
               copying = time_to_copy(of, rows, size.inputs * rows, size.inputs * size.positions),
-              writing = are_halves || (are_few && (are_lines || of.images > 1)) ? 27 * size.outputs : 0;
-  return size.planes * (sums + (are_apart || are_halves ? copying : 0) + writing);
+              lines = are_halves || (are_few && (are_lines || of.images > 1)) ? 27 * size.outputs : 0,
+              far = std::max(0.0f, size.planes * size.outputs * size.positions - most_near),
+              time = size.planes * (sums + (are_apart || are_halves ? copying : 0) + lines) + 0.06f * far;
+  // Several threads share points more evenly than rows.
+  constexpr float least_shared = 2e4f, gained = 0.75f;
+  return time > least_shared && thread_count_for(of.threads) > 1 ? gained * time : time;
 }
 
 void convolve_points(const convolution& of) {

@@ -1,5 +1,5 @@
 // Whether `convolve` takes the fastest way: layers as people have them, at random, each computed in all ways that take
-// it, on one thread. Prints those for which the chosen way takes more than 1.15 times as long as the fastest one.
+// it, on one thread or on all. Prints those for which the chosen way takes more than 1.15 times as long as the fastest.
 #include "bench/support/arrays.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/weights.h"
@@ -20,7 +20,7 @@ class random_layers {
   convolution next() {
     convolution of;
     do of = draw();
-    while (products(of) > 4e7 || std::max(elements(of.input, of), elements(of.output, of)) > most ||
+    while (products(of) > 4e8 || std::max(elements(of.input, of), elements(of.output, of)) > most ||
            of.rows.out < 1 || of.columns.out < 1 ||
            of.groups * panel_elements(of.outputs, weights_of(of), panel_width) > most);
     of.weights = weights_.data.get(), of.bias = bias_.data.get();
@@ -84,7 +84,7 @@ class random_layers {
     of.activation.function = any({VELTActivationFunctionIdentity, VELTActivationFunctionReLU});
     of.order = any({term_order::row_column_channel, term_order::row_column_channel, term_order::row_channel_column});
     if (below(8) == 0) of.order = term_order::row_column_channel, of.start = sum_start::bias;
-    of.threads = 1;
+    of.threads = any({1, 1, 0});
     return of;
   }
 
@@ -120,7 +120,8 @@ std::string describe(const convolution& of) {
          std::to_string(of.outputs) + ", " + axis(of.rows) + ", " + axis(of.columns) + ", gap " +
          std::to_string(of.column_gap) + ", order " + std::to_string(static_cast<int>(of.order)) + ", start " +
          std::to_string(static_cast<int>(of.start)) + (of.are_panels ? ", panels" : "") +
-         (of.input.type == VELTDataTypeFloat16 ? ", halves" : "");
+         (of.input.type == VELTDataTypeFloat16 ? ", halves" : "") +
+         (of.threads == 0 ? ", all threads" : "");
 }
 
 void chosen_ways(benchmark::State& state) {
