@@ -34,6 +34,12 @@ bool reads_in_place(const convolution& of) {
   return of.input.type == VELTDataTypeFloat32 && of.input.column == 1 && of.columns.step == 1 && of.rows.out == 1;
 }
 
+size_t threads_for(const convolution& of) {
+  const auto positions = static_cast<size_t>(of.rows.out * of.columns.out);
+  const bool is_shared = of.images * of.groups * positions * of.inputs * of.outputs >= 2 * least_products;
+  return is_shared ? thread_count_for(of.threads) : 1;
+}
+
 struct point_plan {
   band_plan bands;
   bool has_positions_in_lanes = false;
@@ -44,10 +50,7 @@ class point_planner {
  public:
   explicit point_planner(const convolution& of)
       : of_(of), height_(static_cast<size_t>(of.rows.out)), width_(static_cast<size_t>(of.columns.out)),
-        panels_(pieces_of(of.outputs, panel_width)),
-        threads_(of.images * of.groups * height_ * width_ * of.inputs * of.outputs < 2 * least_products
-                     ? 1
-                     : threads_at_hand(thread_count_for(of.threads))) {
+        panels_(pieces_of(of.outputs, panel_width)), threads_(threads_at_hand(threads_for(of))) {
     const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
     const size_t pieces =
         height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));
@@ -228,9 +231,8 @@ float time_of_points(const convolution& of, const layer_size& size) {
               lines = are_halves || (are_few && (are_lines || of.images > 1)) ? 27 * size.outputs : 0,
               far = std::max(0.0f, size.planes * size.outputs * size.positions - most_near),
               time = size.planes * (sums + (are_apart || are_halves ? copying : 0) + lines) + 0.06f * far;
-  // Several threads share points more evenly than rows.
-  constexpr float least_shared = 2e4f, gained = 0.75f;
-  return time > least_shared && thread_count_for(of.threads) > 1 ? gained * time : time;
+  constexpr float gained = 0.75f;                        // several threads share points more evenly than rows
+  return threads_for(of) > 1 ? gained * time : time;
 }
 
 void convolve_points(const convolution& of) {
