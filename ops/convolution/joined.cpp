@@ -13,7 +13,7 @@ namespace {
 
 // Whether the operation changes these results where they lie.
 bool works_on(const OpCall& call, const IR::SerializedTensor& results, const void* place) {
-  return call.input().id == results.id && call.data(0) == place;
+  return call.input_count() > 0 && call.input().id == results.id && call.data(0) == place;
 }
 
 // An activation of all elements that an operation of its own applies; code 0 for other operations.
