@@ -57,7 +57,6 @@ extern const convolution_way by_winograd, sparse, without_outside, only_biases; 
 std::span<const convolution_way* const> convolution_ways();                                  // the table
 convolution simplified(const convolution& given);              // what its rows are asked about
 const convolution_way& fastest_way(const convolution& of);     // see convolution.cpp
-inline float time_of(const convolution& of) { return fastest_way(of).time(of, layer_size(of)); }
 void convolve_by(const convolution_way& way, const convolution& of);
 
 // Orders that depend on the place: ways know none. `by_place` only stays where results need both orders.
