@@ -43,17 +43,18 @@ std::unique_ptr<Operation> named(std::unique_ptr<Operation> op, const char* kind
   return op;
 }
 
-// The operation that plans a part from the values that its shapes depend on.
-void make_dynamic_plan(Subgraph& part, Tensor* plan, const TensorSet& values) {
+// The operation that plans a part. It comes behind all that the part reads: a size that shape deduction computes may
+// hang on a branch, and is an estimate until that has run.
+void make_dynamic_plan(Subgraph& part, Tensor* plan) {
   auto op = named(std::make_unique<op::subgraph_dynamic_plan>(&part), "subgraph_dynamic_plan");
   op->set_output("output", plan);
-  int count = 0;
-  for (Tensor* tensor : values)
-    if (!tensor->is_constant() && !tensor->sd_available) op->set_input("data_input" + std::to_string(count++), tensor);
-  count = 0;
-  for (Tensor* tensor : part.captured_tensors(false))
-    if (!values.contains(tensor) && !tensor->sd_available && !part.outputs.contains(tensor))
-      op->set_input("shape_input" + std::to_string(count++), tensor);
+  TensorSet values;                        // that its shapes depend on
+  part.visit_operations([&](const Operation* user) { return values.merge(shape_inputs_if_dynamic(*user)), 0; });
+  int values_count = 0, others_count = 0;
+  for (Tensor* tensor : part.captured_tensors(false)) {
+    if (values.contains(tensor)) op->set_input("data_input" + std::to_string(values_count++), tensor);
+    else if (!part.outputs.contains(tensor)) op->set_input("shape_input" + std::to_string(others_count++), tensor);
+  }
   part.parent->add_operation(std::move(op));
 }
 
@@ -85,11 +86,7 @@ class partition {
         return refuse("VELT does not support functions whose shapes become known in so many steps");
       begin_part();
     }
-    if (plan_) {
-      TensorSet values;
-      part_->visit_operations([&](const Operation* op) { return values.merge(shape_inputs_if_dynamic(*op)), 0; });
-      make_dynamic_plan(*part_, plan_, values);
-    }
+    if (plan_) make_dynamic_plan(*part_, plan_);
     return result_;
   }
 
@@ -106,7 +103,6 @@ class partition {
     const knowledge before = state_;
     do {
       state_ = before;
-      plan_inputs_.clear();
       shape_values_.clear();
       accepted_.clear();
       decide_again_ = false;
@@ -144,15 +140,9 @@ class partition {
       shape_values_.push_back(output);
       if (part_->producers_of(output).has(++state_.producers_seen[output])) state_.known.insert(output);
     }
-    for (Tensor* tensor : shape_inputs) {
-      if (tensor->is_constant()) continue;
-      const bool is_known = state_.known.contains(tensor);
-      if (!is_known || newly_known_.contains(tensor)) plan_inputs_.insert(tensor);
-      result_.partitioned |= !is_known;      // nobody knows the sizes before the block is planned
-    }
-    if (!part_->is_control_flow_body && part_->parent)
-      for (const auto& [name, tensor] : op->inputs())
-        if (!tensor->is_constant() && has_found_sizes(*part_->parent, tensor)) plan_inputs_.insert(tensor);
+    // Otherwise nobody knows the sizes before the block is planned.
+    result_.partitioned |= !std::ranges::all_of(
+        shape_inputs, [&](const Tensor* tensor) { return tensor->is_constant() || state_.known.contains(tensor); });
   }
 
   bool is_available(const Tensor* tensor) const {
@@ -237,9 +227,6 @@ class partition {
   // Moves the deferred operations into a new part, run by an operation of the current one.
   void begin_part() {
     result_ = {1, true};
-    newly_known_.clear();
-    for (const Tensor* tensor : state_.available)
-      if (!state_.known.contains(tensor)) newly_known_.insert(tensor);
     state_.known = state_.available;
 
     Subgraph* next = part_->children.emplace_back(std::make_unique<Subgraph>(part_)).get();
@@ -259,7 +246,7 @@ class partition {
     invocation->set_input("plan", plan);
     part_->add_operation(std::move(invocation));
     // The current part is complete now, and with it what it reads from outside.
-    if (part_ != &block_) make_dynamic_plan(*part_, plan_, plan_inputs_);
+    if (part_ != &block_) make_dynamic_plan(*part_, plan_);
     plan_ = plan;
     part_ = next;
   }
@@ -275,11 +262,9 @@ class partition {
   uint64_t& moves_;
   Tensor* plan_ = nullptr;                 // of the current part
   knowledge state_;
-  block_set<const Tensor*> newly_known_;   // computed by the part before, not by shape deduction
   OperationSet deferred_;
   block_set<const Operation*> accepted_;
   bool decide_again_ = false;
-  TensorSet plan_inputs_;
   std::vector<Tensor*> shape_values_;      // that shape deduction computes
   partition_result result_{0, false};
 };
