@@ -55,11 +55,11 @@ const Operation* fill::joined_shape() const {
       sole_user(output("output"), "reshape"))
     return nullptr;
   const Operation* parts = owner->sole_producer_of(given);
-  const auto is_plain = [](const auto& entry) {
+  const auto is_plain = [this](const auto& entry) {
     const Tensor* part = entry.second;
     if (part->num_elements() != 1) return false;
     if (part->is_constant()) return part->data_type == VELTDataTypeInt32;
-    const auto picked = find_picked_size(part);
+    const auto picked = find_picked_size(*owner, part);
     return picked && picked->index->is_constant();
   };
   const bool joins = parts && parts->kind == "concat" && parts->inputs().size() == output("output")->rank() &&
@@ -76,7 +76,7 @@ bool fill::apply_fusion() {
   if (!value) like->set_input("value", input("value"));
   for (const auto& [name, part] : parts->inputs()) {
     const std::string number = std::to_string(like->from_shape.size());
-    const auto picked = part->is_constant() ? std::nullopt : find_picked_size(part);
+    const auto picked = part->is_constant() ? std::nullopt : find_picked_size(*owner, part);
     like->set_input("input" + number, picked ? picked->measured : static_cast<Tensor*>(part));
     if (picked) like->set_input("index" + number, picked->index);
     like->from_shape.push_back(picked.has_value());

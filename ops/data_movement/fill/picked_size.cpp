@@ -5,16 +5,14 @@
 
 namespace velt::graph_compiler {
 
-std::optional<picked_size> find_picked_size(const Tensor* value) {
-  const Subgraph* block = value->owner;
-  if (!block || storage_root(value)->is_function_input) return std::nullopt;
-  const auto* picked = dynamic_cast<const op::gather*>(block->sole_producer_of(value));
+std::optional<picked_size> find_picked_size(const Subgraph& block, const Tensor* value) {
+  if (storage_root(value)->is_function_input) return std::nullopt;
+  const auto* picked = dynamic_cast<const op::gather*>(block.sole_producer_of(value));
   // Indices outside are read as the default has it.
   if (!picked || picked->form == index_form::tuples || picked->check != index_check::unspecified) return std::nullopt;
-  const Tensor* sizes = picked->input("input");
   Tensor* index = picked->input("indices");
-  if (index->data_type != VELTDataTypeInt32 || index->num_elements() != 1 || sizes->owner != block) return std::nullopt;
-  const auto* shape = dynamic_cast<const op::shape*>(block->sole_producer_of(sizes));
+  if (index->data_type != VELTDataTypeInt32 || index->num_elements() != 1) return std::nullopt;
+  const auto* shape = dynamic_cast<const op::shape*>(block.sole_producer_of(picked->input("input")));
   return shape ? std::optional(picked_size{shape->input("input"), index}) : std::nullopt;
 }
 

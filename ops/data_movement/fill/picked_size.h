@@ -11,7 +11,8 @@ namespace velt::graph_compiler {
 // A tensor, and an int32 with the number of one of its dimensions.
 struct picked_size { Tensor *measured, *index; };
 
-// Which size of which tensor a value is; nothing for values that are not gathered from a shape.
-std::optional<picked_size> find_picked_size(const Tensor* value);
+// Which size of which tensor a value is; nothing for values that the block doesn't gather from a shape itself. The
+// blocks around it wouldn't know that it reads that tensor.
+std::optional<picked_size> find_picked_size(const Subgraph& block, const Tensor* value);
 
 }  // namespace velt::graph_compiler

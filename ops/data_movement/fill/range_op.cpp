@@ -30,20 +30,18 @@ int range_1d::validate() {
 }
 
 // The tensor whose elements a value counts, as the product of its sizes.
-static Tensor* find_counted(const Tensor* value) {
-  const Subgraph* block = value->owner;
-  const auto* product = dynamic_cast<const reduce*>(block->sole_producer_of(value));
+static Tensor* find_counted(const Subgraph& block, const Tensor* value) {
+  const auto* product = dynamic_cast<const reduce*>(block.sole_producer_of(value));
   if (!product || product->function != VELTReductionProd || value->num_elements() != 1) return nullptr;
-  const Tensor* sizes = product->input("input");
-  const auto* measured = sizes->owner == block ? dynamic_cast<const shape*>(block->sole_producer_of(sizes)) : nullptr;
+  const auto* measured = dynamic_cast<const shape*>(block.sole_producer_of(product->input("input")));
   return measured ? measured->input("input") : nullptr;
 }
 
 std::optional<picked_size> range_1d::measured_end() const {
   if (output("output")->data_type != VELTDataTypeInt32 || !start || !step || end) return std::nullopt;
   const Tensor* last = input("end");
-  if (const auto picked = find_picked_size(last)) return picked;
-  Tensor* counted = last->owner && !storage_root(last)->is_function_input ? find_counted(last) : nullptr;
+  if (const auto picked = find_picked_size(*owner, last)) return picked;
+  Tensor* counted = storage_root(last)->is_function_input ? nullptr : find_counted(*owner, last);
   return counted ? std::optional(picked_size{counted, nullptr}) : std::nullopt;
 }
 
