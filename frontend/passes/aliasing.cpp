@@ -58,9 +58,11 @@ class storage_sharing {
   void note_found_sizes(const Operation& op) {
     const auto is_unknown = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
     const auto is_in = [](const auto& set) { return [&](const auto& entry) { return set.contains(entry.second); }; };
+    const auto is_late_value = [&](const Tensor* value) { return late_.contains(value); };
     const bool finds_sizes = std::ranges::any_of(op.outputs(), is_unknown) &&
                              (!op.carried_tensors().empty() || op.called_function() ||
-                              std::ranges::any_of(op.inputs(), is_in(found_)));
+                              std::ranges::any_of(op.inputs(), is_in(found_)) ||
+                              std::ranges::any_of(op.shape_input_names(), is_late_value));
     const bool is_late = finds_sizes || std::ranges::any_of(op.inputs(), is_in(late_));
     for (const auto& [name, output] : op.outputs()) {
       if (finds_sizes) found_.insert(output);
