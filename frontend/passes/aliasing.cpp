@@ -57,17 +57,23 @@ class storage_sharing {
   // placed there, or from there, before. What comes along with them is ready as late, and so is all that reads it.
   void note_found_sizes(const Operation& op) {
     const auto is_unknown = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
-    const auto is_in = [](const auto& set) { return [&](const auto& entry) { return set.contains(entry.second); }; };
-    const auto is_late_value = [&](const Tensor* value) { return late_.contains(value); };
+    const auto is_found = [&](const auto& entry) { return found_.contains(entry.second); };
+    const auto is_late = [&](const Tensor* value) { return lateness_of(value) != 0; };
+    const bool runs_others = !op.carried_tensors().empty() || op.called_function();
     const bool finds_sizes = std::ranges::any_of(op.outputs(), is_unknown) &&
-                             (!op.carried_tensors().empty() || op.called_function() ||
-                              std::ranges::any_of(op.inputs(), is_in(found_)) ||
-                              std::ranges::any_of(op.shape_input_names(), is_late_value));
-    const bool is_late = finds_sizes || std::ranges::any_of(op.inputs(), is_in(late_));
+                             (runs_others || std::ranges::any_of(op.inputs(), is_found) ||
+                              std::ranges::any_of(op.shape_input_names(), is_late));
+    size_t lateness = 0;
+    for (const auto& [name, input] : op.inputs()) lateness = std::max(lateness, lateness_of(input));
+    if (finds_sizes && runs_others) ++lateness;
     for (const auto& [name, output] : op.outputs()) {
       if (finds_sizes) found_.insert(output);
-      if (is_late) late_.insert(output);
+      if (lateness != 0) lateness_[output] = lateness;
     }
+  }
+  size_t lateness_of(const Tensor* tensor) const {
+    const auto known = lateness_.find(tensor);
+    return known == lateness_.end() ? 0 : known->second;
   }
 
   // --- Who could lie where ---
@@ -101,7 +107,7 @@ class storage_sharing {
       return otherwise;
     if (found_.contains(input) || found_.contains(output)) return otherwise;
     // All that lies in one memory is computed together, and what finds the sizes may need this input.
-    if (late_.contains(output) && !late_.contains(input)) return otherwise;
+    if (lateness_of(output) > lateness_of(input)) return otherwise;
     if (const auto other = proposals_.find(input);
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == both_ways ? step::reverse : step::next_input;
@@ -215,7 +221,7 @@ class storage_sharing {
   block_map<Tensor*, proposal> proposals_;
   block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
   block_set<const Tensor*> found_;                           // whose sizes are found by operations
-  block_set<const Tensor*> late_;                            // that wait for these operations
+  block_map<const Tensor*, size_t> lateness_;                // how many of these run before, one after another
   bool has_computed_shapes_ = false;
   std::optional<Ordering> order_;
 };
