@@ -198,7 +198,8 @@ class storage_sharing {
       for (const Operation* producer : block.producers_of(value))
         if (dynamic_cast<const op::alias_target_of*>(producer)) open.push_back({producer, tainted});
     };
-    follow(tensor, false);
+    for (const Operation* producer : block.producers_of(tensor))       // which gives all its results at once
+      for (const auto& [name, output] : producer->outputs()) follow(output, false);
     while (!open.empty()) {
       const visit next = open.back();
       open.pop_back();
