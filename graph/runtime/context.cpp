@@ -5,6 +5,7 @@
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/context_memory.h"
 #include "graph/runtime/memory_pool.h"
+#include "graph/runtime/op_call.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/streaming.h"
 
@@ -113,6 +114,7 @@ void fill(GraphInternal& context) {
     context.shapes_supplied[function.position] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.position] = &context;
   }
+  context.memory->operand_counts = count_operands(context);
   context.memory->plans.resize(context.operation_count);
   if (context.subgraph_count > context.function_count) context.memory->ready.resize(context.operation_count);
   context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));

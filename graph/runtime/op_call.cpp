@@ -61,19 +61,25 @@ void OpCall::note_ready(ReadyCall call) const {
   noted = call;
 }
 
+static uint64_t memory_of(const GraphInternal& context, IR::TensorId id) {
+  while (id.storage() == IR::Storage::view) id = get_tensor(context, id).target();
+  return id.index();
+}
+
+std::vector<uint32_t> count_operands(const GraphInternal& context) {
+  std::vector<uint32_t> counts(context.tensor_count);
+  for (const IR::SerializedOperationV3& op : context.operations)
+    for (const IR::TensorId id : get_op_operands(context, op)) ++counts[memory_of(context, id)];
+  return counts;
+}
+
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
                        const IR::SerializedOperationV3& first, size_t count) {
-  const auto is_of_tensor = [&](IR::TensorId id) {
-    while (id.storage() == IR::Storage::view) id = get_tensor(context, id).target();
-    return id == tensor.id;
-  };
-  const auto [begin, end] = get_function_op_range(context, get_subgraph_function(context, tensor.subgraph));
-  const uint64_t own = get_op_index(context, first);
-  for (uint64_t i = begin; i < end; ++i)
-    if ((i < own || i >= own + count) &&
-        std::ranges::any_of(get_op_operands(context, context.operations[i]), is_of_tensor))
-      return true;
-  return false;
+  const uint64_t index = tensor.id.index();
+  uint32_t others = context.memory ? context.memory->operand_counts[index] : count_operands(context)[index];
+  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count))
+    for (const IR::TensorId id : get_op_operands(context, op)) others -= memory_of(context, id) == index;
+  return others != 0;
 }
 
 static bool is_input(const IR::SerializedTensor& tensor) {

@@ -11,6 +11,7 @@
 #include <optional>
 #include <span>
 #include <type_traits>
+#include <vector>
 
 namespace velt {
 
@@ -96,6 +97,9 @@ template <class Plan> class SizedPlan {
   std::optional<Plan> own_;                      // where nothing is kept
   Plan* plan_ = nullptr;
 };
+
+// How often operations read or write each tensor, or a part of it.
+std::vector<uint32_t> count_operands(const GraphInternal& context);
 
 // Whether the function reads or writes a tensor, or a part of it, also outside of `count` operations from `first` on.
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
