@@ -87,12 +87,16 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
 // What the last planning decided for an operation: places for its outputs, and inputs that hand their memory over to an
 // output of the same size.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto bytes_of = [&](IR::TensorId id) {
+  const auto memory_of = [&](IR::TensorId id) {
     while (id.storage() == Storage::view) id = get_tensor(context, id).target();
-    return get_tensor_byte_size(context, get_tensor(context, id));
+    return id;
+  };
+  const auto bytes_of = [&](IR::TensorId id) {
+    return get_tensor_byte_size(context, get_tensor(context, memory_of(id)));
   };
   const bool can_change = op_has_dynamic_outputs(context, op);
-  const auto has_place = [&](IR::TensorId id) {
+  const auto has_place = [&](IR::TensorId output) {
+    const IR::TensorId id = memory_of(output);
     if (id.storage() != Storage::workspace) return true;
     const uint64_t capacity = context.tensor_capacities[id.index()];
     if (!can_change || capacity == IR::none) return capacity != IR::none;
