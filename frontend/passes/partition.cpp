@@ -152,11 +152,13 @@ class partition {
     return state_.available.contains(tensor) || tensor->is_constant();
   }
 
-  // Also in another shape.
+  // Also in another shape. The memory of a view doesn't tell: the next value of a loop's variable may lie there, too.
   bool is_told(const Tensor* tensor) const {
-    const auto is_written = [](const Operation* op) { return !dynamic_cast<const op::alias_view_of*>(op); };
-    for (; !told_.contains(tensor); tensor = static_cast<const TensorView*>(tensor)->viewed)
-      if (!tensor->is_view() || std::ranges::any_of(part_->producers_of(tensor), is_written)) return false;
+    while (!told_.contains(tensor)) {
+      const auto* shown = dynamic_cast<const op::alias_view_of*>(part_->sole_producer_of(tensor));
+      if (!shown) return false;
+      tensor = shown->input("input");
+    }
     return true;
   }
 
