@@ -33,7 +33,8 @@ class depthwise_convolution {
  public:
   explicit depthwise_convolution(const convolution& of)
       : of_(of), width_(static_cast<size_t>(of.columns.in)), out_height_(static_cast<size_t>(of.rows.out)),
-        out_width_(static_cast<size_t>(of.columns.out)) {
+        out_width_(static_cast<size_t>(of.columns.out)),
+        taps_(static_cast<size_t>(of.rows.window * of.columns.window)) {
     if (!kernels_.has_masks) {
       before_ = static_cast<size_t>(std::max<int64_t>(0, of.columns.before));
       line_ = before_ + static_cast<size_t>(std::max(
@@ -42,12 +43,16 @@ class depthwise_convolution {
     }
     line_ = std::max<size_t>(1, line_);                  // there is an address for no elements, too
     zeros_.resize(line_);
+    if (!of.are_turned) return;
+    turned_.resize(of.groups * of.outputs * taps_);
+    for (size_t i = 0; i < turned_.size(); i += taps_)
+      std::reverse_copy(of.weights + i, of.weights + i + taps_, turned_.begin() + static_cast<ptrdiff_t>(i));
   }
 
   void run() const {
     const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
     const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
-    const size_t products = planes * results * static_cast<size_t>(of_.rows.window * of_.columns.window),
+    const size_t products = planes * results * taps_,
                  threads = products < least_shared ? 1 : threads_at_hand(thread_count_for(of_.threads));
     // A few large planes are cut, so that each thread gets as many rows.
     const size_t most_cuts = std::clamp<size_t>(products / planes / least_shared, 1, out_height_),
@@ -141,7 +146,7 @@ class depthwise_convolution {
          .rows = rows,
          .columns = of_.columns,
          .channels = count,
-         .weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window),
+         .weights = (of_.are_turned ? turned_.data() : of_.weights) + channel * taps_,
          .bias = of_.bias ? of_.bias + channel : nullptr,
          .begins_with_bias = of_.start != sum_start::zero,
          .is_rectified = bounds.is_rectified,
@@ -153,13 +158,13 @@ class depthwise_convolution {
   }
 
   const convolution& of_;
-  const size_t width_, out_height_, out_width_;
+  const size_t width_, out_height_, out_width_, taps_;
   const depthwise_kernels& kernels_ = for_this_processor(depthwise_table);
   const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
   const bool stages_output_ = of_.output.type != VELTDataTypeFloat32,
              is_staged_ = stages_output_ || !kernels_.has_masks || of_.input.type != VELTDataTypeFloat32;
   size_t before_ = 0, line_ = width_;    // of staged lines: where they begin, and floats from one to the next
-  std::vector<float> zeros_;
+  std::vector<float> zeros_, turned_;    // `turned_`: weights in plain order
 };
 
 bool takes_depthwise(const convolution& of) {
@@ -167,8 +172,8 @@ bool takes_depthwise(const convolution& of) {
     return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
   };
   return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
-         is_small(of.rows) && is_small(of.columns) && !of.are_panels && !of.are_turned && !has_gaps(of) &&
-         of.input.column == 1 && of.output.column == 1 && !has_volumes(of);
+         is_small(of.rows) && is_small(of.columns) && !of.are_panels && !has_gaps(of) && of.input.column == 1 &&
+         of.output.column == 1 && !has_volumes(of);
 }
 
 float time_of_depthwise(const convolution& of, const layer_size& size) {

@@ -106,6 +106,7 @@ class few_outputs {
 
   void list_terms() {
     const convolution& of = of_;
+    const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
     terms_.reserve(each_ + terms_read_ahead);
     struct staged_place { size_t phase, at; };
     const auto place_of = [](const window_axis& axis, size_t tap) -> staged_place {
@@ -116,11 +117,11 @@ class few_outputs {
     for_each_term(of, of.order, [&](size_t c, size_t y, size_t x) {
       const staged_place row = place_of(of.rows, y), column = place_of(of.columns, x);
       const size_t part = (c * rows_.phases + row.phase) * columns_.phases + column.phase;
-      const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
       const size_t place = reads_input_ ? c * static_cast<size_t>(of.input.channel)
                                         : (part * rows_.length + row.at) * columns_.length + column.at;
-      terms_.push_back({static_cast<int32_t>(place),
-                        static_cast<int32_t>(of.are_panels || finishes_rows_ ? weight * panel_width : weight)});
+      const ptrdiff_t weight = finishes_rows_ ? static_cast<ptrdiff_t>(((c * height + y) * width + x) * panel_width)
+                                              : &weight_at(of, 0, 0, c, y * width + x) - &weight_at(of, 0, 0, 0, 0);
+      terms_.push_back({static_cast<int32_t>(place), static_cast<int32_t>(weight)});
     });
     terms_.insert(terms_.end(), terms_read_ahead, term(terms_.back()));
   }
@@ -258,11 +259,7 @@ class few_outputs {
       });
   }
 
-  const float* weights_of(size_t group, size_t output) const {
-    const float* const weights = velt::weights_of(of_, group);
-    if (!of_.are_panels) return weights + output * each_;
-    return weights + output / panel_width * panel_width * each_ + output % panel_width;
-  }
+  const float* weights_of(size_t group, size_t output) const { return &weight_at(of_, group, output, 0, 0); }
 
   void add(const line_set& some, float* sums) const {
     constexpr size_t least_together = 3;                 // for fewer, longer pieces of a line are faster
@@ -357,7 +354,7 @@ class few_outputs {
   std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
 };
 
-bool takes_lines(const convolution& of) { return !of.are_turned && !has_gaps(of); }
+bool takes_lines(const convolution& of) { return !has_gaps(of); }
 
 // Rows between two bands are staged twice.
 float time_to_stage(const convolution& of, const layer_size& size, const phased_axis& columns, float line) {

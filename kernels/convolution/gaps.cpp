@@ -59,7 +59,7 @@ std::vector<float> part_weights(const convolution& of, const axis_part& y, const
   return weights;
 }
 
-bool takes_parts(const convolution& of) { return (has_gaps(of) || of.are_turned) && !has_volumes(of); }
+bool takes_parts(const convolution& of) { return has_gaps(of) && !has_volumes(of); }
 
 // All parts take about as long as the largest one, for each of its weights. Results behind the second cache are brought
 // again for each part.

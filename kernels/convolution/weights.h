@@ -30,8 +30,8 @@ constexpr const float* weights_of(const convolution& of, size_t group) {
   return of.weights + group * (of.are_panels ? panel_elements(of.outputs, each, 32) : of.outputs * each);
 }
 
-// A single weight, wherever it lies.
-constexpr float weight_at(const convolution& of, size_t group, size_t output, size_t input, size_t tap) {
+// A single weight, wherever it lies. From the first one of an output channel on, the others lie as in all channels.
+constexpr const float& weight_at(const convolution& of, size_t group, size_t output, size_t input, size_t tap) {
   const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps;
   const float* const weights = weights_of(of, group);
   if (of.are_panels) return weights[(output / 32 * each + input * taps + tap) * 32 + output % 32];

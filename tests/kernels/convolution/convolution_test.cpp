@@ -339,7 +339,8 @@ TEST(Convolution, SmallKernelsHaveTheirOrders) {
             return window_axis{step == 1 ? out + some : out * step - some % 2, out, window, step, 1, window / 2};
           };
           layer<float> each(1, 1, 1, axis(height), axis(width), 1);
-          each.use_panels(false);
+          if (height == 9) each.turn_weights();
+          else each.use_panels(false);
           each.of.is_small = true;
           each.of.activation = {};
           ASSERT_EQ(convolve(each.of), 0);
