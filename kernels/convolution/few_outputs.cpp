@@ -50,11 +50,14 @@ bool joins_rows(const convolution& of) {
   return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
 }
 
-// Whether lines of the input can be read where they lie: single elements of whole rows.
+// Whether lines of the input can be read where they lie: single elements in whole blocks, either of each row or of all
+// that are summed together.
 bool has_ready_lines(const convolution& of) {
   const image_planes& in = of.input;
+  const auto width = static_cast<size_t>(of.columns.out), all = static_cast<size_t>(of.rows.out) * width;
   return is_pointwise(of) && !has_volumes(of) && !of.is_small && of.rows.step == 1 && of.columns.step == 1 &&
          in.type == VELTDataTypeFloat32 && in.column == 1 && in.row == of.columns.out && in.channel >= 0 &&
+         (of.inputs * all <= most_staged ? all : width) % panel_width == 0 &&
          of.inputs * static_cast<size_t>(in.channel) <= std::numeric_limits<int32_t>::max();
 }
 
@@ -144,11 +147,9 @@ class few_outputs {
   }
 
  private:
-  // Lines are read in whole blocks.
   bool can_read_input() const {
     const auto width = static_cast<size_t>(of_.columns.out), rows = static_cast<size_t>(of_.rows.out);
-    return !finishes_rows_ && has_ready_lines(of_) && width_ == width &&
-           (band_ == rows ? rows * width : width) % panel_width == 0;
+    return !finishes_rows_ && has_ready_lines(of_) && width_ == width && (band_ == rows || width % panel_width == 0);
   }
 
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }

@@ -220,7 +220,8 @@ class point_convolution : bands {
 float time_of_points(const convolution& of, const layer_size& size) {
   constexpr float most_near = 1 << 16;                   // results, which the second cache holds
   const float across = std::ceil(size.positions / panel_width),
-              positions_in_lanes = (across * panel_width + 3) * size.outputs,
+              outputs = size.outputs > 1 ? size.outputs : 8,           // sums of a single one wait for each other
+              positions_in_lanes = (across * panel_width + 3) * outputs,
               outputs_in_lanes = (size.positions + 3) * size.panels * panel_width * (1 + 16 / size.inputs);
   const bool are_lines = positions_in_lanes < outputs_in_lanes, are_halves = of.input.type != VELTDataTypeFloat32,
              are_apart = of.rows.step > 1 || of.columns.step > 1, are_few = size.positions < panel_width;
