@@ -8,7 +8,7 @@
 namespace velt {
 
 // Eight neighbouring columns of a plane: few channels would leave most lanes idle. Planes are read where they lie,
-// unless windows step over columns.
+// unless windows step over columns or the first cache would have one place for all planes.
 bool reads_planes(const convolution_shape& shape);
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
 

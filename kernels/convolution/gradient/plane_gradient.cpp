@@ -26,19 +26,20 @@ class plane_layer {
   const bool is_large;
   const float *deltas, *images, *last_deltas = nullptr, *last_images = nullptr;
   float* const result;
+  const size_t spare;                                  // floats behind a copied plane
   const size_t step, apart;                            // of columns; and floats between elements that were neighbours
   const plane_places next_plane, next_image;           // floats from one to the next
   plane_places next_row, first_last{}, next_last{};    // ... and the first of the last columns, and their planes
 
   plane_layer(const convolution_shape& given, const float* images_of, const float* deltas_of, float* to)
       : shape(given), parts(plan_gradient(given)), is_large(parts[0].order == gradient_order::large),
-        deltas(deltas_of), images(images_of), result(to),
-        step(static_cast<size_t>(given.columns.step)), apart(pieces_of(given.in_plane(), step)),
-        next_plane{given.out_plane(), step * apart},
+        deltas(deltas_of), images(images_of), result(to), spare(do_collide(given) ? 16 : 0),
+        step(static_cast<size_t>(given.columns.step)), apart(pieces_of(given.in_plane(), step) + spare),
+        next_plane{given.out_plane() + spare, step * apart},
         next_image{given.groups * given.outputs * next_plane.deltas, given.groups * given.inputs * next_plane.image},
         next_row{static_cast<size_t>(given.columns.out),
                  static_cast<size_t>(given.rows.step * given.columns.in) / step} {
-    if (step > 1) part_columns();
+    if (step > 1 || spare) copy_planes();
     if (is_large) copy_last_columns();
     shape = with_long_rows(given, parts[0].order);
     if (shape.images != given.images) next_row = next_image;
@@ -49,6 +50,13 @@ class plane_layer {
   size_t place_parted(size_t place) const { return place % step * apart + place / step; }
 
  private:
+  // Each column is read in all images before the next one. Planes a multiple of 1024 bytes apart would drive each other
+  // out of the first cache: batches of 32 x 32 pixels took up to eight times as long.
+  bool do_collide(const convolution_shape& given) const {
+    return !is_large && !is_pointwise(given) && given.images > 1 &&
+           (given.in_plane() % 256 == 0 || given.out_plane() % 256 == 0);
+  }
+
   // Turns some columns of each plane into rows.
   void turn(const float* from, size_t planes, size_t plane, size_t row, size_t columns, size_t rows, float* to,
             size_t next) const {
@@ -58,14 +66,20 @@ class plane_layer {
   }
 
   // Every `step`th element of a plane becomes the neighbour of the one before, which windows meet side by side.
-  void part_columns() {
-    const size_t planes = shape.images * shape.groups * shape.inputs, size = shape.in_plane(), whole = size / step;
-    copy_ = platform::allocate_floats(planes * next_plane.image);
-    turn(images, planes, size, step, step, whole, copy_.get(), next_plane.image);
-    for (size_t i = 0; i < planes; ++i)
+  void copy_planes() {
+    const size_t inputs = shape.images * shape.groups * shape.inputs,
+                 outputs = spare ? shape.images * shape.groups * shape.outputs : 0, size = shape.in_plane(),
+                 whole = size / step;
+    copy_ = platform::allocate_floats(inputs * next_plane.image + outputs * next_plane.deltas);
+    float* const copied_deltas = copy_.get() + inputs * next_plane.image;
+    turn(images, inputs, size, step, step, whole, copy_.get(), next_plane.image);
+    for (size_t i = 0; i < inputs; ++i)
       for (size_t place = whole * step; place < size; ++place)
         copy_[i * next_plane.image + place_parted(place)] = images[i * size + place];
     images = copy_.get();
+    if (outputs == 0) return;
+    turn(deltas, outputs, shape.out_plane(), 1, 1, shape.out_plane(), copied_deltas, next_plane.deltas);
+    deltas = copied_deltas;
   }
 
   // Columns behind those in eights have a sum for each turn of rows, which are neighbours in a copy.
@@ -272,10 +286,6 @@ bool reads_planes(const convolution_shape& shape) {
   const bool is_large = parts[0].order == gradient_order::large;
   if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
   if (shape.rows.step % shape.columns.step != 0) return false;
-  // Each column is read in all images before the next one. Planes a multiple of 1024 bytes apart would drive each other
-  // out of the first cache: batches of 32 x 32 pixels took up to eight times as long.
-  const bool do_collide = shape.out_plane() % 256 == 0 && shape.images * shape.outputs > 12;
-  if (do_collide && !is_large && !is_pointwise(shape)) return false;
   // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
                threads = thread_count_for(shape.threads);

@@ -248,6 +248,9 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (const size_t outputs : {1, 3, 4}) {
     for (const int64_t step : {1, 2, 3})
       check({3, 1, 1, outputs, axis(301, 5, step, 1, 2), axis(static_cast<size_t>(47 * step), 5, step, 1, 2), 2});
+    for (const size_t step : {1, 2})                       // planes that would share their places in the cache
+      check({3, 1, 1, outputs, axis(32 * step, 3, static_cast<int64_t>(step), 1, 1),
+             axis(32 * step, 3, static_cast<int64_t>(step), 1, 1), 2});
     check({2, 1, 2, outputs, axis(131, 3, 1, 2, 2), axis(203, 3, 1, 1, 1), 2});
     check({3, 2, 1, outputs, axis(19, 1, 1, 1, 0), axis(45, 1, 1, 1, 0), 2});
     check({2, 1, 2, outputs, axis(1, 1, 1, 1, 0), axis(20003, 5, 1, 1, 2), 2});
