@@ -608,14 +608,15 @@ template <class Element> void pack(const gemm_packing& p) {
         }
       }
   } else if (p.u_step == 1) {
-    for (size_t v = 0; v < whole; v += 8, in += 8 * p.v_step) {
+    for (size_t v = 0; v < p.v; v += 8, in += 8 * p.v_step) {
       float* out = out_of(p, 0, v);
+      const size_t height = std::min<size_t>(8, p.v - v);
       const auto take = [&](size_t u, auto n) {
         lanes rows[8];
-        for (ptrdiff_t k = 0; k < 8; ++k) {
-          const auto* const line = in + k * p.v_step + u;
+        for (size_t k = 0; k < 8; ++k) {
+          const auto* const line = in + static_cast<ptrdiff_t>(k) * p.v_step + u;
           __builtin_prefetch(line + 8 * p.v_step, 0, 2);
-          rows[k] = Element::load(n == 8 ? line : partial(line, n).raw) * scale;
+          rows[k] = k < height ? Element::load(n == 8 ? line : partial(line, n).raw) * scale : lanes(0.0f);
         }
         transpose(rows);
         for (size_t k = 0; k < n; ++k) rows[k].store(out + k * p.out_step);
@@ -624,6 +625,7 @@ template <class Element> void pack(const gemm_packing& p) {
       for (; p.u - u >= 8; u += 8, out += p.out_block) take(u, std::integral_constant<size_t, 8>{});
       if (u < p.u) take(u, p.u - u);
     }
+    return;
   } else {
     for (size_t v = 0; v < whole; v += 8) pack_slowly<Element>(p, 0, v, 8);
   }
