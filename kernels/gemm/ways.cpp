@@ -240,17 +240,21 @@ bool is_line(const matrix& of, size_t rows, size_t columns, size_t count, ptrdif
          ((of.stride[0] == 1 && of.stride[1] == height) || (of.stride[1] == 1 && of.stride[0] == width));
 }
 
-// Lines of other types are widened for as many products as there is room for, and rounded at the end.
+// Lines of other types are widened for as many products as there is room for, and rounded at the end. An operand of a
+// single product may have a line for each of its rows.
 constexpr size_t widened_room = 1 << 11;
 void multiply_widened(const gemm_product& of) {
   alignas(64) float values[3][widened_room], bias[gemm_most_shallow];
   gemm_product wide = of;
   matrix* const operands[] = {&wide.c, &wide.a, &wide.b};
   const size_t rows[] = {of.m, of.m, of.k}, columns[] = {of.n, of.k, of.n};
+  size_t lines[3];
   for (size_t i = 0; i < 3; ++i) {
     matrix& m = *operands[i];
-    if (!is_line(m, rows[i], columns[i], of.count, of.next[i])) return multiply_packed(of);
-    m = matrix(values[i], VELTDataTypeFloat32, m.stride[0], m.stride[1]);
+    const bool is_one = is_line(m, rows[i], columns[i], of.count, of.next[i]);
+    if (!is_one && (of.count > 1 || m.stride[1] != 1)) return multiply_packed(of);
+    lines[i] = is_one ? 1 : rows[i];
+    m = matrix(values[i], VELTDataTypeFloat32, is_one ? m.stride[0] : static_cast<ptrdiff_t>(columns[i]), m.stride[1]);
   }
   if (of.bias.data) {
     read_column(of.bias, 0, 0, of.m, bias);
@@ -259,10 +263,13 @@ void multiply_widened(const gemm_product& of) {
   const size_t at_once = widened_room / (std::max(of.m, of.k) * std::max(of.n, of.k));
   for (size_t first = 0; first < of.count; first += wide.count) {
     wide.count = std::min(at_once, of.count - first);
-    const auto copy = [&](auto read_or_write, matrix line, size_t i) {
-      line.stride[0] = 1;
-      read_or_write(line.moved(static_cast<ptrdiff_t>(first) * of.next[i]), 0, 0,
-                    rows[i] * columns[i] * (of.next[i] == 0 ? 1 : wide.count), values[i]);
+    const auto copy = [&](auto read_or_write, const matrix& from, size_t i) {
+      const size_t length = rows[i] * columns[i] / lines[i] * (of.next[i] == 0 ? 1 : wide.count);
+      for (size_t j = 0; j < lines[i]; ++j) {
+        matrix line = from.part(j, 0).moved(static_cast<ptrdiff_t>(first) * of.next[i]);
+        line.stride[0] = 1;
+        read_or_write(line, 0, 0, length, values[i] + j * length);
+      }
     };
     if (of.beta != 0) copy(read_column, of.c, 0);
     copy(read_column, of.a, 1), copy(read_column, of.b, 2);
