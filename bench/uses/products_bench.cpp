@@ -48,6 +48,7 @@ static const uses products{
     dense_layer("points through a layer of 3 x 3, 4096", 4096, 3, 3),
     dense_layer("states through a layer of 16 x 3, 4096", 4096, 16, 3),
     dense_layer("features through a layer of 64 x 64, 1024", 1024, 64, 64),
+    dense_layer("8 points beside 8192 others", 8, 3, 8192),
     graph("points turned, 4096 x 3 times 3 x 3", "x: fp32[4096, 3]", "matmul(x: x, y: fp32[3, 3]{0.5})",
           product<4096, 3, 3>()),
     graph("points through a layer, 4096 x 3 to 3", "x: fp32[4096, 3]", "linear(x: x, weight: fp32[3, 3]{0.5})",

@@ -60,6 +60,8 @@ struct layer {
   velt::way way = way::panels;
 
   bool has_dots() const { return w.stride[1] == 1; }
+  // Too few k for the registers of `dots` and for the eight parts of long lines, and too few rows to pay for panels.
+  bool has_short_sums() const { return k < (has_dots() && rows > 1 ? 32 : 16) && rows <= gemm_line_columns; }
   bool is_exact() const { return exact_type != 0; }
   bool is_int8() const { return exact_type == VELTDataTypeInt8; }
   // The K % 8 products that fill no group: before the others, or with int16 after them.
@@ -89,12 +91,13 @@ bool suits_dots(const layer& of) {
          (of.is_exact() && of.k * of.neurons <= few_weights);
 }
 
-// Mostly small layers. Others have long lines instead, which few rows of input read where they lie.
+// Mostly small layers, or with short sums some neurons at a time. Others have long lines instead, which few rows of
+// input read where they lie.
 bool suits_strips(const layer& of) {
   const size_t weights = of.k * of.neurons;
   if (of.is_exact()) return false;
-  if (!of.has_dots() && suits_lines(of)) return of.rows * weights <= 1 << 14;
-  if (weights <= for_this_processor(fully_connected_table).most_strip_weights)
+  if (!of.has_dots() && suits_lines(of) && !of.has_short_sums()) return of.rows * weights <= 1 << 14;
+  if (weights <= for_this_processor(fully_connected_table).most_strip_weights || of.has_short_sums())
     return !of.has_dots() || of.rows * of.neurons >= 2 * of.k || !suits_dots(of);       // turning weights takes time
   return !of.has_dots() && of.rows <= few_rows && of.w.stride[0] == 1 && of.w.is_float() && of.has_room_for_inputs();
 }
@@ -412,7 +415,9 @@ piece_size largest_piece(const layer& of) {
   switch (of.way) {
     case way::dots: return {most_thin_sums / most_thin_rows, most_thin_rows};
     case way::strips: {
-      const size_t neurons = std::min(of.neurons, most_line_neurons);
+      const size_t weights = for_this_processor(fully_connected_table).most_strip_weights,
+                   near = std::min(neurons_for(most_thin_sums), round_up(weights / std::max<size_t>(of.k, 1), 16)),
+                   neurons = std::min(of.neurons, of.has_short_sums() ? near : most_line_neurons);
       const size_t inputs = of.has_plain_inputs() ? of.rows : most_values / std::max<size_t>(round_up(of.k, 8), 8);
       return {neurons, std::min(most_thin_sums / neurons, inputs)};
     }
