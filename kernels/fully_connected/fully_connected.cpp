@@ -85,7 +85,7 @@ bool suits_lines(const layer& of) {
 bool suits_dots(const layer& of) {
   constexpr size_t few_weights = 1 << 8;             // of integers: nothing else is faster for any number of rows
   const size_t most_rows = 4 * for_this_processor(fully_connected_table).most_dots;
-  if (!of.has_dots() || !of.has_room_for_inputs()) return false;
+  if (!of.has_dots() || !of.has_room_for_inputs() || (of.k < 8 && !of.is_exact())) return false;
   if (of.is_int8() && (of.w.codes || !of.has_plain_inputs())) return false;
   return (of.rows <= most_rows && (of.is_readable(of.w) || 16 * of.k <= most_values)) ||
          (of.is_exact() && of.k * of.neurons <= few_weights);

@@ -56,6 +56,7 @@ lanes row_of(const lanes& x, size_t) { return x; }
 lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k); }
 #endif
 constexpr size_t rows_side_by_side = lanes_of<dot_rows> / 8;
+constexpr float lane_numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
 
 // The sums of four neurons and a row of input, from their parts.
 template <class Element, class Part, class Products>
@@ -83,23 +84,18 @@ template <class Element, size_t Registers, bool Ahead> void four_dots(const thin
   const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
   dot_rows parts[Registers][4];
   for (auto& [a, b, c, d] : parts) a = b = c = d = dot_rows(0.0f);     // in registers: a loop would fill memory
-  if (first > 0)
-    for (size_t i = 0; i < Registers; ++i)
-      for (size_t n = 0; n < 4; ++n) {
-        float begin[rows_side_by_side][8] = {};
-        for (size_t r = 0; r < rows_side_by_side; ++r)
-          begin[r][0] = products(i * rows_side_by_side + r, n, 0, first, 0);
-        parts[i][n] = dot_rows::load(begin[0]);
-      }
-  for (size_t k = first; k < end; k += 8) {
+  const auto add = [&](size_t k, auto kept) {
     dot_rows rows[Registers];
     for (size_t i = 0; i < Registers; ++i) rows[i] = load_rows(x + i * rows_side_by_side, k);
     for (size_t n = 0; n < 4; ++n) {
       if constexpr (Ahead) neurons.fetch(n, k);
       const dot_rows weights = for_all_rows(Element::load(w[n] + k));
-      for (size_t i = 0; i < Registers; ++i) parts[i][n] = parts[i][n] + weights * rows[i];
+      for (size_t i = 0; i < Registers; ++i) parts[i][n] = parts[i][n] + kept(weights * rows[i]);
     }
-  }
+  };
+  const dot_rows is_first = for_all_rows(lanes::load(lane_numbers) < lanes(1.0f));
+  for (size_t k = 0; k < first; ++k) add(k, [=](dot_rows products) { return products & is_first; });
+  for (size_t k = first; k < end; k += 8) add(k, [](dot_rows products) { return products; });
   for (size_t r = 0; r < g.rows; ++r) {
     const auto part = [&](size_t n) { return row_of(parts[r / rows_side_by_side][n], r % rows_side_by_side); };
     add_parts_of_four<Element>(g, r, neurons, part,

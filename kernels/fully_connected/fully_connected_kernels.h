@@ -39,7 +39,8 @@ struct tiny_layer {
 };
 
 struct fully_connected_element_kernels {
-  void (*dots)(const thin_layer&);           // reads each weight once; takes up to `most_dots` rows
+  // Reads each weight once. Takes up to `most_dots` rows, and 8 k at least if they are floats.
+  void (*dots)(const thin_layer&);
   // Reads all weights again for each row: the first cache should hold them. Writes whole groups of eight neurons, but
   // one row after the other, so that rows may follow each other without a gap. Floats only.
   void (*strips)(const thin_layer&);
