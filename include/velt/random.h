@@ -44,6 +44,8 @@ VELT_API int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELT
 VELT_API int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                             const VELTNDArrayDescriptor* probabilities, bool are_logits);
 
+/* Gradients meet the decisions of the forward calls, in their order, so that each of these needs a backward call. Where
+   none follows, as in a validation, leave the layer out, or set its rate to 0 for that time (VELTGetPointer). */
 VELT_API VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer,
                                                  const filter_parameters* parameters);
 

@@ -81,7 +81,8 @@ class dropout_pass {
     if (rounds_each_) scale_ = round(scale_);
   }
 
-  // One word for each element, or for each position whose elements share it.
+  // One word for each element, or for each position whose elements share it. Where nothing is ever dropped none is used
+  // up: a validation, which has no gradients, leaves later ones their words.
   void run(pcg32_stream& stream) const {
     if (free_.run == 0 || shared_.run == 0) return;
     const size_t rows = free_.rows(), members = shared_.rows() * shared_.run;
@@ -94,7 +95,7 @@ class dropout_pass {
         else decide_once(own, at);
       });
     });
-    stream.skip(rows * free_.run);
+    if (threshold_ != 0) stream.skip(rows * free_.run);
   }
 
  private:

@@ -219,7 +219,11 @@ TEST(Dropout, GradientsMeetTheSameFate) {
     constexpr size_t rows = 40, columns = 50, items = 30, n = rows * columns;
     const Filter filter = dropout({rows, columns}, 0.25f, shared);
     std::vector<float> x(items * n, 3), y(items * n), delta(items * n, 1);
-    ASSERT_EQ(VELTFilterApplyBatch(filter.get(), items, x.data(), n, y.data(), n), 0);
+    float& rate = *static_cast<float*>(VELTGetPointer(filter.get(), VELTPointerTargetDropoutRate).data);
+    for (const float each : {0.0f, 0.25f}) {                        // a validation, then a step of training
+      rate = each;
+      ASSERT_EQ(VELTFilterApplyBatch(filter.get(), items, x.data(), n, y.data(), n), 0);
+    }
     VELTNDArrayDescriptor in_delta{};
     in_delta.layout = VELTDataLayout2DLastMajor;
     in_delta.size[0] = rows, in_delta.size[1] = columns;
