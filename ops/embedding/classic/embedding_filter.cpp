@@ -131,25 +131,24 @@ class backward_pass {
   }
 
  private:
-  // f(index, place, where its gradient is), but for padding.
+  // f(place, where its gradient is), but for padding.
   template <class F> void for_each_index(const F& f) const {
     for (size_t b = 0; b < call_.batch_size; ++b)
       for_each_position(filter_.indices, element_at(call_.in, filter_.indices.data_type, b * call_.in_stride),
                         positions_, [&, items = items_, padding = filter_.padding_index,
                                      first = static_cast<ptrdiff_t>(b * delta_stride_)](int64_t index, ptrdiff_t at) {
                           const int64_t place = item_of(items, index);
-                          if (place != padding) f(index, place, first + at);
+                          if (place != padding) f(static_cast<size_t>(place), first + at);
                         });
   }
 
-  // All of them, before anything is written. Counted ones may not be negative.
+  // All of them, before anything is written.
   bool look_at_indices() {
     std::optional<size_t> wrong;
-    for_each_index([&, counters = counters_.data(), numbers = numbers_.data()](int64_t index, int64_t known, auto) {
-      const auto checked = static_cast<size_t>(counters ? index : known);
-      if (checked >= items_) return void(wrong = wrong.value_or(checked));
-      if (counters) ++counters[checked];
-      if (numbers && numbers[checked] == 0) places_.push_back(checked), numbers[checked] = places_.size();
+    for_each_index([&, counters = counters_.data(), numbers = numbers_.data()](size_t place, auto) {
+      if (place >= items_) return void(wrong = wrong.value_or(place));
+      if (counters) ++counters[place];
+      if (numbers && numbers[place] == 0) places_.push_back(place), numbers[place] = places_.size();
     });
     return !wrong || refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
   }
@@ -158,8 +157,7 @@ class backward_pass {
     gradient_sums add(sums, delta_, filter_);
     const auto* const from = static_cast<const std::byte*>(delta_.data);
     const auto bytes = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
-    for_each_index([&, counters = counters_.data()](int64_t, int64_t known, ptrdiff_t at) {
-      const auto place = static_cast<size_t>(known);
+    for_each_index([&, counters = counters_.data()](size_t place, ptrdiff_t at) {
       add(sum_of(place), from + at * bytes, counters ? 1 / static_cast<float>(counters[place]) : 1);
     });
     return 0;

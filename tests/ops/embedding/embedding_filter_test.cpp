@@ -63,7 +63,7 @@ TEST(Embedding, GivesItemsTheirGradients) {
   EXPECT_EQ(gradient, values({9, 10, 4, 6, 0, 0, 13, 16, 0, 0, 3, 4}));
 
   Embedding mean([](embedding_layer_parameters& p) { p.flags = VELTEmbeddingFlagScaleByFrequency; });
-  ASSERT_EQ(mean.backward({3, 5, 3}, delta, gradient), 0);
+  ASSERT_EQ(mean.backward({3, -1, 3}, delta, gradient), 0);
   EXPECT_EQ(gradient, values({0, 0, 0, 0, 0, 0, 3, 4, 0, 0, 3, 4}));
   LogCapture log;
   for (Embedding* each : {&sum, &mean}) {
