@@ -130,7 +130,7 @@ loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter
   const std::optional<size_t> width = count_elements(copy.i_desc);
   if (!width) return refuse_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
   const loss_filter made{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
-  if (copy.reduction == VELTLossReductionNone && copy.function != VELTLossFunctionYolo &&
+  if (copy.reduction == VELTLossReductionNone && copy.function != VELTLossFunctionYolo && layer.o_desc.size[0] != 0 &&
       count_elements(copy.o_desc) == size_t{1} && count_losses(made) > 1)
     return refuse_with_errno<nullptr>("VELT Loss: Error an output of one element needs a reduction");
   void* const memory = filter_alloc(parameters, sizeof(loss_filter));

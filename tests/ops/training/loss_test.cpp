@@ -257,6 +257,9 @@ TEST(Loss, RefusesWhatDoesNotFit) {
     EXPECT_FALSE(VELTFilterCreateLayerLoss(&given, nullptr)) << says;
     EXPECT_THAT(log.take(), HasSubstr(says));
   }
+  const layer without_sizes =
+      altered(good, [](layer& l) { l.reduction = VELTLossReductionNone, l.o_desc.size[0] = 0; });
+  EXPECT_TRUE(Filter(VELTFilterCreateLayerLoss(&without_sizes, nullptr)));
 
   const Filter filter(VELTFilterCreateLayerLoss(&good, nullptr));
   std::vector<float> x(24), out(1);
