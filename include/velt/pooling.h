@@ -38,8 +38,9 @@ VELT_API VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters*
                                                  const filter_parameters* parameters);
 
 /* Besides VELTFilterApplyBatch, these write or read the place of each maximum: its distance from the first element of
-   the plane, unsigned, of 64 bits where no type is asked for. `indices` may be null. The sizes of `bias_delta` are
-   written. Windows that see nothing but padding have a place outside of the plane. */
+   the plane, unsigned, of 64 bits where no type is asked for. `indices` may be null; they lie as the pooled elements
+   do, with the same distances between rows and planes. The sizes of `bias_delta` are written. Windows that see nothing
+   but padding have a place outside of the plane. */
 VELT_API int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                          void* out, size_t out_stride, void* indices, size_t indices_stride);
 VELT_API int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,

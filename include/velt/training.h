@@ -52,9 +52,14 @@ typedef struct loss_layer_parameters {
 
 VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const filter_parameters* parameters);
 
-/* The loss of a batch, and its gradient in the same pass unless `in_delta` is null. Weights: none, one, one for each
-   item, or one for each element, packed. Without a reduction, losses of elements lie `in_stride` apart from one item to
-   the next, as the inputs do; losses of positions, those of the two cross entropies over classes, are packed. */
+/* The loss of a batch, and its gradient in the same pass unless `in_delta` is null. Labels, weights and losses have the
+   type of the input. Weights: none, one, one for each item, or one for each element, packed. Without a reduction,
+   losses of elements lie `in_stride` apart from one item to the next, as the inputs do; losses of positions, those of
+   the two cross entropies over classes, are packed.
+
+   Both means also divide by the elements of an item, but for cosine distance and softmax cross entropy. Of the latter
+   they divide the gradient by the positions, though not the loss. Its gradient is right where all classes of a position
+   have one weight: a class is weighed by that of the positions, or items, that belong to it. */
 VELT_API int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       const void* labels, size_t labels_stride, const void* weights,
                                       size_t weights_size, void* out, const VELTNDArrayDescriptor* in_delta,
