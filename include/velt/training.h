@@ -58,8 +58,7 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
    the two cross entropies over classes, are packed.
 
    Both means also divide by the elements of an item, but for cosine distance and softmax cross entropy. Of the latter
-   they divide the gradient by the positions, though not the loss. Its gradient is right where all classes of a position
-   have one weight: a class is weighed by that of the positions, or items, that belong to it. */
+   they divide the gradient by the positions, though not the loss. */
 VELT_API int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       const void* labels, size_t labels_stride, const void* weights,
                                       size_t weights_size, void* out, const VELTNDArrayDescriptor* in_delta,

@@ -121,9 +121,7 @@ TEST(Loss, GradientsEqualDifferences) {
           ASSERT_EQ(VELTLossFilterApplyBackwardBatch(filter.get(), items, batch.x.data(), batch.width, &in_delta,
                                                      batch.width, batch.labels.data(), batch.width,
                                                      batch.weights.data(), weights, &out_delta, losses / items), 0);
-          // Softmax weighs the gradients of elements, not their losses.
-          const bool has_slope = function != VELTLossFunctionHinge && function != VELTLossFunctionMeanAbsoluteError &&
-                                 (function != VELTLossFunctionSoftmaxCrossEntropy || weights <= items);
+          const bool has_slope = function != VELTLossFunctionHinge && function != VELTLossFunctionMeanAbsoluteError;
           for (size_t i = 0; i < expected.size(); ++i) {
             const double slope = has_slope ? expected[i] : forward[i] - 1;
             ASSERT_NEAR(forward[i] - 1, slope, 4e-3 * (1 + std::abs(slope)))
