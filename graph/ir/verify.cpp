@@ -326,7 +326,7 @@ class Verifier {
         graph_.hardware_supported = 0;
     }
     if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;
-    if (!(row && row->is_alias) && !outputs_hold_their_elements(graph_, op)) return false;
+    if (!(row && row->is_alias) && !(outputs_hold_their_elements(graph_, op) && writes_no_constant(op))) return false;
 
     if (!row) return true;                             // refused when it is executed
     if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
@@ -335,11 +335,23 @@ class Verifier {
     return !row->verify || row->verify({graph_, op, subgraph, &calls_, &is_run_});
   }
 
+  // What lies behind all views.
+  const IR::SerializedTensor& memory_of(IR::TensorId id) const {
+    const bool is_view = !views_.empty() && views_[id.index()].level != 0;
+    return graph_.tensors[is_view ? views_[id.index()].memory : id.index()];
+  }
+
+  // They may lie in a file that can only be read.
+  bool writes_no_constant(const IR::SerializedOperationV3& op) const {
+    return std::ranges::none_of(get_op_outputs(graph_, op), [&](IR::TensorId id) {
+      return memory_of(id).id.storage() == Storage::constant;
+    });
+  }
+
   // Workspace tensors are placed when their subgraph is planned: for itself and for those nested in it. Only an operation
   // that runs others knows what is theirs.
   bool has_place(IR::TensorId id, const IR::SerializedOperationV3& op, uint32_t subgraph) const {
-    const bool is_view = !views_.empty() && views_[id.index()].level != 0;
-    const IR::SerializedTensor& memory = graph_.tensors[is_view ? views_[id.index()].memory : id.index()];
+    const IR::SerializedTensor& memory = memory_of(id);
     if (memory.id.storage() != Storage::workspace) return true;
     const bool runs_others = op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING;
     return memory.subgraph <= subgraph ? subgraph <= graph_.subgraphs[memory.subgraph].nested_end

@@ -109,6 +109,7 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"an output that a few bytes stand for",
        [](Records& r) { r.shape_word(6, 1) = uint64_t{1} << 50, r.shape_word(6, 3) = 0, r.shape_word(6, 4) = 3; },
        "operation 0"},
+      {"a constant as a result", [](Records& r) { r.operands[6] = r.tensors[3].id.word; }, "operation 1"},
       {"persistent memory outside", [](Records& r) { r.operations[1].persistent_offset = 101; }, "operation 1"},
   };
   LogCapture log;

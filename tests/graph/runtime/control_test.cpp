@@ -174,6 +174,22 @@ TEST(ControlFlow, CallsComeToAnEnd) {
   }
 }
 
+// A function changes its states, and constants may lie in a file that can only be read.
+TEST(ControlFlow, NoConstantIsAState) {
+  for (const bool is_constant : {false, true}) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {2}), *x = graph.input("x", fp32, {2});
+    struct { uint64_t length = 4; char name[8] = "step"; } callee;
+    graph.call(KERNEL_CALL, callee, {z}, {is_constant ? graph.constant<float>({2}, {0, 0}) : x});
+    graph.function("step");
+    auto *y = graph.output("y", fp32, {2}), *state = graph.streaming_state("state", fp32, {2}, 4);
+    graph.call(ADD, {y}, {state, state});
+    GraphInternal view;
+    init_graph_view(view, graph.image().data, graph.image().size);
+    EXPECT_EQ(view.status, is_constant ? ViewStatus::invalid : ViewStatus::valid);
+  }
+}
+
 // Else a block that runs the next one twice, and so on, would take for ever.
 TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
   for (const int times : {1, 2}) {
