@@ -310,7 +310,7 @@ class planner {
 
   bool add(block& b, const IR::SerializedTensor& tensor, const interval& life) {
     const uint64_t index = tensor.id.index(), bytes = runtime_tensor_bytes(graph_, tensor);
-    uint64_t alignment = std::max<uint64_t>(1, tensor.link);
+    uint64_t alignment = std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.link});
     if (const auto inner = inner_alignment_.find(index); inner != inner_alignment_.end())
       alignment = std::max(alignment, inner->second);
     b.tensors.push_back({index, life, bytes, alignment});

@@ -49,6 +49,16 @@ TEST(Plan, TensorsShareMemoryThatAreNotInUseTogether) {
   EXPECT_EQ(plan(apart, 0).size, 1024u + 600u);   // everybody gets a place of its own
 }
 
+// Whatever alignment a graph asks for.
+TEST(Plan, ElementsLieAtMultiplesOfTheirSize) {
+  HandMadeGraph graph;
+  auto *a = graph.intermediate(bytes, {9}), *b = graph.intermediate(VELTDataTypeFloat32, {2});
+  a->alignment = b->alignment = 0;
+  graph.call(0x7fff, {a, b}, {});
+  graph.call(0x7fff, {}, {a, b});
+  EXPECT_EQ(plan(graph).offset(b, graph), 12u);
+}
+
 TEST(Plan, AnOutputTakesTheMemoryOfAnInputOnlyWhereTheOperationAllowsIt) {
   for (const bool in_place : {true, false}) {
     HandMadeGraph graph;
