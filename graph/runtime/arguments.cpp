@@ -210,6 +210,18 @@ class Binder {
     if constexpr (!Argument::has_shape)
       if (!provide && is_declared_static(tensor))
         return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
+    if constexpr (std::is_same_v<Argument, DescriptorArgument>)
+      if (!provide) return check_strides(tensor, i, given);
+    return 0;
+  }
+
+  // Nothing else tells how much memory a descriptor has: data with other strides than the model's would end too early.
+  int check_strides(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& given) const {
+    const TensorShape declared = get_tensor_declared_shape(context_, tensor);
+    for (size_t k = 0; declared.strides && k < declared.rank; ++k)
+      if (const int64_t stride = given.stride(k, declared.rank);
+          stride != 0 && declared.strides[k] > 0 && stride != declared.strides[k] && declared.sizes[k] != 1)
+        return fail_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
     return 0;
   }
 
@@ -247,6 +259,7 @@ class Binder {
     if (type != 0 && element_bits(type) != element_bits(needed))
       return fail_argument("args[%zu]->data_type is %s, not %s", i, element_name(type).data(),
                            element_name(needed).data());
+    if (const int result = check_strides(tensor, i, given)) return result;
     if (const int result = take_shape(tensor, i, given)) return result;
     return refuse_overflow(context_, tensor, i);
   }

@@ -250,6 +250,27 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   EXPECT_EQ(context.run({good, good + 3}), 0);
 }
 
+// Rows with gaps would end behind the memory of a caller who has none.
+TEST(Execute, DescriptorsHaveTheStridesThatTheModelStates) {
+  for (const bool is_output : {true, false}) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {2, 3}), *x = graph.input("x", fp32, {2, 3});
+    (is_output ? z : x)->strides = {8, 1};
+    graph.call(ADD, {z}, {x, x});
+    Context context(graph);
+    VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
+    std::vector<float> result(16), data(16);
+    VELTNDArrayDescriptor dz = descriptor(result, {2, 3}), dx = descriptor(data, {2, 3});
+    VELTNDArrayDescriptor& wide = is_output ? dz : dx;
+    wide.stride[0] = 1, wide.stride[1] = 3;
+    EXPECT_EQ(context.run({{&dz, 0}, {&dx, 0}}), -1);
+    EXPECT_THAT(context.last_message, HasSubstr("stride[0] does not match"));
+    wide.stride[1] = 8;
+    context.run({{&dz, 0}, {&dx, 0}});
+    EXPECT_THAT(context.last_message, HasSubstr("ADD can't work"));   // it takes no gaps, but was called
+  }
+}
+
 TEST(Execute, AFailingOperationEndsTheRunWithItsResult) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {1});
