@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <numeric>
+#include <tuple>
 
 namespace QEF {
 namespace {
@@ -178,16 +179,18 @@ size_t edits_between(std::string_view a, std::string_view b) {
 }  // namespace
 
 std::string IROpset::DescribeUnknown(std::string_view name) const {
-  std::string text = "there is no operator `" + std::string(name) + "`", nearest;
+  const std::string text = "there is no operator `" + std::string(name) + "`";
   const std::string_view plain = name.substr(name.find('.') + 1);
-  size_t least = std::min<size_t>(plain.size() / 3, 3) + 1;
+  // Of equally near ones that with which the name begins counts, as `conv` for `conv2d`, else the first in order.
+  using candidate = std::tuple<size_t, bool, std::string_view>;
+  candidate nearest{std::min<size_t>(plain.size() / 3, 3) + 1, false, {}};
   for (const auto& [known, definition] : operators_) {
-    // The size alone tells of most names that they are further away. Of equally near ones the first in order counts.
-    if (std::max(known.size(), plain.size()) - std::min(known.size(), plain.size()) > least) continue;
-    const size_t edits = edits_between(plain, known);
-    if (edits < least || (edits == least && !nearest.empty() && known < nearest)) least = edits, nearest = known;
+    // The size alone tells of most names that they are further away.
+    if (std::max(known.size(), plain.size()) - std::min(known.size(), plain.size()) > std::get<0>(nearest)) continue;
+    nearest = std::min(nearest, candidate{edits_between(plain, known), !plain.starts_with(known), known});
   }
-  return nearest.empty() ? text : text + ": did you mean `" + nearest + "`?";
+  const std::string_view found = std::get<2>(nearest);
+  return found.empty() ? text : text + ": did you mean `" + std::string(found) + "`?";
 }
 
 QEFContext::QEFContext() = default;

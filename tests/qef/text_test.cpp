@@ -31,6 +31,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("x: fp32[2, 4], w: fp32[3, 3]", "  y = matmul(x: x, y: w)"), "3:7: matmul: x has 4 columns, y 3 rows"},
       {in_main("x: fp32", "y = frob(x: x)"), "3:5: there is no operator `frob`"},
       {in_main("x: fp32", "y = softmx(x: x)"), "3:5: there is no operator `softmx`: did you mean `softmax`?"},
+      {in_main("x: fp32", "y = conv2d(x: x)"), "3:5: there is no operator `conv2d`: did you mean `conv`?"},
       {in_main("x: fp32", "y = veltx.kbit_quantise(x: x)"),
        "3:5: there is no operator `veltx.kbit_quantise`: did you mean `kbit_quantize`?"},
       {in_main("x: fp32", "y = velta.frob(x: x)"), "3:5: there is no opset `velta`"},
