@@ -48,11 +48,10 @@ int binary_arithmetic::validate() {
   const char* same = "binary_arithmetic requires input operands to have same type";
   for (const auto& [name, tensor] : inputs())
     if (!is_arithmetic(tensor->data_type)) return invalid(*this, MessageLevel::unsupported, types);
-  const VELTDataType type = input("input0")->data_type;
-  if (type != input("input1")->data_type) return invalid(*this, MessageLevel::unsupported, same);
-  if (!is_arithmetic(output("output")->data_type)) return invalid(*this, MessageLevel::unsupported, types);
-  if (type != output("output")->data_type) return invalid(*this, MessageLevel::unsupported, same);
-  return check_broadcast();
+  const Tensor *a = input("input0"), *b = input("input1"), *to = output("output");
+  if (check_same_type(*a, *b, same) != 0) return 1;
+  if (!is_arithmetic(to->data_type)) return invalid(*this, MessageLevel::unsupported, types);
+  return check_same_type(*a, *to, same) != 0 ? 1 : check_broadcast();
 }
 
 bool binary_arithmetic::can_constexpr_replace() const {

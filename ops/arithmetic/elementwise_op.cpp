@@ -54,6 +54,12 @@ std::string elementwise_op::describe(std::string_view name) const {
   return text + ")";
 }
 
+int elementwise_op::check_same_type(const Tensor& a, const Tensor& b, const char* text) const {
+  if (a.data_type == b.data_type) return 0;
+  return invalid(*this, MessageLevel::unsupported,
+                 std::string(text) + ": " + data_type_name(a.data_type) + " and " + data_type_name(b.data_type));
+}
+
 int elementwise_op::check_broadcast() const {
   std::vector<QEF::shape> operands;
   for (const auto& [binding, tensor] : inputs())

@@ -19,6 +19,8 @@ class elementwise_op : public Operation {
   static std::string_view name_of(std::span<const NamedCode> table, uint32_t code);
   // "out = name(a, b)": all inputs in the order of their names.
   std::string describe(std::string_view name) const;
+  // 0 when two tensors have one type; else reports `text` with both types and answers 1.
+  int check_same_type(const Tensor& a, const Tensor& b, const char* text) const;
   // Whether the declared output has the shape to which the inputs broadcast; else reports and answers 1.
   int check_broadcast() const;
   // Whether the output may lie on an input whose size is known only at run time.

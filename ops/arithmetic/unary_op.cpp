@@ -140,8 +140,9 @@ int ternary_arithmetic::validate() {
   if (input("input0")->data_type != VELTDataTypeBoolean || !known(type))
     return invalid(*this, MessageLevel::unsupported,
                   "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
-  if (input("input1")->data_type != type || input("input2")->data_type != type)
-    return invalid(*this, MessageLevel::unsupported, "ternary_arithmetic requires operands to have same type");
+  for (const char* const name : {"input1", "input2"})
+    if (check_same_type(*output("output"), *input(name), "ternary_arithmetic requires operands to have same type") != 0)
+      return 1;
   return check_broadcast();
 }
 

@@ -93,7 +93,9 @@ TEST(ArithmeticOps, RefuseOperatorsThatATypeLacks) {
       {"x: fp32[2]", "y = logical_and(x: x, y: x)", "Relational from fp32 , fp32 to bool is not supported"},
       {"x: bool[2]", "y = less(x: x, y: x)", "Relational from bool , bool to bool is not supported"},
       {"x: fp16[2]", "y = greater(x: x, y: 0.5)", "Relational from fp16 , fp32 to bool is not supported"},
-      {"c: bool[2], x: fp32[2]", "y = select(cond: c, a: x, b: 0)", "requires operands to have same type"}};
+      {"x: fp32[2]", "y = mul(x: x, y: 2)", "requires input operands to have same type: fp32 and int32"},
+      {"c: bool[2], x: fp32[2]", "y = select(cond: c, a: x, b: 0)",
+       "requires operands to have same type: fp32 and int32"}};
   for (const auto& [arguments, statement, why] : cases) {
     text_model model(function(arguments, statement + std::string(" return y")));
     EXPECT_FALSE(model.ready());
