@@ -60,10 +60,10 @@ VELT_API int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, 
    outermost first; 0 will do for one that the model states. */
 typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 
-/* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs receive the sizes that follow; a
-   size that cannot be told ahead comes back as 0, or as the largest one that a conditional may give, and then the
-   answer may be positive: the rest is settled while the function runs. After a refusal the function has no shapes
-   until new ones are set. */
+/* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs that state their rank (see
+   VELTGraphGetTensor) receive the sizes that follow; a size that cannot be told ahead comes back as 0, or as the
+   largest one that a conditional may give, and then the answer may be positive: the rest is settled while the function
+   runs. After a refusal the function has no shapes until new ones are set. */
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
 /* Sets the first size of every argument that leaves it open. */
