@@ -1,4 +1,4 @@
-// What stands as `join` in the rows of kernels, see graph/ir/KernelRow.h.
+// What stands as `join` in the rows of kernels, see graph/ir/kernel_row.h.
 #pragma once
 
 #include "graph/runtime/op_call.h"
