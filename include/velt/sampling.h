@@ -8,8 +8,8 @@
 extern "C" {
 #endif
 
-/* Every dimension whose sizes differ is resized: all of them grow, or all shrink. Linear interpolation takes two at the
-   most. Elements are fp32 or fp16. */
+/* Every dimension whose sizes differ is resized: all of them grow or, in tensors of one or two dimensions, all shrink.
+   Linear interpolation takes two at the most. Elements are fp32 or fp16. */
 typedef struct resize_layer_parameters {
   int32_t method;                          /* 0: the nearest element, 1: linear interpolation */
   VELTNDArrayDescriptor i_desc, o_desc;    /* their data is not used */
