@@ -5,6 +5,7 @@
 #include <linux/futex.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -139,39 +140,44 @@ class alignas(64) job {
   share share_[32];
 };
 
-// Tells a thread whether it has its core for itself. Otherwise it gets turns of some milliseconds, and loops wait for
-// what it had begun when its turn ended.
+// Tells how long a thread was without a core in the middle of a job, whose caller waited for its next turn.
 class core_watch {
  public:
-  // To be asked after each job: whether the thread has just lost a turn, and a quarter of its time before.
-  bool has_lost_turns() {
+  using clock = std::chrono::steady_clock;
+
+  void begin_job() { job_ = clock::now(); }
+  // To be asked after the job. Most are too short to lose a turn in; a thread may also have waited for a file's pages.
+  clock::duration lost() {
     const auto now = clock::now();
-    if (now - std::exchange(last_, now) < std::chrono::milliseconds(1)) return false;
-    const auto all = now - since_;
-    if (all < std::chrono::milliseconds(20)) return false;
-    const auto lost = all - (own_time() - worked_);
-    *this = {};
-    return 4 * lost > all;
+    if (now - job_ < std::chrono::milliseconds(1)) return {};
+    const auto all = now - std::exchange(since_, now), own = own_time();
+    const auto away = std::min(all - (own - std::exchange(worked_, own)), now - job_);
+    const long turns = lost_turns();
+    return std::exchange(turns_, turns) != turns ? away : clock::duration{};
   }
 
   // Time that the thread doesn't want.
   template <class F> void leave_out(F&& sleep) {
     const auto begin = clock::now();
     sleep();
-    last_ = clock::now();
-    since_ += last_ - begin;
+    since_ += clock::now() - begin;
   }
 
  private:
-  using clock = std::chrono::steady_clock;
   static clock::duration own_time() {
     timespec time = {};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
   }
+  static long lost_turns() {
+    rusage usage = {};
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_nivcsw;
+  }
 
-  clock::time_point since_ = clock::now(), last_ = since_;
+  clock::time_point since_ = clock::now(), job_ = since_;
   clock::duration worked_ = own_time();
+  long turns_ = lost_turns();
 };
 
 class pool {
@@ -236,9 +242,10 @@ class pool {
       if (worker == 1) board_.fetch_and(~(1u << slot));   // that was the last seat
       else wake_sleepers(2);
       other.compute_like_caller();
+      watch.begin_job();
       other.work(worker, number + 1);
       other.leave();
-      if (watch.has_lost_turns()) rest(watch);
+      if (const auto lost = watch.lost(); lost > std::chrono::microseconds(500)) rest(watch, lost);
     }
   }
 
@@ -247,17 +254,12 @@ class pool {
     if (sleepers_.load() != 0) wake(board_, threads);
   }
 
-  // Leaves the core for a while: first for so little that the thread only wakes up on a free one, if there is any, and
-  // longer each time that this doesn't help. One thread of four or more does so: if more cores are busy, the others go
-  // on with the turns that they get.
-  void rest(core_watch& watch) {
-    using namespace std::chrono;
-    if (helpers_ < 3 || rests_.exchange(true, std::memory_order_acquire)) return;
-    const bool again = steady_clock::now() - last_rest_ < milliseconds(500);
-    rest_time_ = again ? std::min(20 * rest_time_, milliseconds(400)) : milliseconds(1);
-    watch.leave_out([&] { std::this_thread::sleep_for(rest_time_); });
-    last_rest_ = steady_clock::now();
-    rests_.store(false, std::memory_order_release);
+  // Leaves the core for so long that callers wait for a small part of the time at most, whatever else runs there.
+  void rest(core_watch& watch, core_watch::clock::duration lost) {
+    constexpr core_watch::clock::duration longest = std::chrono::seconds(2);
+    rests_.fetch_add(1, std::memory_order_relaxed);
+    watch.leave_out([&] { std::this_thread::sleep_for(std::min(300 * lost, longest)); });
+    rests_.fetch_sub(1, std::memory_order_relaxed);
   }
 
   uint32_t wait_for_jobs(core_watch& watch) {
@@ -274,9 +276,7 @@ class pool {
   const unsigned helpers_ = physical_core_count() - 1;
   alignas(64) std::atomic<uint32_t> board_ = 0;        // a bit per job that still wants helpers
   std::atomic<uint32_t> sleepers_ = 0;                 // those who look at the board in their sleep
-  std::atomic<bool> rests_ = false;                    // a helper that has no core for itself
-  std::chrono::milliseconds rest_time_{};              // of the one who rests, as is the time when that ended
-  std::chrono::steady_clock::time_point last_rest_{};
+  std::atomic<uint32_t> rests_ = 0;                    // helpers that stay away from a busy core
   alignas(64) std::atomic<uint32_t> taken_ = 0;        // a bit per job in use
   job jobs_[jobs];
 };
