@@ -53,12 +53,10 @@ struct ContextSettings {
   uint32_t internal_validation = 0;
 };
 
-// Bytes of one state of a streaming function, seen through a window into a ring that is mapped twice.
+// One state of a streaming function: a window that moves through memory of twice its size.
 struct StreamingState {
-  std::byte* window;
-  uint64_t window_size, state_size;
-  std::byte* ring;
-  uint64_t ring_size;
+  std::byte *window, *memory;
+  uint64_t size;
   int64_t advance;             // bytes an execution; `IR::dynamic_size`: the context's advance count
   VELTTensor tensor;
 };

@@ -193,10 +193,10 @@ class Binder {
   template <class Argument> void bind_state(StreamingState& state, uint64_t i) const {
     if constexpr (Argument::has_shape) {
       state.tensor.data = state.window;
-      state.tensor.data_size_in_bytes = state.window_size;
+      state.tensor.data_size_in_bytes = state.size;
       argument(i) = {&state.tensor, 0};
     } else {
-      argument(i) = {state.window, state.window_size};
+      argument(i) = {state.window, state.size};
     }
   }
 

@@ -1,5 +1,5 @@
-// The states of a streaming function: what it remembers of the data that went by. A state is a window into a
-// ring of memory that is mapped twice in a row, so that moving on is one addition and no copy.
+// The states of a streaming function: what it remembers of the data that went by. A state is a window into memory of
+// twice its size, so that moving on is mostly one addition and no copy.
 #pragma once
 
 #include "graph/ir/graph_view.h"

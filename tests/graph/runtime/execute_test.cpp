@@ -8,6 +8,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <cmath>
 #include <cstring>
@@ -460,6 +463,27 @@ TEST(Streaming, EqualsTheSameSumsOverTheWholeSequence) {
     ASSERT_EQ(z_data[0], std::accumulate(recent.end() - 5, recent.end(), 0.0f)) << i;
     ASSERT_EQ(wide_data[0], std::accumulate(history.end() - 2000, history.end(), 0.0f)) << i;
   }
+}
+
+TEST(Streaming, AChildProcessHasStatesOfItsOwn) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {1});
+  graph.call(WINDOW_SUM, {z, graph.streaming_state("s", fp32, {5}, 4)}, {x});
+  Context context(VELTGraphContextMakeStreaming(graph.image(), "main", 0, nullptr));
+  std::vector<float> sum(1);
+  const auto run = [&](float next) {
+    std::vector<float> x_data = {next};
+    EXPECT_EQ(context.run({bytes_of(sum), bytes_of(x_data), {}}), 0) << context.last_message;
+  };
+  for (int i = 0; i < 5; ++i) run(1);
+  const pid_t child = fork();
+  if (child == 0) {
+    for (int i = 0; i < 2000; ++i) run(100);
+    _exit(0);
+  }
+  ASSERT_EQ(waitpid(child, nullptr, 0), child);
+  run(1);
+  EXPECT_EQ(sum[0], 5);
 }
 
 TEST(Streaming, NeedsAFunctionWhoseStatesMoveOn) {
