@@ -54,7 +54,13 @@ ContextLease::ContextLease(GraphInternal& context, Reach reach) : ContextLease()
       }
 }
 
-ContextLease::~ContextLease() { release(); }
+ContextLease::~ContextLease() {
+  if (std::uncaught_exceptions() > exceptions_)
+    for (const GraphInternal* context : held_)
+      for (const IR::SerializedFunction& function : context->functions)
+        if (function.has_dynamic_sizes()) context->function_workspace_sizes[function.position] = IR::none;
+  release();
+}
 
 bool ContextLease::take(GraphInternal& context) {
   held_.push_back(&context);

@@ -6,6 +6,8 @@
 #include "foundation/short_list.h"
 #include "graph/runtime/context.h"
 
+#include <exception>
+
 namespace velt {
 
 inline constexpr int context_busy = -1006;
@@ -16,7 +18,8 @@ GraphInternal* check_context(velt_graph_context_t handle, const char* entry_poin
 // Whoever deduces shapes, binds memory or executes also uses the contexts that replaced functions lead to.
 enum class Reach { context, linked_contexts };
 
-// Holds the busy bytes. Converts to false, after a message, when somebody else has one.
+// Holds the busy bytes. Converts to false, after a message, when somebody else has one. Work that ends for want of
+// memory leaves plans half made: the next caller's are made anew.
 class ContextLease {
  public:
   ContextLease(GraphInternal& context, Reach reach);
@@ -31,6 +34,7 @@ class ContextLease {
   void release();
 
   short_list<GraphInternal*, 8> held_;
+  int exceptions_ = std::uncaught_exceptions();
 };
 
 // Calls work(context) while nobody else can use it. Answers -1 for a bad handle and without memory, and `busy` for a

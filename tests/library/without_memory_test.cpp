@@ -118,6 +118,44 @@ TEST(WithoutMemory, NoExceptionLeavesGraphs) {
   });
 }
 
+TEST(WithoutMemory, TheNextRunIsWhole) {
+  const TemporaryFolder folder;
+  std::ofstream(folder.path / "m.qef") << R"(qef 1
+function main(x: fp32[?]) opset tza18 {
+    turns, grown = while_loop(loop_vars: (0, x))
+        do (k: int32, a: fp32[?]) { more = less(x: k, y: 3) return more }
+        do (k: int32, a: fp32[?]) { next = add(x: k, y: 1) more = concat(values: (a, x), axis: 0) return next, more }
+    y = reduce_sum(x: grown, axes: [0])
+    return y
+})";
+  const velt_graph_t graph = VELTGraphCompileFromFile_v2(folder.path.c_str(), nullptr, {});
+  const velt_graph_context_t context = VELTGraphContextMake(graph);
+  ASSERT_EQ(VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor), 0);
+  std::vector<float> ones(7, 1.0f);
+  const auto sum_of = [&](int64_t size) {
+    float y = -1;
+    VELTTensor out = {}, in = {};
+    out.data = &y;
+    out.data_size_in_bytes = sizeof y;
+    in.rank = 1;
+    in.size[0] = size;
+    in.data = ones.data();
+    in.data_size_in_bytes = static_cast<size_t>(size) * sizeof(float);
+    velt_graph_argument_t arguments[] = {{&out, sizeof out}, {&in, sizeof in}};
+    VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr);
+    return y;
+  };
+  int64_t size = 0;
+  check("another size", [&] {
+    size = size % 7 + 1;
+    sum_of(size);
+    plan.count = false;
+    EXPECT_EQ(sum_of(size), 4 * size) << size;
+  });
+  VELTGraphContextDestroy_v2(context);
+  std::free(const_cast<void*>(graph.data));
+}
+
 }  // namespace
 }  // namespace velt::test
 
