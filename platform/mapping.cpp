@@ -1,11 +1,12 @@
 #include "platform/mapping.h"
 
+#include "platform/process_lock.h"
+
 #include <sys/mman.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <mutex>
 #include <vector>
 
 namespace velt::platform {
@@ -18,8 +19,7 @@ struct mapped_files {
     static auto* files = new std::vector<entry>;       // never deleted: programs unmap files until they end
     return *files;
   }
-  static inline std::mutex guard;
-  const std::lock_guard<std::mutex> hold{guard};
+  const process_lock lock;
   std::vector<entry>& list = all();
 };
 

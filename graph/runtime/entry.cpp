@@ -1,10 +1,11 @@
 #include "graph/runtime/entry.h"
 
 #include "foundation/message.h"
+#include "platform/process_lock.h"
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
+#include <tuple>
 #include <utility>
 
 namespace velt {
@@ -12,16 +13,13 @@ namespace {
 
 constexpr char busy_message[] = "invalid concurrent access to velt_graph_context_t";
 
-std::mutex message_settings;
-
 // For a context that somebody else holds.
 void report_busy(const GraphInternal& context) {
-  std::unique_lock lock(message_settings);
-  const ContextSettings& settings = own_settings(context);
-  const uint32_t mask = settings.message_mask;
-  const VELTGraphMessageCallback callback = settings.message_callback;
-  void* const user_data = settings.message_user_data;
-  lock.unlock();
+  const auto [mask, callback, user_data] = [&] {
+    const platform::process_lock lock;
+    const ContextSettings& settings = own_settings(context);
+    return std::tuple(settings.message_mask, settings.message_callback, settings.message_user_data);
+  }();
   // A callback that asks its own context is turned away as well: that is not told to it again.
   thread_local bool telling = false;
   if (!(mask & 8) || !callback || std::exchange(telling, true)) return;
@@ -75,14 +73,14 @@ void ContextLease::release() {
 }
 
 void set_message_callback(GraphInternal& context, VELTGraphMessageCallback callback, void* user_data) {
-  const std::lock_guard lock(message_settings);
+  const platform::process_lock lock;
   ContextSettings& settings = own_settings(context);
   settings.message_callback = callback;
   if (user_data) settings.message_user_data = user_data;
 }
 
 void set_message_mask(GraphInternal& context, uint32_t mask) {
-  const std::lock_guard lock(message_settings);
+  const platform::process_lock lock;
   own_settings(context).message_mask = mask;
 }
 
