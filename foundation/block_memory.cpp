@@ -1,6 +1,7 @@
 #include "foundation/block_memory.h"
 
 #include "foundation/checked.h"
+#include "foundation/of_this_thread.h"
 #include "platform/large_pages.h"
 
 #include <atomic>
@@ -28,11 +29,10 @@ struct filler {
   block* open = nullptr;
   std::byte* gap = nullptr;
   size_t gap_size = 0;
-  ~filler() {
+  void release() {
     if (open) open->leave();
   }
 };
-thread_local filler current;
 
 }  // namespace
 
@@ -44,6 +44,7 @@ bool block_resize(void*, size_t, size_t) noexcept { return false; }
 void* block_allocate(size_t size) {
   size = align_up(size, size_t{16});
   if (size > largest) return ::operator new(size);
+  filler& current = of_this_thread<filler>();
   block*& open = current.open;
   // When all objects of the open block are dead, it is filled from its start again.
   if (open && open->users.load(std::memory_order_acquire) == 1) open->used = sizeof(block), current.gap_size = 0;
@@ -71,6 +72,7 @@ void block_release(void* memory, size_t size) noexcept {
   size = align_up(size, size_t{16});
   if (size > largest) return ::operator delete(memory);
   auto* const home = reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1));
+  filler& current = of_this_thread<filler>();
   if (home == current.open && size > current.gap_size) {
     current.gap = static_cast<std::byte*>(memory);
     current.gap_size = size;
@@ -80,7 +82,7 @@ void block_release(void* memory, size_t size) noexcept {
 
 bool block_resize(void* memory, size_t size, size_t wanted) noexcept {
   size = align_up(size, size_t{16}), wanted = align_up(wanted, size_t{16});
-  block* const open = current.open;
+  block* const open = of_this_thread<filler>().open;
   const auto end = reinterpret_cast<std::byte*>(open) + (open ? open->used : 0);
   if (!open || wanted > largest || static_cast<std::byte*>(memory) + size != end) return false;
   if (open->used + wanted - size > block_size) return false;

@@ -1,5 +1,7 @@
 #include "foundation/thread_memory.h"
 
+#include "foundation/of_this_thread.h"
+
 #include <cstdlib>
 #include <new>
 
@@ -9,9 +11,9 @@ void* thread_memory(size_t bytes) {
   struct memory {
     void* data = nullptr;
     size_t size = 0;
-    ~memory() { std::free(data); }
+    void release() { std::free(data); }
   };
-  thread_local memory own;
+  memory& own = of_this_thread<memory>();
   if (own.size < bytes) {
     std::free(own.data);
     own.size = round_up(bytes, 4096);
