@@ -6,10 +6,14 @@
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -36,6 +40,33 @@ TEST(Library, MayBeClosedWhileItsThreadsSleep) {
   EXPECT_GT(threads, 1) << "nothing ran in parallel: this shows nothing";
   EXPECT_EQ(dlclose(library), 0);
   EXPECT_NE(dlopen(VELT_LIBRARY, RTLD_NOW | RTLD_NOLOAD), nullptr) << "the code of sleeping threads is gone";
+}
+
+TEST(Library, MayBeAtWorkWhenTheProcessEnds) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers look at a process that ends, and want its threads to stand still";
+#endif
+  const std::string model = testing::TempDir() + "compiled_at_the_end.qef";
+  std::ofstream(model) << "qef 1\nfunction main(x: fp32[4, 4]) opset tza18 { y = softmax(x: x, axis: 1) return y }";
+  for (int i = 0; i < 20; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      void* library = dlopen(VELT_LIBRARY, RTLD_NOW | RTLD_LOCAL);
+      const auto compile =
+          reinterpret_cast<decltype(&VELTGraphCompileFromFile_v2)>(dlsym(library, "VELTGraphCompileFromFile_v2"));
+      std::atomic<int> compiled = 0;
+      for (int k = 0; k < 4; ++k)
+        std::thread([&] {
+          for (;; ++compiled) std::free(const_cast<void*>(compile(model.c_str(), nullptr, {}).data));
+        }).detach();
+      while (compiled < 10) std::this_thread::yield();
+      std::exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+  }
+  std::filesystem::remove(model);
 }
 
 }  // namespace
