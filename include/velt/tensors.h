@@ -26,6 +26,7 @@ VELT_API int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch
 typedef uint32_t VELTPaddingMode;
 enum { VELTPaddingModeConstant, VELTPaddingModeReflect, VELTPaddingModeSymmetric };
 
+/* For vectors, images, column-major matrices, weights OIHW and last-major tensors, of up to 4 dimensions. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor o_desc;
