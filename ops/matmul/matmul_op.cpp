@@ -76,6 +76,11 @@ bool matmul::apply_fusion() {
   return std::ranges::any_of(rewrites, [&](const rewrite& each) { return each.fits(*this) && each.apply(*this); });
 }
 
+// Beside weights in 8 bits, rows follow each other.
+bool matmul::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  return (!int8_weights || view.is_contiguous()) && Operation::can_use_view(tensor, view);
+}
+
 // --- Kernels -------------------------------------------------------------------------------------------------------
 
 product_dims matmul::dims() const {

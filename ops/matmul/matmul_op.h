@@ -27,6 +27,7 @@ class matmul : public Operation {
   // The rewrites of rewrites/.
   bool find_fusion() override;
   bool apply_fusion() override;
+  bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
 
   uint64_t get_scratch_size(TargetUnit unit) const override;
   SupportedUnits supported_target_units() const override;

@@ -30,15 +30,17 @@ fp32_tensor rows(int64_t m, int64_t k) {
 
 // fp16 between casts, since the runs take fp32.
 std::string affine_model(const std::string& options, const std::string& product, const std::string& m) {
-  return "function main(x: fp32[" + m + ", 37]) opset tza18 " + options + "{\n  h: fp16[" + m +
-         ", 37] = cast(x: x)\n  w = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " +
-         "int8[9, 37]" + codes(9 * 37, 251, 124) + ", scale: fp16[9]" + numbers(9, 5, -1, 0.125f) +
+  return "function main(x: fp32[" + m + ", 67]) opset tza18 " + options + "{\n  h: fp16[" + m +
+         ", 67] = cast(x: x)\n  w = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " +
+         "int8[9, 67]" + codes(9 * 67, 251, 124) + ", scale: fp16[9]" + numbers(9, 5, -1, 0.125f) +
          ", zero_point: int8[9]" + codes(9, 11, 5) + ")\n" + product + "\n  z: fp32[" + m +
          ", 9] = cast(x: y)\n  return z\n}";
 }
 
 TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
   const std::string linear = "  y = linear(x: h, weight: w)",
+                    of_half = "  two = concat(values: (h, h), axis: 1)\n"
+                              "  a, b = split(x: two, axis: 1, num_splits: 2)\n  y = linear(x: b, weight: w)",
                     with_bias = "  y = linear(x: h, weight: w, bias: fp16[9]" + numbers(9, 7, 3) + ")";
   const struct {
     const std::string& product;
@@ -46,6 +48,7 @@ TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
     const char* kernel;
   } cases[] = {{linear, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
                {with_bias, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
+               {of_half, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
                {linear, 0, "AFFINE_DEQUANTIZE"}};
   for (const auto& row : cases)
     for (const int64_t m : {1, 5, 23})
@@ -56,8 +59,8 @@ TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
         text_model quantized(affine_model(small, row.product, stated), settings);
         ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
         EXPECT_NE(quantized.kernels().find(row.kernel), std::string::npos) << quantized.kernels();
-        const fp32_tensor expected = dense.run({{"x", rows(m, 37)}}).at("z"),
-                          got = quantized.run({{"x", rows(m, 37)}}).at("z");
+        const fp32_tensor expected = dense.run({{"x", rows(m, 67)}}).at("z"),
+                          got = quantized.run({{"x", rows(m, 67)}}).at("z");
         ASSERT_EQ(got.sizes, expected.sizes) << quantized.error;
         for (size_t i = 0; i < got.values.size(); ++i)
           EXPECT_NEAR(got.values[i], expected.values[i], 2e-3f * (1 + std::abs(expected.values[i]))) << i;
