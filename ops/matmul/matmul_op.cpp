@@ -61,6 +61,7 @@ static constexpr struct rewrite {
     {matmul_dequant_matvec_fusable, do_fuse_dequant_matvec},
     {matmul_block_depalettize_fusable, do_fuse_block_depalettize_matvec},
     {matmul_collapse_fusable, do_collapse_matmul_batch},
+    {matmul_repeated_matrices_fusable, do_share_repeated_matrices},
     {matmul_large_n_repack_fusable, do_large_n_repack},
     {matmul_transposed_weights_shared, do_share_transposed_weights},
     {matmul_affine_quantize_weight_fusable, do_use_affine_quantize_weight},

@@ -1,11 +1,15 @@
-// Rewrites that give a product fewer dimensions, or its weights more.
+// Rewrites that give a product fewer dimensions, or more.
 #include "foundation/target.h"
+#include "graph/compiler/pattern.h"
 #include "graph/compiler/rewrite.h"
+#include "ops/data_movement/pad/pad_op.h"
+#include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
 #include "ops/data_movement/static_copy.h"
 #include "ops/matmul/rewrites/rewrites.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -17,7 +21,8 @@ Tensor* add_reshaped(const matmul& op, const Tensor& like, size_list shape) {
   return result;
 }
 
-// With sizes that are not known, the reshape reads its target from a constant, where -1 stands for what is left.
+// With sizes that are not known, the reshape reads its target from a constant, where 0 stands for a size that stays,
+// counted from the last one, and -1 for what is left.
 void insert_reshape(const matmul& op, const char* type, Tensor* from, Tensor* to, const Tensor* named_after) {
   auto reshaping = std::make_unique<reshape>();
   reshaping->kind = "reshape";
@@ -27,12 +32,25 @@ void insert_reshape(const matmul& op, const char* type, Tensor* from, Tensor* to
   reshaping->set_input("input", from);
   reshaping->set_output("output", to);
   if (from->has_dynamic_shape() || to->has_dynamic_shape()) {
+    const auto changed = std::ranges::mismatch(std::views::reverse(to->shape), std::views::reverse(from->shape)).in1;
     std::vector<int32_t> sizes;
-    for (const int64_t size : to->shape) sizes.push_back(size < 0 ? -1 : static_cast<int32_t>(size));
+    for (auto size = to->shape.begin(); size != to->shape.end(); ++size)
+      sizes.push_back(*size >= 0 ? static_cast<int32_t>(*size) : size < changed.base() ? -1 : 0);
     reshaping->set_input("shape", op.owner->add_tensor(
                                       TensorConstant::make_int32("shape of( " + named_after->name() + " )", sizes)));
   }
   op.owner->add(std::move(reshaping));
+}
+
+// Gives the left operand and the result other sizes.
+void reshape_rows(matmul& op, const std::string& reason, size_list left, size_list result) {
+  Tensor *x = op.input("input0"), *out = op.output("output");
+  Tensor* reshaped = add_reshaped(op, *x, std::move(left));
+  Tensor* product = add_reshaped(op, *out, std::move(result));
+  insert_reshape(op, (reason + "_input.reshape").c_str(), x, reshaped, reshaped);
+  op.set_input("input0", reshaped);
+  op.set_output("output", product);
+  insert_reshape(op, (reason + "_output.reshape").c_str(), product, out, product);
 }
 
 }  // namespace
@@ -58,12 +76,67 @@ bool do_collapse_matmul_batch(matmul& op) {
   const Tensor* known = out->has_dynamic_shape() ? x : out;
   int64_t rows = 1;
   for (size_t i = 0; i + 1 < known->rank(); ++i) rows = known->shape[i] < 0 || rows < 0 ? -1 : rows * known->shape[i];
-  Tensor* matrix = add_reshaped(op, *x, {rows, inner});
-  Tensor* product = add_reshaped(op, *out, {rows, columns});
-  insert_reshape(op, "matmul_collapse_input.reshape", x, matrix, matrix);
-  op.set_input("input0", matrix);
-  op.set_output("output", product);
-  insert_reshape(op, "matmul_collapse_output.reshape", product, out, product);
+  reshape_rows(op, "matmul_collapse", {rows, inner}, {rows, columns});
+  return true;
+}
+
+// --- Matrices that several others share ----------------------------------------------------------------------------
+
+namespace {
+
+// Matrices that are repeated along a dimension of size 1, which has then been joined with the one before.
+struct repeated_matrices {
+  Tensor* once = nullptr;
+  size_t axis = 0;
+  int64_t times = 0;
+  bool are_turned = false;                       // afterwards
+};
+
+repeated_matrices find_repeated(const matmul& op) {
+  const Tensor* all = op.input("input1");
+  if (all->is_constant() || all->rank() < 3) return {};
+  const auto last = static_cast<int64_t>(all->rank()) - 1;
+  const auto* turned = producer_of<permute>(all);
+  if (turned && turned->perm[size_t(last)] == last - 1 && turned->perm[size_t(last) - 1] == last)
+    all = turned->input("input");
+  const auto* joined = producer_of<reshape>(all);
+  const auto* repeated = joined ? producer_of<tile>(joined->input("input")) : nullptr;
+  if (!repeated || repeated->find_input("reps")) return {};
+  const auto is_repeated = [](int32_t times) { return times != 1; };
+  const auto found = std::ranges::find_if(repeated->reps, is_repeated);
+  Tensor* once = repeated->input("input");
+  const auto axis = static_cast<size_t>(found - repeated->reps.begin());
+  if (std::ranges::count_if(repeated->reps, is_repeated) != 1 || axis == 0 || axis + 2 >= once->rank() ||
+      once->shape[axis] != 1 || once->shape[axis - 1] < 0)
+    return {};
+  size_list sizes = once->shape;
+  sizes.erase(sizes.begin() + ptrdiff_t(axis));
+  sizes[axis - 1] *= *found;
+  const bool fits = sizes == all->shape && std::ranges::count(sizes, -1) < 2;
+  return fits ? repeated_matrices{once, axis, *found, all != op.input("input1")} : repeated_matrices{};
+}
+
+}  // namespace
+
+bool matmul_repeated_matrices_fusable(const matmul& op) {
+  if (!get_target_hardware(target_of(op)).host || op.preset_kernel_id || op.large_n_repack) return false;
+  const auto [once, axis, times, are_turned] = find_repeated(op);
+  const Tensor &x = *op.input("input0"), &out = *op.output("output");
+  return once && x.rank() + 1 == once->rank() && x.shape[axis - 1] == once->shape[axis - 1] * times &&
+         std::count(out.shape.begin(), out.shape.begin() + ptrdiff_t(axis), -1) < 2 &&
+         std::equal(out.shape.begin(), out.shape.begin() + ptrdiff_t(axis), x.shape.begin());
+}
+
+bool do_share_repeated_matrices(matmul& op) {
+  const auto [once, axis, times, are_turned] = find_repeated(op);
+  const auto apart = [&](size_list sizes) {
+    sizes[axis - 1] = once->shape[axis - 1];
+    sizes.insert(sizes.begin() + ptrdiff_t(axis), times);
+    return sizes;
+  };
+  reshape_rows(op, "matmul_repeated", apart(op.input("input0")->shape), apart(op.output("output")->shape));
+  op.set_input("input1", once);
+  op.transpose_y ^= are_turned;
   return true;
 }
 

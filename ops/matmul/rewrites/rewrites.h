@@ -37,6 +37,10 @@ bool do_use_int4_matvec(matmul& op);
 bool matmul_collapse_fusable(const matmul& op);
 bool do_collapse_matmul_batch(matmul& op);
 
+// Matrices that were repeated, such as keys and values that several heads share, are read where they lie once.
+bool matmul_repeated_matrices_fusable(const matmul& op);
+bool do_share_repeated_matrices(matmul& op);
+
 // Wide constant weights are stored in groups of columns.
 bool matmul_large_n_repack_fusable(const matmul& op);
 bool do_large_n_repack(matmul& op);

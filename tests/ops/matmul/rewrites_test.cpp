@@ -92,6 +92,15 @@ constexpr rewrite_case cases[] = {
     {"CollapseOpen", "x: fp32[?, 20, 64], v: fp32[64, 80]", "p = matmul(x: x, y: v) r = relu(x: p) return r",
      "MATMUL_INTEL64_DYNAMIC ELEMENTWISE_ACTIVATION_DYNAMIC",
      "COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC COPY_RESHAPE_ALIAS_DYNAMIC ELEMENTWISE_ACTIVATION_DYNAMIC"},
+    {"RepeatedKeys", "x: fp32[2, 6, 5, 32], y: fp32[2, 2, 1, 24, 32]",
+     "t = tile(x: y, reps: [1, 1, 3, 1, 1]) k = reshape(x: t, shape: [2, 6, 24, 32]) "
+     "p = matmul(x: x, y: k, transpose_y: true) return p",
+     "TILE_GENERIC MATMUL_INTEL64", "MATMUL_INTEL64"},
+    {"RepeatedKeysOpen", "x: fp32[1, 6, ?, 32], y: fp32[1, 2, 1, ?, 32]",
+     "t = tile(x: y, reps: [1, 1, 3, 1, 1]) h = reshape(x: t, shape: [1, 6, -1, 32]) "
+     "k = transpose(x: h, perm: [0, 1, 3, 2]) p = matmul(x: x, y: k) return p",
+     "TILE_GENERIC COPY_RESHAPE_DYNAMIC TRANSPOSE2D_GENERIC_DYNAMIC MATMUL_INTEL64_DYNAMIC",
+     "COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC COPY_RESHAPE_DYNAMIC"},
     {"WideWeights", "x: fp32[20, 4]", "const w = fp32[4, 64]{@256} p = matmul(x: x, y: w) return p", "MATMUL_INTEL64",
      "MATMUL_LARGE_N_REPACK", PredefinedOptimization::KORV},
     {"WideTransposedWeights", "x: fp32[?, 4]",
