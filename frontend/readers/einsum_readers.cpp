@@ -78,6 +78,17 @@ std::optional<matrix_product> find_product(const equation& e) {
   return product;
 }
 
+// Rows in any number of dimensions times one matrix: whether this has a row for each column of the result.
+std::optional<bool> find_layer(const equation& e) {
+  const size_t rank = e.out.size();
+  if (rank < 3 || e.a.size() != rank || e.a.substr(0, rank - 1) != e.out.substr(0, rank - 1) ||
+      e.a.back() == e.out.back() || repeats_letters(e.a) || repeats_letters(e.out))
+    return std::nullopt;
+  const char inner = e.a.back(), column = e.out.back();
+  if (e.b == std::string{column, inner}) return true;
+  return e.b == std::string{inner, column} ? std::optional(false) : std::nullopt;
+}
+
 bool is_plain(const product_dims& dims, size_t rank) {
   for (size_t i = 0; i + 2 < rank; ++i)
     for (const auto& batch : {dims.left_batch, dims.right_batch, dims.out_batch})
@@ -109,6 +120,13 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source,
         permute->perm = std::move(*order);
         return permute.finish();
       }
+    } else if (const auto has_columns_as_rows = find_layer(parts)) {
+      Reading<op::matmul> matmul(context, source, names);
+      matmul.input("input0", "values", 0);
+      matmul.input("input1", "values", 1);
+      matmul.output("output");
+      matmul->transpose_y = *has_columns_as_rows;
+      return matmul.finish();
     } else if (const auto product = find_product(parts)) {
       if (is_plain(product->dims, parts.out.size())) {
         Reading<op::matmul> matmul(context, source, names);

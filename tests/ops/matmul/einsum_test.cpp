@@ -102,6 +102,8 @@ TEST(Einsum, BecomesTheFastestOperation) {
       {"x: fp32[2, 3, 4], y: fp32[2, 4, 5]", "(x, y)", "bij,bjk->bik", "MATMUL_INTEL64"},
       {"x: fp32[3, 2, 4], y: fp32[2, 4, 5]", "(x, y)", "ibj,bjk->ibk", "MATMUL_INTEL64"},
       {"x: fp32[?, 2, 4], y: fp32[2, 4, 5]", "(x, y)", "ibj,bjk->ibk", "EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC"},
+      {"x: fp32[2, 3, 4], y: fp32[5, 4]", "(x, y)", "bij,kj->bik", "MATMUL_INTEL64"},
+      {"x: fp32[2, ?, 4], y: fp32[4, 5]", "(x, y)", "bij,jk->bik", "MATMUL_INTEL64_DYNAMIC"},
       {"x: fp32[3, 3], y: fp32[3, 3]", "(x, y)", "ij,kl->ik", "EINSUM_TWO_INPUT"},
       {"x: fp32[2, 3, 3], y: fp32[3, 4, 3]", "(x, y)", "ijb,jkb->ikb", "EINSUM_TWO_INPUT"},
       {"x: fp32[3, 3]", "x", "ii->i", "EINSUM_ONE_INPUT"},
