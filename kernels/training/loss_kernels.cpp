@@ -152,10 +152,10 @@ lanes smooth(lanes label, const loss_item& item) {
   return label * lanes(1 - item.parameter) + lanes(item.parameter / static_cast<float>(item.classes));
 }
 
-// The slope of a position's loss over the logit of a class. Where classes have weights of their own, that of the label
-// counts for all of them: `all` is the sum of the weighted labels.
-lanes softmax_slope(const loss_item& item, lanes probability, lanes label, lanes weight, lanes all) {
-  return item.one_weight ? (probability - label) * weight : probability * all - label * weight;
+// The slope of a position's loss over the logit of a class. `of_labels` is what the labels weigh together: the weight of
+// the class, unless classes have their own.
+lanes softmax_slope(lanes probability, lanes label, lanes weight, lanes of_labels) {
+  return (probability - label) * weight - probability * (weight - of_labels);
 }
 
 // One position, its classes side by side. The loss comes from the logarithm of the sum, and stays finite.
@@ -182,7 +182,8 @@ template <class E> float softmax_row(const loss_item& item) {
       labels = labels + ((smooth(read<E>(item.labels, i, n - i), item) * weights.at(i, n - i)) & inside(i));
   }
   const lanes sum(fold(sums)), inverse = lanes(1.0f) / sum, logarithm = log(sum),
-                               scale = lanes(item.scale) * delta.at(0, 1), all = scale * lanes(fold(labels));
+                               scale = lanes(item.scale) * delta.at(0, 1),
+                               of_labels = scale * (item.one_weight ? weights.at(0, 1) : lanes(fold(labels)));
   lanes losses(0.0f);
   for (size_t i = 0; i < n; i += 8) {
     const size_t rest = n - i;
@@ -190,7 +191,7 @@ template <class E> float softmax_row(const loss_item& item) {
     if (item.needs_sum)
       losses = losses - (((read<E>(item.x, i, rest) - most - logarithm) * (t * w)) & inside(i));
     if (item.gradient)
-      write_gradient<E>(item, i, rest, softmax_slope(item, lanes::load(item.scratch + i) * inverse, t, scale * w, all));
+      write_gradient<E>(item, i, rest, softmax_slope(lanes::load(item.scratch + i) * inverse, t, scale * w, of_labels));
   }
   const float loss = fold(losses);
   if (item.losses) write<E>(item.losses, 0, 1, lanes(loss));
@@ -213,13 +214,14 @@ template <class E> float softmax_columns(const loss_item& item) {
       if (!item.one_weight)
         labels = labels + smooth(read<E>(item.labels, c * n + i, rest), item) * weights.at(c * n + i, rest);
     }
-    const lanes inverse = lanes(1.0f) / total, scale = lanes(item.scale) * deltas.at(i, rest), all = scale * labels;
+    const lanes inverse = lanes(1.0f) / total, scale = lanes(item.scale) * deltas.at(i, rest),
+                of_labels = scale * (item.one_weight ? weights.at(0, 1) : labels);
     for (size_t c = 0; c < item.classes; ++c) {
       const size_t at = c * n + i;
       const lanes p = lanes::load(item.scratch + c * 8) * inverse, w = weights.at(at, rest),
                   t = smooth(read<E>(item.labels, at, rest), item);
       if (item.needs_sum) loss = loss - t * w * log(p + lanes(1e-15f));
-      if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(item, p, t, scale * w, all));
+      if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(p, t, scale * w, of_labels));
     }
     if (item.losses) write<E>(item.losses, i, rest, loss);
     sum = add_in_order(sum, loss, rest);

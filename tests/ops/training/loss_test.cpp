@@ -132,6 +132,28 @@ TEST(Loss, GradientsEqualDifferences) {
   }
 }
 
+// A weight that all classes of an item share gives the same bits as one for the item, also for a confident network.
+TEST(Loss, ClassesMayRepeatTheWeightOfTheirItem) {
+  for (const std::vector<size_t>& sizes : {std::vector<size_t>{24}, {4, 3, 2}}) {
+    loss_layer_parameters layer = layer_of(VELTLossFunctionSoftmaxCrossEntropy, VELTLossReductionSum, sizes);
+    layer.label_smoothing = 0;
+    const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+    Batch batch(layer.function, 24, sizes.size() == 1 ? 1 : 12, items);
+    for (size_t i = 0; i < batch.x.size(); ++i) batch.x[i] += 12 * batch.labels[i];
+    const auto gradient = [&](const std::vector<float>& weights) {
+      std::vector<float> result(batch.x.size());
+      const VELTNDArrayDescriptor in_delta = with_data(result.data());
+      float out = 0;
+      EXPECT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 24, batch.labels.data(), 24,
+                                         weights.data(), weights.size(), &out, &in_delta, 24), 0);
+      return result;
+    };
+    std::vector<float> repeated;
+    for (const float weight : batch.weights) repeated.insert(repeated.end(), 24, weight);
+    EXPECT_EQ(gradient(batch.weights), gradient(repeated));
+  }
+}
+
 // The losses themselves, by hand: x = 0.5 and the label 1, alone.
 TEST(Loss, ValuesOfEachFunction) {
   const std::pair<VELTLossFunction, double> cases[] = {
