@@ -20,6 +20,9 @@ extern "C" {
    4 layer      all dimensions from an axis inward        each position there
    5 group      some channels of one image                each channel
 
+   An element with a mean of its own becomes beta, whatever it was: in a vector all do with instance normalization, and
+   with axis 1 or 2 of layer normalization.
+
    Values for channels are a vector. Those of layer normalization are an image like the input, with sizes of 1 outside of
    the axis. */
 typedef struct normalization_layer_parameters {
@@ -31,7 +34,7 @@ typedef struct normalization_layer_parameters {
   float epsilon;
   VELTActivation activation;    /* code 0: none */
   uint64_t num_groups;          /* of group normalization; they divide the channels */
-  uint64_t normalization_axis;  /* of layer normalization. 0: the image, 1: each channel, 2: each row */
+  uint64_t normalization_axis;  /* of layer normalization. 0: the image, or a vector; 1: each channel; 2: each row */
 } normalization_layer_parameters;
 
 /* type: 2 batch, 3 instance, 4 layer, 5 group normalization */
