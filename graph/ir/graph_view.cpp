@@ -180,7 +180,9 @@ uint64_t messages_sent() { return sent_by_this_thread; }
 
 int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3& op, int result, uint64_t sent) {
   if (sent != messages_sent()) return result;
-  const text<256> message("%s can't work with the sizes or values that it got", get_kernel_name(op.kernel_id));
+  const KernelRow* const kernel = find_kernel(op.kernel_id);
+  const text<256> message("%s can't work with the sizes or values that it got",
+                          kernel && kernel->name ? kernel->name : "the operation");
   return log_graph_message(context, 8, message.c_str(), &op), result;
 }
 

@@ -34,5 +34,15 @@ TEST(ElementLanes, ConvertAsSingleElementsDo) {
   check<bf16>(activation_bf16);
 }
 
+#ifdef __SANITIZE_ADDRESS__
+// Rows end in masked accesses, which the sanitizer doesn't see by itself.
+TEST(ElementLanes, AreWatchedAtTheEndOfARow) {
+  const std::vector<half> two(2);
+  std::vector<float> three(3);
+  for (const activation_gradients* kernels : test::each_build(activation_gradients_of))
+    EXPECT_DEATH(kernels->widen[activation_fp16](three.data(), two.data(), three.size()), "heap-buffer-overflow");
+}
+#endif
+
 }  // namespace
 }  // namespace velt
