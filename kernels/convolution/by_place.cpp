@@ -84,10 +84,10 @@ void convolve_by_place(const convolution& given) {
     piece.images = (images.end - images.begin) * slices;
     piece.outputs = std::min(of.outputs, panels.end * panel_width) - first;
     piece.input.data = of.input.at(images.begin, group * (of.inputs / static_cast<size_t>(of.slices.window)), 0, 0);
-    piece.weights = weights_of(of, group) + first * of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
+    piece.weights = weights_of(of, group) + first * of.terms();
     if (of.bias) piece.bias += channel;
     platform::call_floats own_panels;
-    if (!of.are_panels && (fastest_way(piece).traits & reads_panels)) piece = with_panels(piece, own_panels);
+    if (!of.are_panels && fastest_way(piece).has(reads_panels)) piece = with_panels(piece, own_panels);
 
     const auto sum = [&](range y, range x, size_t by_channel) {
       if (x.begin == x.end) return;

@@ -63,9 +63,7 @@ bool sees_outside(const window_axis& axis) { return axis.before > 0 || padding_a
 // Whether a term outside of the input would be something else than 0.
 bool differs_outside(const convolution& of) {
   if (!sees_outside(of.slices) && !sees_outside(of.rows) && !sees_outside(of.columns)) return false;
-  const size_t each = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
-  const size_t count = of.groups * (of.are_panels ? panel_elements(of.outputs, each, panel_width) : of.outputs * each);
-  return !std::all_of(of.weights, of.weights + count, [](float weight) { return std::isfinite(weight); });
+  return !std::all_of(of.weights, weights_of(of, of.groups), [](float weight) { return std::isfinite(weight); });
 }
 
 // For ways that don't normalize what they write.
@@ -103,7 +101,9 @@ void write_biases(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way only_biases{"only biases", write_biases};
+constexpr convolution_way only_biases{
+    "only biases", write_biases, takes_all, nullptr,
+    [](const convolution& of) { return of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0; }};
 
 void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
   if (!pays_by_sets(of)) return compute(of);
@@ -155,12 +155,13 @@ void turn_slices(convolution& of) {
   of.input.row = of.input.slice, of.output.row = of.output.slice;
 }
 
-constexpr const convolution_way* ways[] = {&many_outputs, &finished_rows, &lines, &points, &depthwise, &single_windows,
-                                           &upsampling, &long_steps, &parts_between_gaps};
+constexpr const convolution_way* all_ways[] = {
+    &only_biases, &without_outside, &sparse,    &by_winograd,    &small_kernels, &many_outputs, &finished_rows,
+    &lines,       &points,          &depthwise, &single_windows, &upsampling,    &long_steps,   &parts_between_gaps};
 
 }  // namespace
 
-std::span<const convolution_way* const> convolution_ways() { return ways; }
+way_table convolution_ways() { return all_ways; }
 
 convolution simplified(const convolution& given) {
   convolution of = given;
@@ -171,20 +172,18 @@ convolution simplified(const convolution& given) {
   of.images *= static_cast<size_t>(of.slices.out);
   of.inputs *= static_cast<size_t>(of.slices.window);
   of.order = single_order(of);
+  of.winograd = of.winograd && by_winograd.takes(of), of.is_small = of.is_small && small_kernels.takes(of);
   return of;
 }
 
-const convolution_way& fastest_way(const convolution& of) {
-  if (of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0) return only_biases;
-  if (of.skips_outside) return without_outside;
-  if (of.listed) return sparse;
-  if (of.winograd) return by_winograd;
-  if (of.is_small) return lines;
+const convolution_way& fastest_way(const convolution& of, way_table ways) {
   const convolution_way* fastest = &many_outputs;         // which takes any
   const layer_size size(of);
+  const uint8_t needed = traits_for(of);
   float least = std::numeric_limits<float>::infinity();
   for (const convolution_way* way : ways) {
-    if (!way->takes(of)) continue;
+    if (!way->takes(of, needed)) continue;
+    if (!way->time) return *way;
     if (const float time = way->time(of, size); time < least) least = time, fastest = way;
   }
   return *fastest;
@@ -193,19 +192,19 @@ const convolution_way& fastest_way(const convolution& of) {
 size_t count_panels(const convolution& given) {
   convolution of = simplified(given);
   of.skips_outside = false;                              // which hangs on the weights
-  if (!(fastest_way(of).traits & reads_panels)) return 0;
+  if (!fastest_way(of).has(reads_panels)) return 0;
   return given.groups * pieces_of(given.outputs, panel_width) * panel_floats(given);
 }
 
 void convolve_by(const convolution_way& way, const convolution& of) {
   // For many images, or sets of rows, panels are made once, and all threads read them.
-  if ((way.traits & reads_panels) && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
+  if (way.has(reads_panels) && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
     platform::call_floats panels;
     return convolve_by(way, with_panels(of, panels));
   }
   const bool is_by_place = of.order == term_order::by_place;
   is_by_place ? convolve_by_place(of) : way.compute(of);
-  if (is_by_place || !(way.traits & normalizes)) finish_planes(of);
+  if (is_by_place || !way.has(normalizes)) finish_planes(of);
 }
 
 int convolve(const convolution& given) {

@@ -75,6 +75,9 @@ struct convolution {
   bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits
   bool skips_outside = false;  // leaves terms outside of the input out: weights may be infinite, or no numbers
   size_t threads = 0;                    // at the most; 0: one per core
+
+  constexpr size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
+  constexpr size_t terms() const { return inputs * taps(); }     // of a sum, and the weights of an output channel
 };
 
 // output = activation(sum + bias): each sum begins with 0 and takes its terms in order, products and sums rounded apart

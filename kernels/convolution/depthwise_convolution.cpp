@@ -33,8 +33,7 @@ class depthwise_convolution {
  public:
   explicit depthwise_convolution(const convolution& of)
       : of_(of), width_(static_cast<size_t>(of.columns.in)), out_height_(static_cast<size_t>(of.rows.out)),
-        out_width_(static_cast<size_t>(of.columns.out)),
-        taps_(static_cast<size_t>(of.rows.window * of.columns.window)) {
+        out_width_(static_cast<size_t>(of.columns.out)) {
     if (!kernels_.has_masks) {
       before_ = static_cast<size_t>(std::max<int64_t>(0, of.columns.before));
       line_ = before_ + static_cast<size_t>(std::max(
@@ -44,15 +43,15 @@ class depthwise_convolution {
     line_ = std::max<size_t>(1, line_);                  // there is an address for no elements, too
     zeros_.resize(line_);
     if (!of.are_turned) return;
-    turned_.resize(of.groups * of.outputs * taps_);
-    for (size_t i = 0; i < turned_.size(); i += taps_)
-      std::reverse_copy(of.weights + i, of.weights + i + taps_, turned_.begin() + static_cast<ptrdiff_t>(i));
+    turned_.resize(of.groups * of.outputs * of.taps());
+    for (size_t i = 0; i < turned_.size(); i += of.taps())
+      std::reverse_copy(of.weights + i, of.weights + i + of.taps(), &turned_[i]);
   }
 
   void run() const {
     const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
     const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
-    const size_t products = planes * results * taps_,
+    const size_t products = planes * results * of_.taps(),
                  threads = products < least_shared ? 1 : threads_at_hand(thread_count_for(of_.threads));
     // A few large planes are cut, so that each thread gets as many rows.
     const size_t most_cuts = std::clamp<size_t>(products / planes / least_shared, 1, out_height_),
@@ -146,7 +145,7 @@ class depthwise_convolution {
          .rows = rows,
          .columns = of_.columns,
          .channels = count,
-         .weights = (of_.are_turned ? turned_.data() : of_.weights) + channel * taps_,
+         .weights = (of_.are_turned ? turned_.data() : of_.weights) + channel * of_.taps(),
          .bias = of_.bias ? of_.bias + channel : nullptr,
          .begins_with_bias = of_.start != sum_start::zero,
          .is_rectified = bounds.is_rectified,
@@ -158,7 +157,7 @@ class depthwise_convolution {
   }
 
   const convolution& of_;
-  const size_t width_, out_height_, out_width_, taps_;
+  const size_t width_, out_height_, out_width_;
   const depthwise_kernels& kernels_ = for_this_processor(depthwise_table);
   const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
   const bool stages_output_ = of_.output.type != VELTDataTypeFloat32,
@@ -167,13 +166,12 @@ class depthwise_convolution {
   std::vector<float> zeros_, turned_;    // `turned_`: weights in plain order
 };
 
-bool takes_depthwise(const convolution& of) {
+bool has_small_windows(const convolution& of) {
   const auto is_small = [&](const window_axis& axis) {
     return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
   };
   return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
-         is_small(of.rows) && is_small(of.columns) && !of.are_panels && !has_gaps(of) && of.input.column == 1 &&
-         of.output.column == 1 && !has_volumes(of);
+         is_small(of.rows) && is_small(of.columns) && of.input.column == 1 && of.output.column == 1;
 }
 
 float time_of_depthwise(const convolution& of, const layer_size& size) {
@@ -183,10 +181,9 @@ float time_of_depthwise(const convolution& of, const layer_size& size) {
   return size.planes * (0.016f * size.outputs * size.rows * width * (size.weights + 4) + 90 * calls) + 120;
 }
 
-void convolve_depthwise(const convolution& of) { depthwise_convolution(of).run(); }
-
 }  // namespace
 
-constexpr convolution_way depthwise{"depthwise", convolve_depthwise, normalizes, takes_depthwise, time_of_depthwise};
+constexpr convolution_way depthwise{"depthwise", convolve_as<depthwise_convolution>,
+                                    takes_starts | takes_turned | normalizes, time_of_depthwise, has_small_windows};
 
 }  // namespace velt

@@ -23,7 +23,7 @@ struct layer_size {
         inputs(static_cast<float>(of.inputs)), outputs(static_cast<float>(of.outputs)),
         panels(static_cast<float>((of.outputs + panel_width - 1) / panel_width)), rows(static_cast<float>(of.rows.out)),
         positions(rows * static_cast<float>(of.columns.out)),
-        weights(inputs * static_cast<float>(of.rows.window * of.columns.window)),
+        weights(static_cast<float>(of.terms())),
         packed(of.are_panels ? 0 : groups * panels * panel_width * weights) {}
 };
 
@@ -34,46 +34,68 @@ inline float time_to_copy(const convolution& of, float calls, float rows, float 
          (!are_halves && of.columns.step > 2 ? 0.46f : 0.04f) * elements;
 }
 
-// A row of the table in convolution.cpp, of which `convolve` takes the fastest. The file of each way ends with its own.
-// Ways know no volumes, only images: each slice of a volume's output is one, and each slice under its windows is a
-// channel of it. `images` and `inputs` count these.
+constexpr bool has_volumes(const convolution& of) {
+  return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
+}
+
+// What a way can do beyond plain layers. Without a trait, it never gets a layer that needs it.
 enum way_traits : uint8_t {
-  reads_panels = 1,                      // of weights, and makes them where they lie in plain order
-  normalizes = 2                         // what it writes, or leaves it to others
+  takes_gaps = 1,
+  takes_volumes = 2,                     // see `simplified`
+  takes_starts = 4,                      // sums that begin with the bias
+  takes_turned = 8,                      // weights
+  takes_panels = 24,                     // of them, too
+  takes_all = 31,
+  reads_panels = 56,                     // and makes them where weights lie in another order
+  normalizes = 64                        // what it writes, or leaves it to others
 };
+constexpr uint8_t traits_for(const convolution& of) {
+  return (has_gaps(of) ? takes_gaps : 0) | (has_volumes(of) ? takes_volumes : 0) |
+         (of.start != sum_start::zero ? takes_starts : 0) |
+         (of.are_panels ? takes_panels : of.are_turned ? takes_turned : 0);
+}
+
+// A row of the table in convolution.cpp, of which `convolve` takes the fastest. The file of each way ends with its own.
 struct convolution_way {
   const char* name;
   void (*compute)(const convolution&);                   // throws std::bad_alloc without memory
   uint8_t traits = 0;
-  bool (*takes)(const convolution&) = nullptr;           // whether it can, not whether it should
-  float (*time)(const convolution&, const layer_size&) = nullptr;    // about how many nanoseconds a thread needs
+  // About how many nanoseconds a thread needs. Null: layers that it takes have asked for it.
+  float (*time)(const convolution&, const layer_size&) = nullptr;
+  bool (*suits)(const convolution&) = nullptr;           // which shapes it computes; null: any
+
+  bool has(uint8_t wanted) const { return (traits & wanted) == wanted; }
+  bool takes(const convolution& of, uint8_t needed) const { return has(needed) && (!suits || suits(of)); }
+  bool takes(const convolution& of) const { return takes(of, traits_for(of)); }
 };
+// Where a class is made for a layer, and computes it.
+template <class T> void convolve_as(const convolution& of) { T(of).run(); }
+
+extern const convolution_way only_biases, without_outside, sparse, by_winograd, small_kernels;       // on request alone
 extern const convolution_way many_outputs;               // output channels in the lanes
 extern const convolution_way finished_rows, lines;       // positions in the lanes
 extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
 extern const convolution_way parts_between_gaps;         // several convolutions
-extern const convolution_way by_winograd, sparse, without_outside, only_biases;              // on request alone
 
-std::span<const convolution_way* const> convolution_ways();                                  // the table
-convolution simplified(const convolution& given);              // what its rows are asked about
-const convolution_way& fastest_way(const convolution& of);     // see convolution.cpp
+using way_table = std::span<const convolution_way* const>;
+way_table convolution_ways();
+const convolution_way& fastest_way(const convolution& of, way_table ways = convolution_ways());
 void convolve_by(const convolution_way& way, const convolution& of);
+
+// What ways are asked about. They know no volumes, only images: each slice of a volume's output is one, and each slice
+// under its windows is a channel of it. `images` and `inputs` count these.
+convolution simplified(const convolution& given);
 
 // Orders that depend on the place: ways know none. `by_place` only stays where results need both orders.
 term_order single_order(const convolution& of);
 void convolve_by_place(const convolution& of);
-
-constexpr bool has_volumes(const convolution& of) {
-  return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
-}
 
 // Whether each result is a sum over the channels of a single position.
 constexpr bool is_pointwise(const convolution& of) {
   const auto is_point = [](const window_axis& axis) {
     return axis.window == 1 && axis.before == 0 && padding_after(axis) == 0;
   };
-  return is_point(of.slices) && is_point(of.rows) && is_point(of.columns) && !has_gaps(of) &&
-         of.start == sum_start::zero;
+  return is_point(of.slices) && is_point(of.rows) && is_point(of.columns);
 }
 
 // Activations that kernels apply to sums in their registers: results lie between 0 and `most`, if anywhere.

@@ -55,7 +55,7 @@ bool joins_rows(const convolution& of) {
 bool has_ready_lines(const convolution& of) {
   const image_planes& in = of.input;
   const auto width = static_cast<size_t>(of.columns.out), all = static_cast<size_t>(of.rows.out) * width;
-  return is_pointwise(of) && !has_volumes(of) && !of.is_small && of.rows.step == 1 && of.columns.step == 1 &&
+  return is_pointwise(of) && !has_volumes(of) && of.rows.step == 1 && of.columns.step == 1 &&
          in.type == VELTDataTypeFloat32 && in.column == 1 && in.row == of.columns.out && in.channel >= 0 &&
          (of.inputs * all <= most_staged ? all : width) % panel_width == 0 &&
          of.inputs * static_cast<size_t>(in.channel) <= std::numeric_limits<int32_t>::max();
@@ -63,16 +63,14 @@ bool has_ready_lines(const convolution& of) {
 
 class few_outputs {
  public:
-  few_outputs(const convolution& of, bool finishes_rows)
-      : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type),
-        finishes_rows_(finishes_rows) {
+  few_outputs(const convolution& of, bool finishes_rows) : of_(of), finishes_rows_(finishes_rows) {
     const auto height = static_cast<size_t>(of.rows.out);
     set_width(static_cast<size_t>(of.columns.out));
     // Few images are cut so that all threads have some, and end together where one of them is held up: between rows,
     // and where these are too few, across them.
     const size_t threads = threads_at_hand(thread_count_for(of.threads)),
                  wanted = pieces_of(finishes_rows_ && threads > 1 ? 2 * threads : threads, of.images * of.groups),
-                 column = each_ * of.outputs, least = pieces_of(least_work, column * columns_.length);
+                 column = of_.terms() * of.outputs, least = pieces_of(least_work, column * columns_.length);
     if (finishes_rows_ && wanted > height)
       set_width(std::min(width_, std::max({least_line / 2, pieces_of(width_, pieces_of(wanted, height)),
                                            pieces_of(least_work, column)})));
@@ -93,7 +91,8 @@ class few_outputs {
     cut_rows();
     while (!of.is_small && strip() > most_staged && width_ > least_line) set_width((width_ + 1) / 2);
     if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();         // which terms couldn't name
-    reads_input_ = can_read_input();
+    reads_input_ = !finishes_rows && has_ready_lines(of) && width_ == static_cast<size_t>(of.columns.out) &&
+                   (band_ == height || width_ % panel_width == 0);
     if (!of.is_small && of.start != sum_start::bias_by_channel)
       together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
     list_terms();
@@ -110,7 +109,7 @@ class few_outputs {
   void list_terms() {
     const convolution& of = of_;
     const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
-    terms_.reserve(each_ + terms_read_ahead);
+    terms_.reserve(of_.terms() + terms_read_ahead);
     struct staged_place { size_t phase, at; };
     const auto place_of = [](const window_axis& axis, size_t tap) -> staged_place {
       const size_t element = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
@@ -133,7 +132,7 @@ class few_outputs {
     const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);
     const size_t bands = pieces_of(height, band_), across = pieces_of(width, width_),
                  threads = thread_count_for(of_.threads), pieces = of_.images * of_.groups * bands * across;
-    const size_t work = each_ * of_.outputs * band_ * columns_.length;
+    const size_t work = of_.terms() * of_.outputs * band_ * columns_.length;
     // Neighbouring pieces go to one thread, so that none is too small to hand over.
     const size_t together = std::clamp<size_t>(least_work / std::max<size_t>(work, 1), 1, pieces);
     parallel_apply(pieces_of(pieces, together), pieces * work < 2 * least_work ? 1 : threads, [&](size_t i, size_t) {
@@ -147,11 +146,6 @@ class few_outputs {
   }
 
  private:
-  bool can_read_input() const {
-    const auto width = static_cast<size_t>(of_.columns.out), rows = static_cast<size_t>(of_.rows.out);
-    return !finishes_rows_ && has_ready_lines(of_) && width_ == width && (band_ == rows || width % panel_width == 0);
-  }
-
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
 
   // Results that need little more than their sums go to their places at once, or wait for their type in `lines`, as
@@ -179,7 +173,7 @@ class few_outputs {
                            .line = columns_.length,
                            .weights = weights,
                            .terms = terms_.data(),
-                           .count = each_,
+                           .count = of_.terms(),
                            .channels = channels,
                            .rows = are_one ? 1 : rows,
                            .length = are_one ? rows * width : width,
@@ -236,7 +230,7 @@ class few_outputs {
     for (size_t k = 0, n; k < of_.outputs; k += n) {
       n = std::min(together_, of_.outputs - k);
       const line_set some = {piece, input, k, n, length, room};
-      if (of_.is_small) add_small_sums({of_, terms_, staged, weights_of(piece.group, k), sums, others, room,
+      if (of_.is_small) add_small_sums({of_, terms_, staged, &weight_at(of_, piece.group, k, 0, 0), sums, others, room,
                                         columns_.length, piece.rows.begin, piece.height()});
       else if (of_.start == sum_start::bias_by_channel) add_chains(some, sums, others);
       else add(some, sums);
@@ -260,17 +254,16 @@ class few_outputs {
       });
   }
 
-  const float* weights_of(size_t group, size_t output) const { return &weight_at(of_, group, output, 0, 0); }
-
   void add(const line_set& some, float* sums) const {
     constexpr size_t least_together = 3;                 // for fewer, longer pieces of a line are faster
     const size_t group = some.piece.group, channel = group * of_.outputs + some.first;
     const float* weights[most_together];
     for (size_t i = 0; i < some.count; ++i) {
-      weights[i] = weights_of(group, some.first + i);
+      weights[i] = &weight_at(of_, group, some.first + i, 0, 0);
       const float start = first_value(of_, channel + i);
       if (some.count < least_together)
-        kernels_.add_lines({some.staged, weights[i], terms_.data(), each_, sums + i * some.room, some.length, start});
+        kernels_.add_lines(
+            {some.staged, weights[i], terms_.data(), of_.terms(), sums + i * some.room, some.length, start});
       else if (of_.start != sum_start::zero) std::fill_n(sums + i * some.room, some.room, start);
     }
     for (size_t x = 0; some.count >= least_together && x < some.length; x += panel_width)
@@ -278,7 +271,7 @@ class few_outputs {
                           .one = weights,
                           .columns = some.count,
                           .terms = terms_.data(),
-                          .count = each_,
+                          .count = of_.terms(),
                           .sums = sums + x,
                           .keep = of_.start != sum_start::zero,
                           .column = some.room});
@@ -286,8 +279,8 @@ class few_outputs {
 
   // An output channel whose input channels have sums of their own.
   void add_chains(const line_set& one, float* sums, float* others) const {
-    const float* const weights = weights_of(one.piece.group, one.first);
-    for_each_chain(of_, each_, [&](size_t first, size_t count) {
+    const float* const weights = &weight_at(of_, one.piece.group, one.first, 0, 0);
+    for_each_chain(of_, of_.terms(), [&](size_t first, size_t count) {
       kernels_.add_lines({one.staged, weights, terms_.data() + first, count, first ? others : sums, one.length,
                           first ? 0 : first_value(of_, one.piece.group * of_.outputs + one.first)});
       for (size_t i = 0; first && i < one.length; ++i) sums[i] += others[i];
@@ -344,18 +337,15 @@ class few_outputs {
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const convolution& of_;
-  const element_conversion widen_, narrow_;
+  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
   phased_axis rows_, columns_;
   const bool finishes_rows_;             // while they are in registers
-  const size_t each_ = of_.inputs * static_cast<size_t>(of_.rows.window * of_.columns.window);        // terms of a sum
   size_t seen_ = 1;                      // elements of a staged line that windows reach
   size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
   size_t together_ = 1;                  // and output channels
   bool reads_input_ = false;             // where it lies
   std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
 };
-
-bool takes_lines(const convolution& of) { return !has_gaps(of); }
 
 // Rows between two bands are staged twice.
 float time_to_stage(const convolution& of, const layer_size& size, const phased_axis& columns, float line) {
@@ -386,9 +376,8 @@ float time_of_lines(const convolution& of, const layer_size& size) {
 }
 
 // Rows are finished while their sums are in registers.
-bool takes_rows(const convolution& of) {
-  return takes_lines(of) && of.output.column == 1 && of.output.channel >= 0 && of.columns.out >= int64_t{line_unit} &&
-         of.start == sum_start::zero;
+bool has_long_rows(const convolution& of) {
+  return of.output.column == 1 && of.output.channel >= 0 && of.columns.out >= int64_t{line_unit};
 }
 
 float time_of_rows(const convolution& of, const layer_size& size) {
@@ -410,8 +399,11 @@ template <bool FinishesRows> void convolve_lines(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way lines{"lines", convolve_lines<false>, normalizes, takes_lines, time_of_lines};
-constexpr convolution_way finished_rows{"finished rows", convolve_lines<true>, reads_panels | normalizes, takes_rows,
-                                        time_of_rows};
+constexpr convolution_way small_kernels{"small kernels", convolve_lines<false>, takes_panels | normalizes, nullptr,
+                                        [](const convolution& of) { return of.is_small; }};
+constexpr convolution_way lines{"lines", convolve_lines<false>,
+                                takes_volumes | takes_starts | takes_panels | normalizes, time_of_lines};
+constexpr convolution_way finished_rows{"finished rows", convolve_lines<true>,
+                                        takes_volumes | reads_panels | normalizes, time_of_rows, has_long_rows};
 
 }  // namespace velt

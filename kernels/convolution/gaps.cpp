@@ -59,8 +59,6 @@ std::vector<float> part_weights(const convolution& of, const axis_part& y, const
   return weights;
 }
 
-bool takes_parts(const convolution& of) { return has_gaps(of) && !has_volumes(of); }
-
 // All parts take about as long as the largest one, for each of its weights. Results behind the second cache are brought
 // again for each part.
 float time_of_parts(const convolution& of, const layer_size& size) {
@@ -106,6 +104,7 @@ void convolve_parts(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way parts_between_gaps{"parts between gaps", convolve_parts, 0, takes_parts, time_of_parts};
+constexpr convolution_way parts_between_gaps{"parts between gaps", convolve_parts,
+                                             takes_gaps | takes_starts | takes_panels, time_of_parts, has_gaps};
 
 }  // namespace velt

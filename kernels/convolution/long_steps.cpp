@@ -107,9 +107,8 @@ class spread_blocks {
     const auto length = static_cast<size_t>(to - from);
     float* const results = sums + (of_.are_turned ? from - first : end - to);
     apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, length, last_value(of_, channel));
-    const bool is_turned = of_.are_turned;
-    void* const place = of_.output.at(image, channel, y, static_cast<size_t>(is_turned ? from : to - 1));
-    write_rows(narrow_, results, 0, {place, 0, is_turned ? of_.output.column : -of_.output.column, 1, length});
+    void* const place = of_.output.at(image, channel, y, static_cast<size_t>(of_.are_turned ? from : to - 1));
+    write_rows(narrow_, results, 0, {place, 0, of_.are_turned ? of_.output.column : -of_.output.column, 1, length});
     finish_results(of_, channel, of_.output.at(image, channel, y, static_cast<size_t>(from)), length);
   }
 
@@ -123,13 +122,12 @@ class spread_blocks {
 };
 
 // The results between two elements fill panels, also those that meet one place of the kernel more than the others.
-bool takes_long_steps(const convolution& of) {
+bool has_long_steps(const convolution& of) {
   constexpr int64_t least = panel_width;
   const int64_t gap = of.column_gap, more = of.columns.window % gap;
   return gap >= least && (more == 0 || (more >= least && gap - more >= least)) && of.columns.window >= gap &&
          of.columns.dilation == 1 && of.columns.before >= 0 && of.row_gap == 1 && of.rows.window == 1 &&
-         of.rows.before == 0 && of.rows.out <= of.rows.in && of.start != sum_start::bias_by_channel &&
-         !of.are_panels && !has_volumes(of);
+         of.rows.before == 0 && of.rows.out <= of.rows.in;
 }
 
 float time_of_long_steps(const convolution& of, const layer_size& size) {
@@ -137,11 +135,10 @@ float time_of_long_steps(const convolution& of, const layer_size& size) {
   return size.planes * size.outputs * size.positions * (0.03f * terms + 0.2f) + 300;
 }
 
-void convolve_long_steps(const convolution& of) { spread_blocks(of).run(); }
-
 }  // namespace
 
-constexpr convolution_way long_steps{"long steps", convolve_long_steps, normalizes, takes_long_steps,
-                                     time_of_long_steps};
+constexpr convolution_way long_steps{"long steps", convolve_as<spread_blocks>,
+                                     takes_gaps | takes_starts | takes_turned | normalizes, time_of_long_steps,
+                                     has_long_steps};
 
 }  // namespace velt

@@ -40,12 +40,9 @@ size_t input_in(const convolution& of, const band_plan& plan) {
          std::min(plan.strip_columns, most(of.columns, of.column_gap)) * plan.pitch;
 }
 
-size_t weights_of(const convolution& of) {             // for each result's channel
-  return of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
-}
 size_t terms_of(const convolution& of) {               // of a result, on the average
   const auto skipped = std::min(of.row_gap, of.rows.window) * std::min(of.column_gap, of.columns.window);
-  return pieces_of(weights_of(of), static_cast<size_t>(skipped));
+  return pieces_of(of.terms(), static_cast<size_t>(skipped));
 }
 
 // About the time that a thread needs for a band, where 32 products take 1: staging, sums and writing. Weights that are
@@ -54,7 +51,7 @@ size_t terms_of(const convolution& of) {               // of a result, on the av
 size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
   const bool shares_planes = plan.rows < static_cast<size_t>(of.rows.out);
   return plan.strip() / 3 + shares_planes * panels * panel_width * 400 +
-         panels * ((of.are_panels ? 3 : 10) * weights_of(of) + plan.positions() * (terms_of(of) + 16));
+         panels * ((of.are_panels ? 3 : 10) * of.terms() + plan.positions() * (terms_of(of) + 16));
 }
 
 // Cut so that all threads end together, and stage little twice.
@@ -116,7 +113,7 @@ std::vector<result_part> parts_without_outside(const convolution& of) {
     std::fill_n(seen.begin() + static_cast<ptrdiff_t>(rows.place * width + columns.place), columns.axis.window, true);
   }
   // No sum would show whether weights that are never inside are infinite.
-  if (time >= weights_of(of) * all || std::ranges::count(seen, false) > 0) return {};
+  if (time >= of.terms() * all || std::ranges::count(seen, false) > 0) return {};
   return parts;
 }
 
@@ -286,8 +283,6 @@ class panel_convolution : bands {
   std::atomic<bool> is_right_ = true;
 };
 
-bool takes_any(const convolution&) { return true; }
-
 float time_of_many_outputs(const convolution& of, const layer_size& size) {
   const auto gaps = static_cast<float>(of.row_gap * of.column_gap), rows = static_cast<float>(of.rows.in);
   const float staging = 32 * rows + 0.13f * size.inputs * rows * static_cast<float>(of.columns.in) / gaps,
@@ -303,7 +298,7 @@ void convolve_many_outputs(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way many_outputs{"many outputs", convolve_many_outputs, reads_panels | normalizes, takes_any,
+constexpr convolution_way many_outputs{"many outputs", convolve_many_outputs, takes_all | reads_panels | normalizes,
                                        time_of_many_outputs};
 
 }  // namespace velt

@@ -243,6 +243,7 @@ void convolve_points(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way points{"points", convolve_points, reads_panels | normalizes, is_pointwise, time_of_points};
+constexpr convolution_way points{"points", convolve_points, takes_volumes | reads_panels | normalizes, time_of_points,
+                                 is_pointwise};
 
 }  // namespace velt

@@ -11,12 +11,11 @@
 namespace velt {
 namespace {
 
-bool takes_single_windows(const convolution& of) {
+bool has_single_windows(const convolution& of) {
   const auto is_inside = [](const window_axis& axis) {
     return axis.out == 1 && axis.before <= 0 && padding_after(axis) == 0;
   };
-  return of.inputs == 1 && is_inside(of.rows) && is_inside(of.columns) && of.input.type == VELTDataTypeFloat32 &&
-         !of.are_panels && !of.are_turned && !has_gaps(of) && !has_volumes(of);
+  return of.inputs == 1 && is_inside(of.rows) && is_inside(of.columns) && of.input.type == VELTDataTypeFloat32;
 }
 
 float time_of_single_windows(const convolution&, const layer_size& size) {
@@ -26,7 +25,7 @@ float time_of_single_windows(const convolution&, const layer_size& size) {
 void convolve_single_windows(const convolution& of) {
   constexpr size_t least_work = size_t{1} << 16;         // products that are worth handing over
   const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
-  const size_t channels = of.groups * of.outputs, each = static_cast<size_t>(of.rows.window * of.columns.window),
+  const size_t channels = of.groups * of.outputs, each = of.taps(),
                together = std::clamp<size_t>(least_work / each, 1, channels), pieces = pieces_of(channels, together);
   parallel_apply(of.images * pieces, of.threads, [&](size_t i, size_t) {
     const size_t image = i / pieces, first = i % pieces * together, n = std::min(together, channels - first);
@@ -47,7 +46,7 @@ void convolve_single_windows(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way single_windows{"single windows", convolve_single_windows, 0, takes_single_windows,
-                                         time_of_single_windows};
+constexpr convolution_way single_windows{"single windows", convolve_single_windows, takes_starts,
+                                         time_of_single_windows, has_single_windows};
 
 }  // namespace velt

@@ -24,8 +24,7 @@ constexpr size_t near_floats = size_t{1} << 14;          // of the input, for po
 
 class sparse_convolution {
  public:
-  explicit sparse_convolution(const convolution& of)
-      : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
+  explicit sparse_convolution(const convolution& of) : of_(of) {
     line_ = static_cast<size_t>(of.columns.out + reach(of.columns) - 1);
     band_ = rows_together(static_cast<size_t>(of.rows.out), line_, [&](size_t rows) { return band_ = rows, strip(); });
     if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
@@ -49,7 +48,7 @@ class sparse_convolution {
   size_t strip_rows() const { return band_ + static_cast<size_t>(reach(of_.rows)) - 1; }
   // Of an input channel: those of 1x1 layers are read from whole lines of the cache.
   size_t plane() const {
-    return round_up(strip_rows() * line_, of_.rows.window * of_.columns.window == 1 ? line_unit : 1);
+    return round_up(strip_rows() * line_, of_.taps() == 1 ? line_unit : 1);
   }
   size_t strip() const { return of_.inputs * plane(); }
 
@@ -108,16 +107,15 @@ class sparse_convolution {
   }
 
   const convolution& of_;
-  const element_conversion widen_, narrow_;
+  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
   size_t line_ = 1, band_ = 1;           // of the staged input: its length; rows of output that are computed together
   platform::call_floats memory_;
   tap* taps_ = nullptr;                  // places count from the first position's window
 };
 
-void convolve_sparse(const convolution& of) { sparse_convolution(of).run(); }
-
 }  // namespace
 
-constexpr convolution_way sparse{"sparse", convolve_sparse};
+constexpr convolution_way sparse{"sparse", convolve_as<sparse_convolution>, 0, nullptr,
+                                 [](const convolution& of) { return of.listed != nullptr; }};
 
 }  // namespace velt

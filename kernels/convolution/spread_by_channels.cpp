@@ -21,7 +21,7 @@ convolution turn_back(const convolution& of) {
   back.columns = {(columns.in - 1) * columns.step + 1, columns.out, columns.window, 1, 1,
                   columns.window - 1 - columns.before};
   back.row_gap = 1, back.column_gap = columns.step;
-  back.are_turned = back.skips_outside = true, back.is_small = back.winograd = false;
+  back.are_turned = back.skips_outside = true;
   back.order = term_order::channel_row_column, back.start = sum_start::bias;
   return back;
 }

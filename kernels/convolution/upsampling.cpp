@@ -6,6 +6,7 @@
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -73,13 +74,9 @@ class upsampled {
                              static_cast<ptrdiff_t>(columns_.before) - x.axis.before};
     for (int64_t i = 0; i < y.axis.window; ++i)
       for (int64_t j = 0; j < x.axis.window; ++j) {
-        const auto place_in = [](const axis_part& part, int64_t k) {
-          return static_cast<int64_t>(part.place) + k * static_cast<int64_t>(part.place_step);
-        };
-        const int64_t place = place_in(y, i) * of_.columns.window + place_in(x, j);
-        part.terms.push_back(
-            {static_cast<int32_t>(i * y.axis.dilation * pitch + j * x.axis.dilation),
-             static_cast<int32_t>(of_.are_turned ? of_.rows.window * of_.columns.window - 1 - place : place)});
+        const size_t place = y.place_at(i) * static_cast<size_t>(of_.columns.window) + x.place_at(j);
+        part.terms.push_back({static_cast<int32_t>(i * y.axis.dilation * pitch + j * x.axis.dilation),
+                              static_cast<int32_t>(&weight_at(of_, 0, 0, 0, place) - of_.weights)});
       }
     parts_.push_back(std::move(part));
   }
@@ -94,7 +91,7 @@ class upsampled {
         static_cast<float*>(thread_memory((strip + (is_direct ? 0 : band_ * width)) * sizeof(float)));
     stage(image, channel, first, staged, strip);
     const result_bounds bounds = bounds_of(of_.activation);
-    const float* const weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window);
+    const float* const weights = of_.weights + channel * of_.taps();
     for (size_t phase = 0; phase < rows_.parts.size(); ++phase) {
       const size_t y = phase + first * gap, rows = y < all ? std::min(band_, pieces_of(all - y, gap)) : 0;
       const auto part = [&](size_t i) -> paired_rows::part {
@@ -148,24 +145,23 @@ class upsampled {
 
 // Each channel grows to twice its width, and every window has an element under it. All from the first window to the
 // input is staged: it must not lie far away.
-bool takes_upsampling(const convolution& of) {
+bool doubles_channels(const convolution& of) {
   const auto meets_all = [](const window_axis& axis, int64_t gap) {
     return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap && axis.before < reach(axis) &&
            -axis.before < axis.in;
   };
   return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
-         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !of.are_panels && !has_volumes(of);
+         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap);
 }
 
 float time_of_upsampling(const convolution& of, const layer_size& size) {
   return 0.036f * size.planes * size.positions * (size.weights / static_cast<float>(2 * of.row_gap) + 7) + 900;
 }
 
-void convolve_upsampling(const convolution& of) { upsampled(of).run(); }
-
 }  // namespace
 
-constexpr convolution_way upsampling{"upsampling", convolve_upsampling, normalizes, takes_upsampling,
-                                     time_of_upsampling};
+constexpr convolution_way upsampling{"upsampling", convolve_as<upsampled>,
+                                     takes_gaps | takes_starts | takes_turned | normalizes, time_of_upsampling,
+                                     doubles_channels};
 
 }  // namespace velt

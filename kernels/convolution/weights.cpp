@@ -62,8 +62,7 @@ void pack_panels(const view& weights, size_t width, float* panels) {
 }
 
 const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory) {
-  const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps,
-               first = panel * panel_width,
+  const size_t taps = of.taps(), each = of.terms(), first = panel * panel_width,
                channels = std::min(panel_width, of.outputs - first);
   const float* const weights = weights_of(of, group);
   if (of.are_panels) return weights + panel * each * panel_width;

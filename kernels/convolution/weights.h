@@ -19,20 +19,19 @@ void pack_panels(const view& weights, size_t width, float* panels);
 
 // A panel of a group: where it lies or, if weights are in plain order, made in `memory`, which has `panel_floats`. Each
 // thread makes the panels that it uses, so that they are in its own cache.
-constexpr size_t panel_floats(const convolution& of) {
-  return of.are_panels ? 0 : panel_elements(1, of.inputs * static_cast<size_t>(of.rows.window * of.columns.window), 32);
+inline size_t panel_floats(const convolution& of) {
+  return of.are_panels ? 0 : panel_elements(1, of.terms(), 32);
 }
 const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory);
 
 // Those of a group, wherever they lie.
-constexpr const float* weights_of(const convolution& of, size_t group) {
-  const size_t each = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
-  return of.weights + group * (of.are_panels ? panel_elements(of.outputs, each, 32) : of.outputs * each);
+inline const float* weights_of(const convolution& of, size_t group) {
+  return of.weights + group * (of.are_panels ? panel_elements(of.outputs, of.terms(), 32) : of.outputs * of.terms());
 }
 
 // A single weight, wherever it lies. From the first one of an output channel on, the others lie as in all channels.
-constexpr const float& weight_at(const convolution& of, size_t group, size_t output, size_t input, size_t tap) {
-  const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps;
+inline const float& weight_at(const convolution& of, size_t group, size_t output, size_t input, size_t tap) {
+  const size_t taps = of.taps(), each = of.terms();
   const float* const weights = weights_of(of, group);
   if (of.are_panels) return weights[(output / 32 * each + input * taps + tap) * 32 + output % 32];
   return of.are_turned ? weights[(input * of.outputs + output + 1) * taps - 1 - tap]

@@ -134,10 +134,9 @@ class winograd_convolution : bands {
   std::vector<term> terms_;
 };
 
-void convolve_by_winograd(const convolution& of) { winograd_convolution(of).run(); }
-
 }  // namespace
 
-constexpr convolution_way by_winograd{"Winograd", convolve_by_winograd, reads_panels | normalizes};
+constexpr convolution_way by_winograd{"Winograd", convolve_as<winograd_convolution>, reads_panels | normalizes, nullptr,
+                                      [](const convolution& of) { return of.winograd; }};
 
 }  // namespace velt

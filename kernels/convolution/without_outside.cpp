@@ -48,6 +48,7 @@ void convolve_inside(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way without_outside{"without outside", convolve_inside};
+constexpr convolution_way without_outside{"without outside", convolve_inside, takes_all, nullptr,
+                                          [](const convolution& of) { return of.skips_outside; }};
 
 }  // namespace velt

@@ -99,8 +99,7 @@ bool skip_zeros(convolution& layer, const convolution_neighbours& neighbours) {
 }
 
 int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) {
-  const size_t outputs = layer.groups * layer.outputs;
-  const size_t each = layer.inputs * static_cast<size_t>(layer.rows.window * layer.columns.window);
+  const size_t outputs = layer.groups * layer.outputs, each = layer.terms();
   std::unique_ptr<float[]> weights_copy, bias_copy;
   // A single output channel has its weights in plain order, whatever they are called.
   layer.are_panels = weights == 0x40010 && layer.outputs > 1;

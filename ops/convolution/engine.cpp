@@ -138,9 +138,7 @@ window_axis turned(const window_axis& axis) {
   return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, reach(axis) - 1 - axis.before};
 }
 
-}  // namespace
-
-convolution plan_convolution(const convolution_shape& shape) {
+convolution plan(const convolution_shape& shape) {
   convolution of{.images = shape.images,
                  .groups = shape.groups,
                  .inputs = shape.inputs,
@@ -151,27 +149,24 @@ convolution plan_convolution(const convolution_shape& shape) {
                  .output = {.type = shape.output_type},
                  .threads = shape.threads};
   const convolution_engine engine = engine_of(of, shape.weight_type);
-  of.order = engine.sums.order, of.winograd = engine.winograd;
+  of.order = engine.sums.order, of.is_small = engine.is_small, of.winograd = engine.winograd;
+  return of;
+}
+
+}  // namespace
+
+convolution plan_convolution(const convolution_shape& shape) {
+  convolution of = plan(shape);
+  of.is_small = false;                   // gradients of transposed layers have the usual order
   return of;
 }
 
 convolution plan_way_back(const convolution_shape& shape) {
-  convolution of{.images = shape.images,
-                 .groups = shape.groups,
-                 .inputs = shape.outputs,
-                 .outputs = shape.inputs,
-                 .rows = turned(shape.rows),
-                 .columns = turned(shape.columns),
-                 .input = {.type = shape.output_type},
-                 .output = {.type = shape.input_type},
-                 .row_gap = shape.rows.step,
-                 .column_gap = shape.columns.step,
-                 .are_turned = true,
-                 .threads = shape.threads};
-  const convolution_engine engine = engine_of(of, shape.weight_type);
-  const bool has_gaps = shape.rows.step > 1 || shape.columns.step > 1;
-  of.order = engine.sums.order;
-  of.is_small = engine.is_small && !has_gaps, of.winograd = engine.winograd && !has_gaps;
+  convolution_shape back = shape;
+  std::swap(back.inputs, back.outputs), std::swap(back.input_type, back.output_type);
+  back.rows = turned(shape.rows), back.columns = turned(shape.columns);
+  convolution of = plan(back);
+  of.row_gap = shape.rows.step, of.column_gap = shape.columns.step, of.are_turned = true;
   return of;
 }
 

@@ -22,7 +22,7 @@ class random_layers {
     do of = draw();
     while (products(of) > 4e8 || std::max(elements(of.input, of), elements(of.output, of)) > most ||
            of.rows.out < 1 || of.columns.out < 1 ||
-           of.groups * panel_elements(of.outputs, weights_of(of), panel_width) > most);
+           of.groups * panel_elements(of.outputs, of.terms(), panel_width) > most);
     of.weights = weights_.data.get(), of.bias = bias_.data.get();
     of.input.data = input_.data.get(), of.output.data = output_.data.get();
     if (of.input.type == VELTDataTypeFloat16) of.input.data = halves_.data.get();
@@ -32,7 +32,7 @@ class random_layers {
   }
 
   static double products(const convolution& of) {
-    return static_cast<double>(of.images * of.groups * of.outputs * weights_of(of)) *
+    return static_cast<double>(of.images * of.groups * of.outputs * of.terms()) *
            static_cast<double>(of.rows.out * of.columns.out) / static_cast<double>(of.row_gap * of.column_gap);
   }
 
@@ -41,9 +41,6 @@ class random_layers {
 
   size_t below(size_t n) { return random_() % n; }
   template <class T> T any(std::initializer_list<T> of) { return of.begin()[below(of.size())]; }
-  static size_t weights_of(const convolution& of) {
-    return of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
-  }
   static size_t elements(const image_planes& planes, const convolution& of) {
     return of.images * static_cast<size_t>(planes.image);
   }

@@ -67,18 +67,16 @@ class plane_layer {
 
   // Every `step`th element of a plane becomes the neighbour of the one before, which windows meet side by side.
   void copy_planes() {
-    const size_t inputs = shape.images * shape.groups * shape.inputs,
-                 outputs = spare ? shape.images * shape.groups * shape.outputs : 0, size = shape.in_plane(),
-                 whole = size / step;
-    copy_ = platform::allocate_floats(inputs * next_plane.image + outputs * next_plane.deltas);
-    float* const copied_deltas = copy_.get() + inputs * next_plane.image;
-    turn(images, inputs, size, step, step, whole, copy_.get(), next_plane.image);
-    for (size_t i = 0; i < inputs; ++i)
+    const size_t size = shape.in_plane(), whole = size / step;
+    copy_ = platform::allocate_floats(shape.images * (next_image.image + (spare ? next_image.deltas : 0)));
+    turn(images, inputs_, size, step, step, whole, copy_.get(), next_plane.image);
+    for (size_t i = 0; i < inputs_; ++i)
       for (size_t place = whole * step; place < size; ++place)
         copy_[i * next_plane.image + place_parted(place)] = images[i * size + place];
     images = copy_.get();
-    if (outputs == 0) return;
-    turn(deltas, outputs, shape.out_plane(), 1, 1, shape.out_plane(), copied_deltas, next_plane.deltas);
+    if (!spare) return;
+    float* const copied_deltas = copy_.get() + shape.images * next_image.image;
+    turn(deltas, outputs_, shape.out_plane(), 1, 1, shape.out_plane(), copied_deltas, next_plane.deltas);
     deltas = copied_deltas;
   }
 
@@ -91,17 +89,17 @@ class plane_layer {
     const plane_places count{length(last), length(under)};
     first_last = {last.begin, under.begin};
     next_last = {count.deltas * out_rows, count.image * in_rows};
-    const size_t outputs = shape.images * shape.groups * shape.outputs,
-                 inputs = shape.images * shape.groups * shape.inputs;
-    copy_ = platform::allocate_floats(outputs * next_last.deltas + inputs * next_last.image);
-    float* const copied_images = copy_.get() + outputs * next_last.deltas;
-    turn(deltas + first_last.deltas, outputs, next_plane.deltas, out, count.deltas, out_rows, copy_.get(),
+    copy_ = platform::allocate_floats(outputs_ * next_last.deltas + inputs_ * next_last.image);
+    float* const copied_images = copy_.get() + outputs_ * next_last.deltas;
+    turn(deltas + first_last.deltas, outputs_, next_plane.deltas, out, count.deltas, out_rows, copy_.get(),
          next_last.deltas);
-    turn(images + first_last.image, inputs, next_plane.image, in, count.image, in_rows, copied_images,
+    turn(images + first_last.image, inputs_, next_plane.image, in, count.image, in_rows, copied_images,
          next_last.image);
     last_deltas = copy_.get(), last_images = copied_images;
   }
 
+  const size_t inputs_ = shape.images * shape.groups * shape.inputs,             // planes
+               outputs_ = shape.images * shape.groups * shape.outputs;
   platform::call_floats copy_;
 };
 

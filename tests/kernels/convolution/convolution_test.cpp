@@ -104,7 +104,7 @@ template <class T> struct layer {
 
   void turn_weights() {
     use_panels(false);
-    const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window);
+    const size_t taps = of.taps();
     for (size_t i = 0; i < w.size(); ++i) {
       const size_t tap = i % taps, input = i / taps % of.inputs, output = i / taps / of.inputs;
       plain[((output / of.outputs * of.inputs + input) * of.outputs + output % of.outputs + 1) * taps - 1 - tap] =
@@ -277,7 +277,7 @@ template <class T> void check_any_layer(layer_kind kind, std::map<std::string, i
                                   << drawn.column_gap << ", order " << static_cast<int>(any.of.order) << ", start "
                                   << static_cast<int>(any.of.start));
   for (const size_t threads : {1, 5}) {
-    any.of.threads = threads;
+    any.of.threads = threads, any.of.skips_outside = below(8) == 0;
     any.use_panels(threads == 1 && below(2));
     if (!any.of.are_panels && kind != volumes && below(3) == 0) any.turn_weights();
     ASSERT_NO_FATAL_FAILURE(any.check_ways(ways));
@@ -292,7 +292,24 @@ TEST(Convolution, EveryWayEqualsPlainLoops) {
       ASSERT_NO_FATAL_FAILURE(i % 5 ? void() : check_any_layer<half>(static_cast<layer_kind>(kind), ways));
       ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>(static_cast<layer_kind>(kind), ways));
     }
-  for (const convolution_way* way : convolution_ways()) EXPECT_GE(ways[way->name], 5) << way->name;
+  EXPECT_GE(ways[without_outside.name], 5);
+  for (const convolution_way* way : convolution_ways()) ASSERT_TRUE(!way->time || ways[way->name] >= 5) << way->name;
+}
+
+// Whatever a new way forgets to say, it gets no layer that it can't compute, also where it comes first.
+TEST(Convolution, WaysWithoutTraitsGetPlainLayers) {
+  constexpr auto at_once = [](const convolution&, const layer_size&) { return 0.0f; };
+  const convolution plain{.inputs = 2, .rows = {9, 7, 3}, .columns = {9, 7, 3}};
+  std::vector others(6, plain);
+  others[0].row_gap = others[1].column_gap = 2, others[2].slices = {3, 2, 2};
+  others[3].are_panels = others[4].are_turned = true, others[5].start = sum_start::bias;
+  for (const convolution_way& trial : {convolution_way{"the fastest", nullptr, 0, at_once}, {"on request", nullptr}}) {
+    std::vector ways{&trial};
+    ways.insert(ways.end(), convolution_ways().begin(), convolution_ways().end());
+    EXPECT_EQ(&fastest_way(plain, ways), &trial);
+    for (const convolution& of : others)
+      EXPECT_NE(&fastest_way(simplified(of), ways), &trial) << trial.name << ": " << &of - others.data();
+  }
 }
 
 // The orders as their tables say, written out for one result.

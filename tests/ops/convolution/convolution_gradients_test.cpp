@@ -51,7 +51,7 @@ TEST(ConvolutionGradients, OfInputsLeaveZerosOut) {
   for (const shape& s : {shape{3, 2, 1, 1, 1, 9, 40, 5}, {3, 2, 1, 0, 0, 20, 5, 6}, {5, 3, 2, 2, 2, 6, 9, 20},
                          {1, 2, 1, 0, 1, 7, 33, 8}, {4, 2, 2, 3, 0, 5, 17, 7}, {3, 2, 1, 1, 1, 15, 102, 21},
                          {1, 2, 1, 0, 1, 21, 102, 40}, {3, 2, 1, 1, 1, 9, 12, 1}, {5, 1, 1, 2, 0, 9, 12, 1},
-                         {3, 1, 1, 1, 0, 28, 64, 64}}) {
+                         {3, 1, 1, 1, 0, 28, 64, 64}, {3, 3, 1, 1, 0, 6, 1, 1}}) {
     const size_t reach = (s.window - 1) * s.dilation + 1, in = (s.out - 1) * s.step + reach - 2 * s.pad + s.rest,
                  wide = (s.out - 1) * s.step + 1, taps = s.window * s.window;
     Layer layer({in, in, s.inputs}, {s.window, s.window, s.inputs, s.outputs}, {s.out, s.out, s.outputs},
