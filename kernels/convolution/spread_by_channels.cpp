@@ -61,12 +61,13 @@ void spread_elements(const convolution& of) {
 }  // namespace
 
 // Results that take the same places of the kernel lie a step apart. Many of them, in a row or in channels, fill the
-// lanes; wide kernels do so by themselves. Measured: where they are as fast.
+// lanes; wide kernels do so by themselves. Measured: where they are as fast, and for very small layers.
 void spread_by_channels(const convolution& of) {
   const convolution back = turn_back(of);
-  const bool fills_lanes = long_steps.takes(back) && of.columns.in >= 4;
-  if (!fills_lanes && 2 * of.columns.window > of.columns.in * std::min<int64_t>(of.outputs, 6))
-    return spread_elements(of);
+  const auto elements = static_cast<size_t>(of.columns.in), wide = static_cast<size_t>(of.columns.window);
+  const bool fills_lanes = long_steps.takes(back) && elements >= 4,
+             are_few = wide > elements * std::min<size_t>(of.outputs, 16) || elements * of.inputs * of.outputs < 64;
+  if (!fills_lanes && are_few) return spread_elements(of);
   if (convolve(back)) throw std::bad_alloc();
 }
 
