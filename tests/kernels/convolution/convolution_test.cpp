@@ -312,6 +312,16 @@ TEST(Convolution, WaysWithoutTraitsGetPlainLayers) {
   }
 }
 
+// Measured: sums of a single channel wait for each other where its positions are taken in tiles.
+TEST(Convolution, PointsToASingleChannelGoToTheLines) {
+  for (const size_t inputs : {16, 64, 256})
+    for (const int64_t size : {32, 128}) {
+      convolution of{.inputs = inputs, .rows = {size, size}, .columns = {size, size}, .threads = 1};
+      of.input = of.output = packed_planes(nullptr, inputs, size, size);
+      EXPECT_EQ(fastest_way(simplified(of)).name, lines.name) << inputs << " x " << size;
+    }
+}
+
 // The orders as their tables say, written out for one result.
 float expected_small(const layer<float>& l, int64_t oy, int64_t ox) {
   const window_axis &rows = l.of.rows, &columns = l.of.columns;

@@ -1,6 +1,6 @@
 // Gradients of weights against loops that add the same products in the same order, written out for each way in which
 // pixels are shared out: no bit may differ.
-#include "kernels/convolution/gradient/weight_gradient.h"
+#include "kernels/convolution/gradient/gradient_ways.h"
 
 #include <gtest/gtest.h>
 
@@ -248,6 +248,7 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (const size_t outputs : {1, 3, 4}) {
     for (const int64_t step : {1, 2, 3})
       check({3, 1, 1, outputs, axis(301, 5, step, 1, 2), axis(static_cast<size_t>(47 * step), 5, step, 1, 2), 2});
+    EXPECT_TRUE(reads_planes({32, 1, 3, outputs, axis(32, 3, 1, 1, 1), axis(32, 3, 1, 1, 1), 1}));
     for (const size_t step : {1, 2})                       // planes that would share their places in the cache
       check({3, 1, 1, outputs, axis(32 * step, 3, static_cast<int64_t>(step), 1, 1),
              axis(32 * step, 3, static_cast<int64_t>(step), 1, 1), 2});
