@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <utility>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -211,7 +212,12 @@ template <class Sums, bool IsShared, size_t Outputs, size_t N>
     for (size_t o = 0; o < Outputs; ++o) std::memcpy(to[i] + o * together * 8, &sums[i][o], sizeof(Sums));
 }
 
-void add_planes(const plane_sums& g) {
+void add_planes(const plane_sums& given) {
+  plane_sums g = given;
+  // Rows that follow each other are one: a column is a row, too.
+  if (g.images == 1 && g.next_row.deltas == g.columns && g.next_row.image == g.columns &&
+      (!g.in_turn || g.columns % 8 == 0))
+    g.columns *= std::exchange(g.rows, 1);
   const auto have_same_deltas = [](const plane_pair* pairs, size_t count) {
     return std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
   };
@@ -224,7 +230,8 @@ void add_planes(const plane_sums& g) {
   for (size_t output = 0; output < g.outputs; ++output)
     by_tiles<most_pairs>(g.count, [&](auto count, size_t first) {
       const plane_pair* const pairs = g.pairs + first;
-      if (!g.in_turn) add_pairs<float, false, 1, count>(pairs, output, g);
+      if (!g.in_turn && have_same_deltas(pairs, count)) add_pairs<float, true, 1, count>(pairs, output, g);
+      else if (!g.in_turn) add_pairs<float, false, 1, count>(pairs, output, g);
       else if (have_same_deltas(pairs, count)) add_pairs<lanes, true, 1, count>(pairs, output, g);
       else add_pairs<lanes, false, 1, count>(pairs, output, g);
     });

@@ -284,11 +284,13 @@ bool reads_planes(const convolution_shape& shape) {
   const bool is_large = parts[0].order == gradient_order::large;
   if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
   if (shape.rows.step % shape.columns.step != 0) return false;
-  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels.
+  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, which are
+  // soon arranged where a single image is narrow.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
-               threads = thread_count_for(shape.threads);
+               threads = thread_count_for(shape.threads),
+               most = shape.images == 1 && shape.columns.out <= 8 ? 12 : 12 + 8 * threads;
   return shape.groups == 1 && (is_large || is_pointwise(shape)) ? pairs <= std::min(pixels / 40, 100 + 20 * threads)
-                                                                : pairs <= std::min(3 + pixels / 128, 12 + 8 * threads);
+                                                                : pairs <= std::min(3 + pixels / 128, most);
 }
 
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {

@@ -255,6 +255,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     check({2, 1, 2, outputs, axis(131, 3, 1, 2, 2), axis(203, 3, 1, 1, 1), 2});
     check({3, 2, 1, outputs, axis(19, 1, 1, 1, 0), axis(45, 1, 1, 1, 0), 2});
     check({2, 1, 2, outputs, axis(1, 1, 1, 1, 0), axis(20003, 5, 1, 1, 2), 2});
+    for (const size_t width : {1, 8})                      // rows that follow each other
+      check({1, 1, 2, outputs, axis(20003 / width, 5, 1, 1, 2), axis(width, 1, 1, 1, 0), 2});
   }
   // Images that take more memory than a thread keeps.
   check({1, 1, 1, 1, axis(400, 1, 1, 1, 0), axis(400, 1, 1, 1, 0), 1});
