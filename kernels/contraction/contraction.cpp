@@ -264,12 +264,12 @@ class piece {
 
   void add(size_t depth) {
     if (of_.is_product)
-      gemm_.accumulate({.m = round_up(place_.height(), 8),
-                        .n = place_.width(),
-                        .depth = depth,
-                        .a = panels_.a,
-                        .b = panels_.b,
-                        .to = gemm_target::running(panels_.sums, panels::column, std::exchange(has_begun_, true))});
+      gemm_.accumulate({{.m = round_up(place_.height(), 8),
+                         .n = place_.width(),
+                         .depth = depth,
+                         .b = panels_.b,
+                         .to = gemm_target::running(panels_.sums, panels::column, std::exchange(has_begun_, true))},
+                        panels_.a});
     else
       (of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products)(
           panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());

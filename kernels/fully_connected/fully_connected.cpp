@@ -160,15 +160,15 @@ class piece {
     all.w = w.data, all.w_step = w.stride[1];
     // Fewer than 8 k are one part: a plain product. It writes several rows at a time, in whole registers.
     if (of_.k > 0 && of_.k < 8 && w.type == 0 && place_.height() % 8 == 0)
-      gemm_.accumulate({.m = all.neurons,
-                        .n = all.rows,
-                        .depth = all.k,
-                        .a = static_cast<const float*>(all.w),
-                        .a_group = gemm_sliver,
-                        .a_step = static_cast<size_t>(all.w_step),
-                        .b = static_cast<const float*>(all.x),
-                        .b_column = static_cast<size_t>(all.x_step),
-                        .to = gemm_target::running(sums_, column_, false)});
+      gemm_.accumulate({{.m = all.neurons,
+                         .n = all.rows,
+                         .depth = all.k,
+                         .b = static_cast<const float*>(all.x),
+                         .b_column = static_cast<size_t>(all.x_step),
+                         .to = gemm_target::running(sums_, column_, false)},
+                        static_cast<const float*>(all.w),
+                        gemm_sliver,
+                        static_cast<size_t>(all.w_step)});
     else
       kernels_.of[w.type].strips(all);
   }
@@ -251,24 +251,24 @@ class piece {
     for (size_t part = 0; part < (is_group ? 8 : 1); ++part) {
       const size_t begin = room_ - (part == 0 ? before : 0);
       for (size_t n = 0; n < place_.height(); n += strip_neurons)
-        gemm_.accumulate({.m = round_up(std::min(strip_neurons, place_.height() - n), 8),
-                          .n = place_.width(),
-                          .depth = room_ + groups - begin,
-                          .a = panels_.w[part] + n / gemm_sliver * gemm_sliver_size + begin * gemm_sliver,
-                          .b = panels_.x[part] + begin,
-                          .to = gemm_target::running(panels_.parts[part] + n, column_, keep)});
+        gemm_.accumulate({{.m = round_up(std::min(strip_neurons, place_.height() - n), 8),
+                           .n = place_.width(),
+                           .depth = room_ + groups - begin,
+                           .b = panels_.x[part] + begin,
+                           .to = gemm_target::running(panels_.parts[part] + n, column_, keep)},
+                          panels_.w[part] + n / gemm_sliver * gemm_sliver_size + begin * gemm_sliver});
     }
   }
 
   // Every step-th k.
   void add_lines(const matrix& w, range k, size_t step, const float* inputs, float* sums, bool keep) const {
-    gemm_.of[w.type].lines({.m = place_.height(),
-                            .n = place_.width(),
-                            .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
-                            .b = inputs,
-                            .to = gemm_target::running(sums, 0, keep),
-                            .lying = w.at(0, k.begin),
-                            .lying_step = static_cast<ptrdiff_t>(step) * w.stride[1]});
+    gemm_.of[w.type].lines({{{.m = place_.height(),
+                              .n = place_.width(),
+                              .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
+                              .b = inputs,
+                              .to = gemm_target::running(sums, 0, keep)},
+                             w.at(0, k.begin),
+                             static_cast<ptrdiff_t>(step) * w.stride[1]}});
   }
 
   // All neurons at once, because memory is read fastest in long lines; fewer where their values are formed first.

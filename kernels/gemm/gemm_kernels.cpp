@@ -21,7 +21,7 @@ void update(const gemm_target& to, size_t i, size_t j, float sum) {
 
 // --- Full groups of rows ----------------------------------------------------------------------------
 
-const float* rows_of(const gemm_block& g, size_t i) {
+const float* rows_of(const gemm_panel& g, size_t i) {
   return g.a + i / gemm_sliver * g.a_group + i % gemm_sliver;
 }
 
@@ -62,8 +62,8 @@ template <class Rows, class Element> struct lying_factors : factors<Rows, Elemen
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones of
 // `running`, or begin. Rows with an Element lie as such, and are packed in passing.
-template <size_t Columns, class Rows, class Element>
-void tile(const gemm_block& g, size_t i, size_t j, const gemm_target* running) {
+template <size_t Columns, class Rows, class Element, class Block>
+void tile(const Block& g, size_t i, size_t j, const gemm_target* running) {
   const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
   float* const c = to.c + i + j * to.column;
   const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
@@ -108,8 +108,8 @@ template <class Most, class F> [[gnu::always_inline]] inline void by_rows(size_t
 }
 
 // By some columns, which stay in the first cache meanwhile.
-template <size_t Columns, class Element = void>
-void column_of_tiles(const gemm_block& g, size_t j, const gemm_target* running = nullptr) {
+template <size_t Columns, class Element = void, class Block = gemm_panel>
+void column_of_tiles(const Block& g, size_t j, const gemm_target* running = nullptr) {
   by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
     tile<Columns, Rows, Element>(g, i, j, running);
   });
@@ -123,16 +123,16 @@ constexpr size_t passing_columns = 8;
 constexpr size_t passing_columns = 4;
 #endif
 
-template <class Element> void pack_in_passing(const gemm_block& g) {
+template <class Element> void pack_in_passing(const gemm_products& g) {
   column_of_tiles<passing_columns, Element>(g, 0);
 }
-constexpr void (*pack_type_in_passing[])(const gemm_block&) = {pack_in_passing<f32>, pack_in_passing<f16>,
-                                                               pack_in_passing<b16>};
+constexpr void (*pack_type_in_passing[])(const gemm_products&) = {pack_in_passing<f32>, pack_in_passing<f16>,
+                                                                  pack_in_passing<b16>};
 
-void all_tiles(const gemm_block& g, size_t columns) {
+void all_tiles(const gemm_products& g, size_t columns) {
   const size_t first = g.packed ? passing_columns : 0;
   if (first > 0) pack_type_in_passing[g.lying_type](g);
-  by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<count>(g, first + j); });
+  by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<count, void, gemm_panel>(g, first + j); });
 }
 
 // How many rows and columns with four sums each the registers hold.
@@ -273,7 +273,7 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
   }
 }
 
-void multiply_one(const gemm_block& g) {
+void multiply_one(const gemm_products& g) {
   if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
   const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
   float last[7 * gemm_depth];
@@ -297,7 +297,7 @@ void multiply_one(const gemm_block& g) {
 }
 
 // f(g) for one product after the other. g is a copy, which no result can overwrite: it stays in registers.
-template <class F> [[gnu::always_inline]] inline void each_product(gemm_block g, F f) {
+template <class Products, class F> [[gnu::always_inline]] inline void each_product(Products g, F f) {
   for (size_t left = g.count; left > 0; --left) {
     f(std::as_const(g));
     g.to.c += g.next[0], g.a += g.next[1], g.b += g.next[2];
@@ -305,10 +305,10 @@ template <class F> [[gnu::always_inline]] inline void each_product(gemm_block g,
   }
 }
 
-void multiply(const gemm_block& g) { each_product(g, multiply_one); }
+void multiply(const gemm_products& g) { each_product(g, multiply_one); }
 
-void accumulate(const gemm_block& of) {
-  gemm_block g = of;
+void accumulate(const gemm_panel& of) {
+  gemm_panel g = of;
   g.to = {.c = of.to.c, .column = of.to.column};
   if (g.depth > 0)
     by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<count>(g, j, of.to.old ? &of.to : nullptr); });
@@ -321,9 +321,9 @@ void accumulate(const gemm_block& of) {
 // Eight rows, or the last few; a register of factors for each p. Depth is 0 where the compiler doesn't know it.
 template <size_t Depth> class shallow_rows {
  public:
-  shallow_rows(const gemm_block& of, size_t i) : g(of), first(i), rows(std::min<size_t>(of.m - i, 8)) {
+  shallow_rows(const gemm_shallow& of, size_t i) : g(of), first(i), rows(std::min<size_t>(of.m - i, 8)) {
     const float* from = g.a + static_cast<ptrdiff_t>(i) * g.a_row;
-    for (size_t p = 0; p < depth; ++p, from += static_cast<ptrdiff_t>(g.a_step)) {
+    for (size_t p = 0; p < depth; ++p, from += g.a_step) {
       if (g.a_row == 1) a[p] = partial(from, rows);
       else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = from[static_cast<ptrdiff_t>(r) * g.a_row];
     }
@@ -413,15 +413,15 @@ template <size_t Depth> class shallow_rows {
     }
   }
 
-  const gemm_block& g;
+  const gemm_shallow& g;
   const size_t first, rows, depth = Depth ? Depth : g.depth;
   const ptrdiff_t b_row = g.b_row;
   partial<float> a[Depth ? Depth : gemm_most_shallow];
 };
 
-void shallow(const gemm_block& g) {
+void shallow(const gemm_shallow& g) {
   const auto compute = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
-    each_product(g, [](const gemm_block& one) {
+    each_product(g, [](const gemm_shallow& one) {
       for (size_t i = 0; i < one.m; i += 8) shallow_rows<Depth>(one, i).compute();
     });
   };
@@ -443,18 +443,18 @@ gemm_target target_of_block(const gemm_block& g, size_t first) {
 }
 
 // Eight dot products at a time, by some columns.
-template <class Element> void dots(const gemm_block& g) {
+template <class Element> void dots(const gemm_lying& g) {
   using type = typename Element::type;
   // What is fetched: a little ahead in long rows, which the processor itself reads only up to the end of a page; beside
   // short ones the next eight.
   constexpr size_t near = 1024 / sizeof(type);
-  const ptrdiff_t ahead = g.depth > near ? static_cast<ptrdiff_t>(near) : 8 * g.lying_step;
+  const ptrdiff_t ahead = g.depth > near ? static_cast<ptrdiff_t>(near) : 8 * g.a_step;
   for (size_t i = 0; i < g.m; i += 8)
     for (size_t first = 0; first == 0 || first < g.depth; first += gemm_depth)
       by_tiles<most_thin_columns>(g.n, [&](auto count, size_t j) {
         lanes totals[count];
-        dot_products<Element>(static_cast<const type*>(g.lying) + static_cast<ptrdiff_t>(i) * g.lying_step,
-                              g.lying_step, ahead, g.b + j * g.b_column, g.b_column, first,
+        dot_products<Element>(static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step, g.a_step,
+                              ahead, g.b + j * g.b_column, g.b_column, first,
                               std::min(g.depth, first + gemm_depth), totals);
         for (size_t n = 0; n < count; ++n) update(target_of_block(g, first), i, j + n, totals[n]);
       });
@@ -493,7 +493,7 @@ void add_lines(const typename Element::type* const (&lines)[Lines], const float 
 }
 
 // Lines from p on, along all rows.
-template <class Element, size_t Lines> void add_lines(const gemm_block& g, size_t p, bool keep) {
+template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_t p, bool keep) {
   using type = typename Element::type;
   float factors[gemm_line_columns][Lines];           // side by side, because there is little room in the first cache
   const float* b = g.b + static_cast<ptrdiff_t>(p) * g.b_row;
@@ -501,13 +501,13 @@ template <class Element, size_t Lines> void add_lines(const gemm_block& g, size_
     for (size_t q = 0; q < Lines; ++q) factors[j][q] = b[static_cast<ptrdiff_t>(q) * g.b_row];
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
-    lines[q] = static_cast<const type*>(g.lying) + static_cast<ptrdiff_t>(p + q) * g.lying_step;
+    lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
   // A little ahead in each line, then in the next ones; after the last ones, probably in the first ones again, where
   // these rows end.
   constexpr auto near = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const bool is_last = g.depth - p < 2 * Lines;
-  const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.lying_step
-                                  : static_cast<ptrdiff_t>(Lines) * g.lying_step;
+  const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.a_step
+                                  : static_cast<ptrdiff_t>(Lines) * g.a_step;
   float* sums = g.to.c;
   size_t i = 0;
   const auto take = [&](auto groups) {
@@ -534,7 +534,7 @@ template <class Element, size_t Lines> void add_lines(const gemm_block& g, size_
   add_lines<Element, 1>(lines, factors, g.n, sums, keep);
 }
 
-template <class Element> void lines(const gemm_block& g) {
+template <class Element> void lines(const gemm_lines& g) {
   const bool keep = g.to.old;
   size_t p = 0;
   for (; g.depth - p >= lines_at_once; p += lines_at_once) add_lines<Element, lines_at_once>(g, p, keep || p > 0);
@@ -544,12 +544,11 @@ template <class Element> void lines(const gemm_block& g) {
 }
 
 // Short lines: the four sums of a row stay in registers for all of them.
-template <class Element> void column(const gemm_block& g) {
+template <class Element> void column(const gemm_lying& g) {
   using most_rows = std::conditional_t<(lanes_of<tile_rows> > gemm_sliver), twice<tile_rows>, tile_rows>;
   by_rows<most_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-    const auto* const rows = static_cast<const typename Element::type*>(g.lying) + i;
-    last_columns<1>(g, factors<Rows, Element>{rows, g.b, static_cast<size_t>(g.lying_step), lanes_of<Rows> / 2, 0}, i,
-                    0);
+    const auto* const rows = static_cast<const typename Element::type*>(g.a) + i;
+    last_columns<1>(g, factors<Rows, Element>{rows, g.b, static_cast<size_t>(g.a_step), lanes_of<Rows> / 2, 0}, i, 0);
   });
 }
 

@@ -32,40 +32,50 @@ struct gemm_target {
   float beta = 1;
   const float* bias = nullptr;               // one value for each row, or null
 
-  // For `accumulate`: sums that go on from what is there, or begin.
+  // Sums that go on from what is there, or begin.
   static gemm_target running(float* sums, size_t column, bool has_begun) {
     return {.c = sums, .column = column, .old = has_begun ? sums : nullptr, .old_column = column};
   }
 };
 
-// One block of p: m x depth times depth x n.
+// One block of p: m x depth times depth x n. Each kernel says below where it reads A.
 struct gemm_block {
   size_t m = 0, n = 0, depth = 0;            // depth is at most gemm_depth
-  // A: full groups of 8 rows have (i, p) at a[i / 16 * a_group + i % 16 + p * a_step].
-  const float* a = nullptr;
-  size_t a_group = gemm_sliver_size, a_step = gemm_sliver;
-  const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
-                                             // (or null, if all rows of A lie as they are)
   const float* b = nullptr;                  // B(p, j) at b[p + j * b_column]
   size_t b_column = gemm_depth;
   gemm_target to;
-  // For `shallow`, which reads operands however they lie: from one row of A to the next, and from one p to the next in
-  // B. `lines` reads B so as well.
-  ptrdiff_t a_row = 1, b_row = 1;
-  // For the kernels of one type, A as it lies: (i, p) at lying[i + p * lying_step], or for `dots` at lying[i *
-  // lying_step + p].
-  const void* lying = nullptr;
-  ptrdiff_t lying_step = 0;
-  // For `multiply`, where the panel is still empty: `packed` is `a` once more, and A lies as above with elements of
+};
+struct gemm_panel : gemm_block {             // (i, p) at a[i / 16 * a_group + i % 16 + p * a_step]
+  const float* a = nullptr;
+  size_t a_group = gemm_sliver_size, a_step = gemm_sliver;
+};
+struct gemm_lying : gemm_block {             // A as it lies, of one type: (i, p) at a[i + p * a_step]
+  const void* a = nullptr;
+  ptrdiff_t a_step = 0;
+};
+struct gemm_lines : gemm_lying {
+  ptrdiff_t b_row = 1;                       // from one p to the next in B
+};
+
+// So many products of a kind, and how far the next one's C, A and B are. Where C is added to, `old` moves with it.
+struct gemm_series {
+  size_t count = 1;
+  std::array<ptrdiff_t, 3> next{};
+};
+struct gemm_products : gemm_panel, gemm_series {       // the panel has the full groups of 8 rows
+  const float* a_rows = nullptr;             // the last m % 8: (r, p) at a_rows[r * gemm_depth + p]; or null, if all
+                                             // rows of A lie as they are
+  // Where the panel is still empty: `packed` is `a` once more, and A lies as in gemm_lying with elements of
   // `lying_type` (a place in gemm_kernels::of). The first columns, 8 at least, read it there and fill the panel for the
   // others. From `ahead` on lies what is needed next, as many rows: it is fetched.
   float* packed = nullptr;
-  const void* ahead = nullptr;
+  const void *lying = nullptr, *ahead = nullptr;
+  ptrdiff_t lying_step = 0;
   size_t lying_type = 0;
-  // For `multiply` and `shallow`: so many products of this kind, and how far the next one's C, A and B are. Where C is
-  // added to, `old` moves with it.
-  size_t count = 1;
-  std::array<ptrdiff_t, 3> next{};
+};
+struct gemm_shallow : gemm_block, gemm_series {        // operands however they lie
+  const float* a = nullptr;
+  ptrdiff_t a_row = 1, a_step = 0, b_row = 1;          // from one row of A, p of A, and p of B to the next
 };
 
 // Copies u lines of v elements, widened to fp32 and multiplied by `scale`: element v of line u goes to
@@ -86,26 +96,26 @@ inline constexpr size_t gemm_line_columns = 32;
 // What depends on the type of A's elements. Integers have `pack` and `lines` only; the others are null.
 struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
-  // Fewer than 8 columns, and a multiple of 8 rows, of which the values of p are neighbours: A is read once, where it
-  // lies. Takes any depth.
-  void (*dots)(const gemm_block&);
+  // Fewer than 8 columns, and a multiple of 8 rows, of which the values of p are neighbours: a_step is from one to the
+  // next. A is read once. Takes any depth.
+  void (*dots)(const gemm_lying&);
   // Up to gemm_line_columns columns, where all rows of a p are neighbours: such lines of A are read once, where they
   // lie, some at a time, and wait for nothing but memory. Every sum follows the order of p, and goes on from what is
   // there if the target has an `old` C: that of (i, j) is at c[i / 16 * 16 * n + j * 16 + i % 16].
-  void (*lines)(const gemm_block&);
-  void (*column)(const gemm_block&);         // the same lines, if short, by one last column; a multiple of 8 rows
+  void (*lines)(const gemm_lines&);
+  void (*column)(const gemm_lying&);         // the same lines, if short, by one last column; a multiple of 8 rows
   void (*narrow)(void* out, const float* in, size_t n);        // rounds fp32 to this type
 };
 inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
 
 inline constexpr size_t gemm_most_shallow = 16;
 struct gemm_kernels {
-  void (*multiply)(const gemm_block&);
+  void (*multiply)(const gemm_products&);
   // Products are added to the sums that C holds, one by one in the order of p, whatever the row and column. m is a
   // multiple of 8; beta and bias are not read.
-  void (*accumulate)(const gemm_block&);
+  void (*accumulate)(const gemm_panel&);
   // As `multiply`, for 1 to gemm_most_shallow values of p: arranging operands would take longer than their products.
-  void (*shallow)(const gemm_block&);
+  void (*shallow)(const gemm_shallow&);
   // The sums of `lines` go to C. Where columns have four, by p % 4, `add_quarters` makes one of them before: each of
   // the four is n floats long, and part_step behind the last.
   void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);

@@ -48,12 +48,12 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
   if (lying_.data) return add_lines(rows, columns, n, c, column);
   for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
     for (size_t i = rows.begin; i < rows.end; i += gemm_strip)
-      accumulate({.m = std::min(gemm_strip, rows.end - i),
-                  .n = n,
-                  .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
-                  .a = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size,
-                  .b = columns.data + panel * columns.count * gemm_depth,
-                  .to = gemm_target::running(c + i - rows.begin, column, true)});
+      accumulate({{.m = std::min(gemm_strip, rows.end - i),
+                   .n = n,
+                   .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
+                   .b = columns.data + panel * columns.count * gemm_depth,
+                   .to = gemm_target::running(c + i - rows.begin, column, true)},
+                  data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size});
 }
 
 void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {
@@ -72,13 +72,13 @@ void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t 
     };
     each_group([](float* own, float* sum) { std::copy_n(own, gemm_sliver, sum); });
     for (size_t panel = 0; panel < panels_of(depth_); ++panel)
-      lines({.m = m,
-             .n = n,
-             .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
-             .b = columns.data + panel * columns.count * gemm_depth,
-             .to = gemm_target::running(sums, 0, true),
-             .lying = lying_.at(i, panel * gemm_depth),
-             .lying_step = lying_.stride[1]});
+      lines({{{.m = m,
+               .n = n,
+               .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
+               .b = columns.data + panel * columns.count * gemm_depth,
+               .to = gemm_target::running(sums, 0, true)},
+              lying_.at(i, panel * gemm_depth),
+              lying_.stride[1]}});
     each_group([](float* own, float* sum) { std::copy_n(sum, gemm_sliver, own); });
   }
 }

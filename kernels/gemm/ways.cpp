@@ -33,27 +33,13 @@ bool are_floats(const gemm_product& of) {
          (!of.bias.data || (of.bias.type == 0 && of.bias.stride[0] == 1));
 }
 
+const float* floats(const matrix& m) { return reinterpret_cast<const float*>(m.data); }
+
 gemm_block where_it_lies(const gemm_product& of) {
-  float* const c = reinterpret_cast<float*>(of.c.data);
-  const auto column = static_cast<size_t>(of.c.stride[1]);
-  return {.m = of.m,
-          .n = of.n,
-          .depth = of.k,
-          .a = reinterpret_cast<const float*>(of.a.data),
-          .a_group = gemm_sliver,
-          .a_step = static_cast<size_t>(of.a.stride[1]),
-          .b = reinterpret_cast<const float*>(of.b.data),
-          .b_column = static_cast<size_t>(of.b.stride[1]),
-          .to = {.c = c,
-                 .column = column,
-                 .old = of.beta != 0 ? c : nullptr,
-                 .old_column = column,
-                 .beta = of.beta,
-                 .bias = reinterpret_cast<const float*>(of.bias.data)},
-          .a_row = of.a.stride[0],
-          .b_row = of.b.stride[0],
-          .count = of.count,
-          .next = of.next};
+  const auto b_column = static_cast<size_t>(of.b.stride[1]), column = static_cast<size_t>(of.c.stride[1]);
+  gemm_target to = gemm_target::running(reinterpret_cast<float*>(of.c.data), column, of.beta != 0);
+  to.beta = of.beta, to.bias = floats(of.bias);
+  return {.m = of.m, .n = of.n, .depth = of.k, .b = floats(of.b), .b_column = b_column, .to = to};
 }
 
 // One block of k, with operands as the tiles want them.
@@ -77,7 +63,10 @@ bool is_small(const gemm_product& of) {
          (has_few_last_rows || !is_shallow(of));
 }
 
-void multiply_in_place(const gemm_product& of) { for_this_processor(gemm_table).multiply(where_it_lies(of)); }
+void multiply_in_place(const gemm_product& of) {
+  const auto step = static_cast<size_t>(of.a.stride[1]);
+  for_this_processor(gemm_table).multiply({{where_it_lies(of), floats(of.a), gemm_sliver, step}, {of.count, of.next}});
+}
 
 // --- Longer sums ------------------------------------------------------------------------------------
 
@@ -162,9 +151,8 @@ class long_product {
         block.to = target(i, p);
         // Next come other rows, or the first ones with the next block of k.
         const matrix next = i + together < rows.end ? of_.a.part(i + together, p.begin) : of_.a.part(rows.begin, p.end);
-        block.ahead = next.data;
         if (lying) read_lying(of_.a.part(i, p.begin), block);
-        else read_packed(of_.a.part(i, p.begin), block);
+        else read_packed(of_.a.part(i, p.begin), block, next.data);
       }
     } while (p.end < of_.k);
   }
@@ -176,17 +164,17 @@ class long_product {
     const size_t depth = p.end - p.begin, column = round_up(depth, gemm_depth) + panels::b_column - gemm_depth;
     const bool competes = b.stride[1] % 1024 == 0 && of_.m > 64;
     if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
-      return {.n = of_.n, .depth = depth, .b = reinterpret_cast<const float*>(b.at(p.begin, 0)),
+      return {.n = of_.n, .depth = depth, .b = floats(b.part(p.begin, 0)),
               .b_column = static_cast<size_t>(b.stride[1]), .to = {}};
     pack(b.part(p.begin, 0), {.u = of_.n, .v = depth, .out = panels_.b, .out_step = column, .scale = of_.alpha});
     return {.n = of_.n, .depth = depth, .b = panels_.b, .b_column = column, .to = {}};
   }
 
-  void read_packed(const matrix& a, gemm_block& block) const {
-    const size_t whole = block.m / 8 * 8;
-    block.a = panels_.a, block.a_rows = panels_.a_rows;
+  void read_packed(const matrix& a, const gemm_block& of, const void* ahead) const {
+    const size_t whole = of.m / 8 * 8;
+    gemm_products block{{of, panels_.a}, {}, panels_.a_rows};
     if (a.stride[0] == 1 && a.stride[1] > 0 && of_.n >= 8) {       // packed while they meet the first columns
-      block.packed = panels_.a;
+      block.packed = panels_.a, block.ahead = ahead;
       block.lying = a.data, block.lying_step = a.stride[1], block.lying_type = a.type;
     } else {
       pack(a, {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
@@ -197,18 +185,15 @@ class long_product {
     kernels_.multiply(block);
   }
 
-  void read_lying(const matrix& a, gemm_block& block) const {
+  void read_lying(const matrix& a, const gemm_block& block) const {
     constexpr size_t short_line = 128;
     const gemm_element_kernels& kernels = kernels_.of[a.type];
-    block.lying = a.data, block.lying_step = a.stride[a.stride[0] == 1];
-    if (a.stride[0] != 1) return kernels.dots(block);
-    if (block.n == 1 && block.m <= short_line) return kernels.column(block);
+    if (a.stride[0] != 1) return kernels.dots({block, a.data, a.stride[0]});
+    if (block.n == 1 && block.m <= short_line) return kernels.column({block, a.data, a.stride[1]});
     // Four sums, each by every fourth line; then the last lines one by one.
-    const auto add = [&](size_t first, size_t count, size_t step, float* sums, bool has_begun) {
-      gemm_block lines = block;
-      lines.depth = count, lines.b += first, lines.b_row = static_cast<ptrdiff_t>(step);
-      lines.lying = a.at(0, first), lines.lying_step *= lines.b_row;
-      lines.to = gemm_target::running(sums, 0, has_begun);
+    const auto add = [&](size_t first, size_t count, ptrdiff_t step, float* sums, bool has_begun) {
+      gemm_lines lines{{block, a.at(0, first), a.stride[1] * step}, step};
+      lines.depth = count, lines.b += first, lines.to = gemm_target::running(sums, 0, has_begun);
       kernels.lines(lines);
     };
     const size_t quarter = block.depth / 4, length = round_up(block.m, gemm_sliver) * block.n;
@@ -232,6 +217,11 @@ void multiply_packed(const gemm_product& of) {
 }
 
 // --- Few values of k --------------------------------------------------------------------------------
+
+void multiply_floats(const gemm_product& of) {
+  for_this_processor(gemm_table)
+      .shallow({where_it_lies(of), {of.count, of.next}, floats(of.a), of.a.stride[0], of.a.stride[1], of.b.stride[0]});
+}
 
 // Whether nothing lies between the elements of a matrix, nor between it and those of the next products.
 bool is_line(const matrix& of, size_t rows, size_t columns, size_t count, ptrdiff_t next) {
@@ -273,13 +263,13 @@ void multiply_widened(const gemm_product& of) {
     };
     if (of.beta != 0) copy(read_column, of.c, 0);
     copy(read_column, of.a, 1), copy(read_column, of.b, 2);
-    for_this_processor(gemm_table).shallow(where_it_lies(wide));
+    multiply_floats(wide);
     copy(write_column, of.c, 0);
   }
 }
 
 void multiply_shallow(const gemm_product& of) {
-  if (are_floats(of)) return for_this_processor(gemm_table).shallow(where_it_lies(of));
+  if (are_floats(of)) return multiply_floats(of);
   const size_t most_columns = widened_room / std::max(of.m, of.k) / 8 * 8;
   if (of.n <= most_columns) return multiply_widened(of);
   each_product(of, [&](const gemm_product& one) {

@@ -67,14 +67,10 @@ struct packed_shape {
   }
 
   // Rows from `first` on, a multiple of 16, of a block.
-  gemm_block block(const float* packed, size_t b, size_t first, size_t count) const {
+  gemm_products block(const float* packed, size_t b, size_t first, size_t count) const {
     packed += b * block_size();
-    return {.m = count,
-            .depth = depth_of(b),
-            .a = packed + first / gemm_sliver * group_size(),
-            .a_group = group_size(),
-            .a_rows = packed + groups_size(),
-            .to = {}};
+    const float* const groups = packed + first / gemm_sliver * group_size();
+    return {{{.m = count, .depth = depth_of(b), .to = {}}, groups, group_size()}, {}, packed + groups_size()};
   }
 };
 
@@ -241,7 +237,7 @@ class joined_run {
   void compare(const tile& t) const {
     for (size_t b = 0; b < key_blocks(); ++b)
       for (size_t p = 0; p < keys_.blocks(); ++p) {
-        gemm_block product = keys_.block(t.keys, p, b * score_block, keys_of(b));
+        gemm_products product = keys_.block(t.keys, p, b * score_block, keys_of(b));
         product.n = t.count;
         product.b = t.queries + p * t.query_block;
         product.b_column = t.query_step;
@@ -278,7 +274,7 @@ class joined_run {
   void add_values(const tile& t) const {
     for (size_t b = 0; b < key_blocks(); ++b) {
       softmax_.normalise(t.scores + b * scores_step(), t.count, keys_of(b), t.factors);
-      gemm_block product = values_.block(t.values, b, 0, s_.output.columns);
+      gemm_products product = values_.block(t.values, b, 0, s_.output.columns);
       if (values_lie_) {
         const matrix values = values_at(heads_[t.head].values);
         product.a = reinterpret_cast<const float*>(values.at(0, b * gemm_depth));

@@ -24,14 +24,11 @@ void multiply_panel(const float* panel, size_t depth, const panel_factor& factor
             .v = count,
             .out = packed,
             .out_step = gemm_depth});
-      kernels.accumulate({.m = panel_rows,
-                          .n = n,
-                          .depth = count,
-                          .a = panel + p * panel_rows,
-                          .a_group = gemm_sliver,
-                          .a_step = panel_rows,
-                          .b = packed,
-                          .to = gemm_target::running(sums + j * panel_rows, panel_rows, has_begun || p > 0)});
+      const gemm_target to = gemm_target::running(sums + j * panel_rows, panel_rows, has_begun || p > 0);
+      kernels.accumulate({{.m = panel_rows, .n = n, .depth = count, .b = packed, .to = to},
+                          panel + p * panel_rows,
+                          gemm_sliver,
+                          panel_rows});
     }
   for_this_processor(panel_table).round(sums, panel_rows * columns);
 }

@@ -46,23 +46,15 @@ TEST_F(EveryBuild, Products) {
       for (const size_t n : {1, 8, 29})
         for (const bool keep : {false, true})
           compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-            gemm_block block{.m = m,
-                             .n = n,
-                             .depth = depth,
-                             .a = a.data(),
-                             .a_rows = a_rows.data(),
-                             .b = b.data(),
-                             .to = {.c = c,
-                                    .column = 80,
-                                    .old = keep ? c : nullptr,
-                                    .old_column = 80,
-                                    .beta = 0.7f,
-                                    .bias = bias.data()}};
+            const gemm_target to{
+                .c = c, .column = 80, .old = keep ? c : nullptr, .old_column = 80, .beta = 0.7f, .bias = bias.data()};
+            gemm_products block{
+                {{.m = m, .n = n, .depth = depth, .b = b.data(), .to = to}, a.data()}, {}, a_rows.data()};
             gemm.multiply(block);
             for (const size_t type : {0, 1}) {
               if (n < 8) break;
               std::vector<float> panel(5 * gemm_sliver_size);
-              gemm_block lying = block;
+              gemm_products lying = block;
               lying.a = lying.packed = panel.data();
               lying.lying = lying.ahead = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
               lying.lying_type = type;
@@ -81,22 +73,21 @@ TEST_F(EveryBuild, ShallowProducts) {
       for (const ptrdiff_t step : {1, 16})
         for (const bool keep : {false, true})
           compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-            gemm.shallow({.m = m,
-                          .n = 29,
-                          .depth = depth,
-                          .a = a.data(),
-                          .a_step = static_cast<size_t>(17 - step),
-                          .b = b.data(),
-                          .b_column = 16,
-                          .to = {.c = c,
-                                 .column = 16,
-                                 .old = keep ? c : nullptr,
-                                 .old_column = 16,
-                                 .beta = 0.7f,
-                                 .bias = keep ? bias.data() : nullptr},
-                          .a_row = step,
-                          .count = 2,
-                          .next = {16 * 29, 3, 16 * 29}});
+            gemm.shallow({{.m = m,
+                           .n = 29,
+                           .depth = depth,
+                           .b = b.data(),
+                           .b_column = 16,
+                           .to = {.c = c,
+                                  .column = 16,
+                                  .old = keep ? c : nullptr,
+                                  .old_column = 16,
+                                  .beta = 0.7f,
+                                  .bias = keep ? bias.data() : nullptr}},
+                          {2, {16 * 29, 3, 16 * 29}},
+                          a.data(),
+                          step,
+                          17 - step});
           });
 }
 
@@ -109,13 +100,12 @@ TEST_F(EveryBuild, ThinProducts) {
     const void* const a = type == 0 ? static_cast<const void*>(numbers.data()) : halves.data();
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
       gemm.of[type].lines(
-          {.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .to = gemm_target::running(sums, 0, true),
-           .lying = a, .lying_step = m});
+          {{{.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .to = gemm_target::running(sums, 0, true)}, a, m}});
       gemm.add_quarters(sums, m, m);
     });
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-      gemm.of[type].dots({.m = m, .n = 3, .depth = k, .b = b.data(), .b_column = k, .to = {.c = c, .column = m},
-                          .lying = a, .lying_step = k});
+      gemm.of[type].dots(
+          {{.m = m, .n = 3, .depth = k, .b = b.data(), .b_column = k, .to = {.c = c, .column = m}}, a, k});
     });
     for (const auto way : {&fully_connected_element_kernels::dots, &fully_connected_element_kernels::strips}) {
       const bool has_dots = way == &fully_connected_element_kernels::dots;
