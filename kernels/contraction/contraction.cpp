@@ -39,7 +39,6 @@ struct panels {
   alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
   alignas(64) float b[most_rows / gemm_sliver * gemm_sliver_size];
   alignas(64) float sums[most_columns * column], totals[most_columns * column];
-  alignas(64) float old[most_rows];
 };
 
 // How the results are computed. With `is_product`, only a moves along `rows` and only b along `columns`: every element
@@ -110,8 +109,10 @@ struct plan {
     if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
     is_product = !terms.half_sums && across == 0 &&
                  ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8));
-    if (is_product) {                        // results are written along the rows
+    if (is_product) {                        // results are written along the rows; but a few rows fill no register
       if (!has_row || (has_column && result(column).out == 1)) std::swap(row, column);
+      if (has_row && has_column && result(row).size <= few_rows && result(column).size > few_rows)
+        std::swap(row, column);
       return {row, column};
     }
     row = largest([](const dimension& d) { return d.out == 1; });
@@ -291,13 +292,19 @@ class piece {
 
   void store(const matrix& out, bool accumulate) {
     const float alpha = of_.terms.half_sums ? to_float(to_half(of_.terms.alpha)) : of_.terms.alpha;
-    const size_t n = place_.height(), row = place_.rows.begin;
-    for (size_t j = 0; j < place_.width(); ++j) {
-      const size_t column = place_.columns.begin + j;
-      float* line = panels_.sums + j * panels::column;
-      if (accumulate) read_column(out, row, column, n, panels_.old);
-      end_.scale_and_bias(line, alpha, accumulate ? panels_.old : nullptr, n);
-      write_column(out, row, column, n, line);
+    matrix results = out.part(place_.rows.begin, place_.columns.begin);
+    size_t n = place_.height(), lines = place_.width(), step = panels::column;
+    float *sums = panels_.sums, *old = panels_.totals;
+    if (results.stride[1] == 1) {            // a few columns: rows are lines to write, or all of them a single one
+      results = results.turned(), std::swap(n, lines), step = n;
+      pack(matrix(sums, VELTDataTypeFloat32, panels::column, 1), {.u = lines, .v = n, .out = old, .out_step = n});
+      std::swap(sums, old);
+      if (results.stride[1] == static_cast<ptrdiff_t>(n)) n *= std::exchange(lines, 1);
+    }
+    for (size_t j = 0; j < lines; ++j, sums += step) {
+      if (accumulate) read_column(results, 0, j, n, old);
+      end_.scale_and_bias(sums, alpha, accumulate ? old : nullptr, n);
+      write_column(results, 0, j, n, sums);
     }
   }
 

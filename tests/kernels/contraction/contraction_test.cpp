@@ -5,7 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <random>
+#include <string>
 #include <vector>
 
 namespace velt {
@@ -45,6 +47,20 @@ void reference(const contraction_terms& t, elements& out, const elements& a, con
   });
 }
 
+// Compares the results for random tensors with so many elements.
+void expect_definition(const contraction_terms& t, const std::array<size_t, 3>& sizes, std::mt19937& random) {
+  elements out(t.out_type, sizes[0]), a(t.a_type, sizes[1]), b(t.b_type, sizes[2]);
+  for (elements* each : {&out, &a, &b}) each->fill(random);
+  elements expected = out;
+  reference(t, expected, a, b);
+  for (const size_t threads : {1, 5}) {
+    elements result = out;
+    ASSERT_EQ(contract(t, result.bytes.data(), a.bytes.data(), b.bytes.data(), threads), 0);
+    for (size_t i = 0; i < sizes[0]; ++i)
+      ASSERT_EQ(result.get(static_cast<ptrdiff_t>(i)), expected.get(static_cast<ptrdiff_t>(i))) << "element " << i;
+  }
+}
+
 // Random index sets: every index is in some of the three tensors, with strides of a random order of dimensions.
 TEST(Contraction, EqualsItsDefinition) {
   std::mt19937 random(21);
@@ -64,7 +80,7 @@ TEST(Contraction, EqualsItsDefinition) {
       if (!i.in[1] && !i.in[2]) i.in[1] = true;
       indices.push_back(i);
     }
-    size_t total[3] = {1, 1, 1};
+    std::array<size_t, 3> total = {1, 1, 1};
     for (size_t t = 0; t < 3; ++t) {
       std::vector<size_t> order(indices.size());
       for (size_t k = 0; k < order.size(); ++k) order[k] = k;
@@ -75,16 +91,8 @@ TEST(Contraction, EqualsItsDefinition) {
     for (const index& i : indices)
       if (i.in[0]) terms.kept.add(i.size, {i.stride[0], i.stride[1], i.stride[2]});
       else terms.summed.add(i.size, {i.stride[1], i.stride[2]});
-    elements out(terms.out_type, total[0]), a(terms.a_type, total[1]), b(terms.b_type, total[2]);
-    for (elements* each : {&out, &a, &b}) each->fill(random);
-    elements expected = out;
-    reference(terms, expected, a, b);
-    for (const size_t threads : {1, 5}) {
-      elements result = out;
-      ASSERT_EQ(contract(terms, result.bytes.data(), a.bytes.data(), b.bytes.data(), threads), 0);
-      for (size_t i = 0; i < total[0]; ++i)
-        ASSERT_EQ(result.get(i), expected.get(i)) << "round " << round << " element " << i;
-    }
+    SCOPED_TRACE(round);
+    expect_definition(terms, total, random);
   }
 }
 
@@ -101,14 +109,7 @@ TEST(Contraction, SumsAcrossMemory) {
       terms.summed.add(j, {k, i * k * moves});
       terms.summed.add(k, {1, moves});
       terms.summed.add(2, {i * j * k, i * j * k * moves});
-      elements out(terms.out_type, rows), a(type, rows * all), b(terms.b_type, all);
-      for (elements* each : {&a, &b}) each->fill(random);
-      elements expected = out;
-      reference(terms, expected, a, b);
-      for (const size_t threads : {1, 5}) {
-        ASSERT_EQ(contract(terms, out.bytes.data(), a.bytes.data(), b.bytes.data(), threads), 0);
-        EXPECT_EQ(out.bytes, expected.bytes);
-      }
+      expect_definition(terms, {rows, rows * all, all}, random);
     }
 }
 
@@ -125,13 +126,28 @@ TEST(Contraction, ResultsThatShareNoFactor) {
     terms.kept.add(rows, {1, a_step, b_step});
     terms.kept.add(items, {rows, rows * a_step + 1, rows * b_step + 1});
     if (depth > 1) terms.summed.add(depth, {1, 1});
-    elements out(terms.out_type, rows * items), a(terms.a_type, (rows * items + 1) * depth + items), b = a;
-    for (elements* each : {&a, &b}) each->fill(random);
-    elements expected = out;
-    reference(terms, expected, a, b);
-    ASSERT_EQ(contract(terms, out.bytes.data(), a.bytes.data(), b.bytes.data()), 0);
-    EXPECT_EQ(out.bytes, expected.bytes) << depth << " " << a_step << " " << b_step;
+    const auto size = static_cast<size_t>((rows * items + 1) * depth + items);
+    SCOPED_TRACE(round);
+    expect_definition(terms, {rows * items, size, size}, random);
   }
+}
+
+// A few results in a row, also with a gap behind them, or many.
+TEST(Contraction, UnevenPieces) {
+  std::mt19937 random(3);
+  constexpr size_t depth = 5;
+  const struct { size_t rows, columns, line; } cases[] = {{777, 3, 3}, {777, 8, 8}, {777, 5, 9}, {300, 270, 270}};
+  for (const auto& [rows, columns, line] : cases)
+    for (const bool accumulate : {false, true}) {
+      contraction_terms terms;
+      terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat16;
+      terms.accumulate = accumulate;
+      terms.kept.add(columns, {1, 0, 1});
+      terms.kept.add(rows, {static_cast<ptrdiff_t>(line), depth, 0});
+      terms.summed.add(depth, {1, static_cast<ptrdiff_t>(columns)});
+      SCOPED_TRACE(std::to_string(rows) + " x " + std::to_string(columns) + " in lines of " + std::to_string(line));
+      expect_definition(terms, {rows * line, rows * depth, depth * columns}, random);
+    }
 }
 
 TEST(Contraction, PositionsThatShareAResultAddUp) {
