@@ -29,7 +29,7 @@ constexpr size_t panel_depth = gemm_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 256;            // of results that are computed at once
 constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
-constexpr size_t short_sum = 8;                    // fewer positions are not worth preparations
+constexpr size_t short_sum = 8;                    // fewer positions are hardly worth preparations
 constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
 constexpr size_t longest_copy = gemm_depth * most_rows / 2 - 32;     // of a sum's positions, so that two have room
 
@@ -174,7 +174,8 @@ class piece {
     const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
     if (outer.rank > 0) outer.remove(0);
     const dimension& rows = of_.rows;
-    const bool is_short = outer.rank == 0 && length < short_sum && rows.a != 1 && rows.b != 1;
+    const bool reads_lines = a_step == 1 && b_step == 1 && place_.height() >= near_rows;
+    const bool is_short = outer.rank == 0 && length < short_sum && rows.a != 1 && rows.b != 1 && !reads_lines;
     if (!of_.is_product && !of_.terms.half_sums && (is_short || place_.height() < few_rows)) {
       const auto first = static_cast<ptrdiff_t>(place_.rows.begin);
       return for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {

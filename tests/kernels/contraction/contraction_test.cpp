@@ -136,7 +136,8 @@ TEST(Contraction, ResultsThatShareNoFactor) {
 TEST(Contraction, UnevenPieces) {
   std::mt19937 random(3);
   constexpr size_t depth = 5;
-  const struct { size_t rows, columns, line; } cases[] = {{777, 3, 3}, {777, 8, 8}, {777, 5, 9}, {300, 270, 270}};
+  const struct { size_t rows, columns, line; } cases[] = {
+      {777, 1, 1}, {777, 3, 3}, {777, 8, 8}, {777, 5, 9}, {300, 270, 270}};
   for (const auto& [rows, columns, line] : cases)
     for (const bool accumulate : {false, true}) {
       contraction_terms terms;
