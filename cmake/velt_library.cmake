@@ -45,7 +45,8 @@ function(velt_kernels isa)
     target_compile_options(${target} PRIVATE "SHELL:--param asan-stack=0")
   endif()
 endfunction()
-velt_kernels(sse)
+# Without AVX, GCC 12 moves some halves through MMX registers and leaves them so: the caller's long doubles become NaN.
+velt_kernels(sse -mno-mmx)
 velt_kernels(avx -mavx -mf16c)
 # The compiler's own header for AVX-512 reads variables before they have a value; the other builds keep the warnings.
 velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c -Wno-uninitialized -Wno-maybe-uninitialized)

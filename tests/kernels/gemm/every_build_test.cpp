@@ -29,6 +29,8 @@ class EveryBuild : public testing::Test {
       run(*gemm[i], *fully_connected[i], result.data());
       if (i == 0) expected = result;
       ASSERT_EQ(result, expected) << test::build_names[i];
+      volatile long double two = 2;                    // registers of the old kind, which kernels must leave usable
+      ASSERT_EQ(two * two, 4) << test::build_names[i];
     }
   }
 
