@@ -108,8 +108,7 @@ endforeach()
 
 add_library(velt SHARED)
 add_library(velt::velt ALIAS velt)
-target_sources(velt PRIVATE $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects}
-  ${PROJECT_SOURCE_DIR}/cmake/lasting_objects.c)
+target_sources(velt PRIVATE $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
 target_link_libraries(velt PRIVATE velt_flags)
 target_include_directories(velt INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
 # The pool's threads outlive any dlclose, so the library is never unloaded.

@@ -3,6 +3,7 @@
 #include "foundation/kernel_builds.h"
 #include "platform/cores.h"
 #include "platform/log.h"
+#include "platform/process_lock.h"
 
 #include <cstdlib>
 
@@ -30,9 +31,6 @@ global_config make_global_config() {
 
 }  // namespace
 
-const global_config& get_global_config() {
-  static const global_config config = make_global_config();
-  return config;
-}
+const global_config& get_global_config() { return platform::made_once<make_global_config>(); }
 
 }  // namespace velt

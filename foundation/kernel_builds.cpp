@@ -1,5 +1,7 @@
 #include "foundation/kernel_builds.h"
 
+#include "platform/process_lock.h"
+
 namespace velt {
 namespace {
 
@@ -13,9 +15,6 @@ instruction_set find_instruction_set() {
 
 }  // namespace
 
-instruction_set get_instruction_set() {
-  static const instruction_set found = find_instruction_set();
-  return found;
-}
+instruction_set get_instruction_set() { return platform::made_once<find_instruction_set>(); }
 
 }  // namespace velt

@@ -1,6 +1,8 @@
 // A member that nearly all objects leave empty. It takes the room of a pointer until it gets a value.
 #pragma once
 
+#include "platform/process_lock.h"
+
 #include <memory>
 #include <utility>
 
@@ -21,8 +23,7 @@ template <class T> class rarely {
   rarely& operator=(rarely&&) = default;
 
   const T& operator*() const {
-    static const T nothing{};
-    return value_ ? *value_ : nothing;
+    return value_ ? *value_ : platform::made_once<make_nothing>();
   }
   const T* operator->() const { return &**this; }
   operator const T&() const { return **this; }
@@ -32,6 +33,7 @@ template <class T> class rarely {
   friend bool operator==(const rarely& a, const T& b) { return *a == b; }
 
  private:
+  static const T make_nothing() { return T(); }
   std::unique_ptr<T> value_;
 };
 

@@ -1,5 +1,7 @@
 #include "frontend/context.h"
 
+#include "platform/process_lock.h"
+
 namespace velt::graph_compiler {
 
 size_t TensorNames::place_of(uint32_t hash, std::string_view name) const {
@@ -76,10 +78,10 @@ ParserSubgraphContext& ParserSubgraphContext::make_child_context() {
 }
 
 const std::string& ParseContext::canonical_operator_name(const QEF::IROperation& operation) const {
-  static const std::string unknown = "not found in reverse map";
   const auto& names = opset_of(operation).GetReversedOperatorNamesMap();
   const auto found = names.find(operation.GetOperatorName());
-  return found == names.end() ? unknown : found->second;
+  if (found != names.end()) return found->second;
+  return platform::made_once<[] { return std::string("not found in reverse map"); }>();
 }
 
 }  // namespace velt::graph_compiler

@@ -2,6 +2,8 @@
 // here stands that table's name.
 #include "graph/ir/kernel_row.h"
 
+#include "platform/process_lock.h"
+
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -45,8 +47,7 @@ extern const std::span<const KernelRow> VELT_KERNEL_TABLES;
 
 // Made at first use: nothing runs when the library is loaded.
 std::span<const std::span<const KernelRow>> kernel_tables() {
-  static const std::span<const KernelRow> tables[] = {VELT_KERNEL_TABLES};
-  return tables;
+  return platform::made_once<[] { return std::to_array<std::span<const KernelRow>>({VELT_KERNEL_TABLES}); }>();
 }
 
 namespace {
@@ -77,7 +78,7 @@ struct kernel_index {
 }  // namespace
 
 const KernelRow* find_kernel(uint32_t id) {
-  static const kernel_index index;
+  const kernel_index& index = platform::made_once<[] { return kernel_index(); }>();
   return id < direct_ids ? index.direct[id] : index.search(id);
 }
 

@@ -15,12 +15,8 @@ namespace {
 // The files behind all mappings that live, with a lock on them.
 struct mapped_files {
   struct entry { const std::byte* start; dev_t device; ino_t file; };
-  static std::vector<entry>& all() {
-    static auto* files = new std::vector<entry>;       // never deleted: programs unmap files until they end
-    return *files;
-  }
   const process_lock lock;
-  std::vector<entry>& list = all();
+  std::vector<entry>& list = made_once<[] { return std::vector<entry>(); }>();
 };
 
 }  // namespace

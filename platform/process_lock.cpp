@@ -2,23 +2,31 @@
 
 #include <pthread.h>
 
-#include <atomic>
 #include <mutex>
 
 namespace velt::platform {
 namespace {
 
-std::mutex shared;
-std::atomic<bool> waits_for_forks = false;
+constinit std::mutex shared;
+constinit thread_local int holds = 0;
+
+void take() {
+  if (holds++ == 0) shared.lock();
+}
+void give_back() {
+  if (--holds == 0) shared.unlock();
+}
 
 }  // namespace
 
+// Two threads may both ask to take the lock before a fork: then it is taken twice.
 process_lock::process_lock() {
-  if (!waits_for_forks.load(std::memory_order_relaxed) && !waits_for_forks.exchange(true))
-    pthread_atfork([] { shared.lock(); }, [] { shared.unlock(); }, [] { shared.unlock(); });
-  shared.lock();
+  static constinit std::atomic<bool> waits_for_forks = false;
+  if (!waits_for_forks.load(std::memory_order_acquire))
+    waits_for_forks.store(pthread_atfork(take, give_back, give_back) == 0, std::memory_order_release);
+  take();
 }
 
-process_lock::~process_lock() { shared.unlock(); }
+process_lock::~process_lock() { give_back(); }
 
 }  // namespace velt::platform

@@ -1,14 +1,31 @@
-// A lock for the little that the whole process shares.
+// What the whole process shares, in a way that is sound in a forked child and while the process ends.
 #pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <new>
 
 namespace velt::platform {
 
-// Held for a moment, by one thread at a time, and by none while the process forks: the child would wait for ever.
+// Held for a moment, by one thread at a time, which may take it again. No other thread holds it while the process forks:
+// the child would wait for ever.
 class process_lock {
  public:
   process_lock();
   ~process_lock();
   process_lock(const process_lock&) = delete;
 };
+
+// What make() answers, made when it is first wanted. A static object in a function would do the same, but a child
+// forked while another thread makes it would wait for ever, and other threads may still use it when the process ends.
+template <auto make> auto& made_once() {
+  using object = decltype(make());
+  static constinit std::atomic<object*> made = nullptr;
+  alignas(object) static constinit std::byte room[sizeof(object)] = {};
+  if (object* const there = made.load(std::memory_order_acquire)) return *there;
+  const process_lock lock;
+  if (!made.load(std::memory_order_relaxed)) made.store(new (room) object(make()), std::memory_order_release);
+  return *made.load(std::memory_order_relaxed);
+}
 
 }  // namespace velt::platform

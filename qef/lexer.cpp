@@ -1,5 +1,7 @@
 #include "qef/lexer.h"
 
+#include "platform/process_lock.h"
+
 #include <velt/qef/types.h>
 
 #include <array>
@@ -54,14 +56,13 @@ size_t character_length(const char* at, const char* end) {
 }  // namespace
 
 std::span<const std::string_view> reserved_words() {
-  static const std::vector<std::string_view> words = [] {
+  return velt::platform::made_once<[] {
     std::vector<std::string_view> all = {"qef",  "function", "opset", "const", "return", "do",    "with",
                                          "loc",  "from",     "at",    "true",  "false",  "inf",   "nan",
                                          "list", "tuple",    "dict",  "state", "buffer", "pixels"};
     for (const IRDataTypeInfo& type : data_type_table) all.push_back(type.name);
     return all;
-  }();
-  return words;
+  }>();
 }
 
 bool is_plain_word(std::string_view text) {

@@ -1,5 +1,6 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "platform/process_lock.h"
 #include "qef/parser.h"
 
 #include <algorithm>
@@ -28,11 +29,11 @@ std::optional<uint64_t> count_elements(const shape& sizes, unsigned bits) {
 
 // One element per common scalar, so that not every number brings a type of its own.
 const IRTensorValueType& scalar_type(IRDataType type) {
-  static const std::array types = [] {
+  const auto& types = velt::platform::made_once<[] {
     std::array<std::optional<IRTensorValueType>, 32> all;
     for (const IRDataTypeInfo& row : data_type_table) all[static_cast<size_t>(row.type)].emplace(row.type, shape());
     return all;
-  }();
+  }>();
   return *types[static_cast<size_t>(type)];
 }
 

@@ -2,6 +2,7 @@
 #include "graph/compiler/fusion.h"
 
 #include "frontend/passes/passes.h"
+#include "platform/process_lock.h"
 
 #include <algorithm>
 
@@ -19,15 +20,12 @@ Fusions recurrent_fusions();
 
 namespace {
 
-const Fusions& all_fusions() {
-  static const Fusions all = [] {
-    Fusions fusions;
-    for (Fusions (*family)() : {attention_block_fusions, attention_fusions, device_fusions, normalization_fusions,
-                                matvec_fusions, data_movement_fusions, random_fusions, recurrent_fusions})
-      std::ranges::move(family(), std::back_inserter(fusions));
-    return fusions;
-  }();
-  return all;
+Fusions all_fusions() {
+  Fusions fusions;
+  for (Fusions (*family)() : {attention_block_fusions, attention_fusions, device_fusions, normalization_fusions,
+                              matvec_fusions, data_movement_fusions, random_fusions, recurrent_fusions})
+    std::ranges::move(family(), std::back_inserter(fusions));
+  return fusions;
 }
 
 // What a function wants, by the kind of operation that produces the root. Nearly all operations have nothing here.
@@ -36,7 +34,7 @@ class wanted_fusions {
   using list = std::vector<const Fusion*>;
 
   explicit wanted_fusions(const Function& function) {
-    for (const Fusion& fusion : all_fusions())
+    for (const Fusion& fusion : platform::made_once<all_fusions>())
       if (fusion.is_wanted(function))
         for (const std::string_view kind : fusion.pattern->kinds) add(kind, fusion);
   }

@@ -68,12 +68,12 @@ void read_border(Reading<op::pad>& reading) {
 // --- tile ---
 
 int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  static const OpReader repeat = reads<op::tile>(in("input", "x"), [](Reading<op::tile>& reading) {
+  const OpReader repeat = reads<op::tile>(in("input", "x"), [](Reading<op::tile>& reading) {
     const size_t rank = reading->input("input")->rank();
     if (reading.value("reps")) for (const int64_t n : reading.ints("reps")) reading->reps.push_back(int32_t(n));
     else reading.input("reps", "reps"), reading->reps.assign(rank, -1);
   }, out());
-  static const OpReader copy = reads<op::copy>(in("input", "x"), out());
+  const OpReader copy = reads<op::copy>(in("input", "x"), out());
   const QEF::IRValue* reps = source.TryGetParameterValue("reps", 0);
   const auto counts = reps ? reps->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
   const bool once = counts && std::ranges::all_of(*counts, [](int32_t n) { return n == 1; });

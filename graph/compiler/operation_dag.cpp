@@ -86,8 +86,8 @@ template <class F> OperationDAG::Predecessors OperationDAG::predecessors(bool wi
   const auto add_producers = [&](const Tensor* tensor) {
     for (const Operation* producer : producers_of(tensor)) found.list.push_back(producer->slot_);
   };
-  static const std::map<Operation*, OperationSet, OperationById> none;
-  const auto& extra = with_extra ? *owner_.extra_scheduling_predecessors : none;
+  const decltype(owner_.extra_scheduling_predecessors) none;
+  const auto& extra = *(with_extra ? owner_.extra_scheduling_predecessors : none);
   for (Operation* op : FetchedAhead(owner_.owned_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const Binding& tensor : op->order_after()) add_producers(tensor);

@@ -85,18 +85,17 @@ void CallList::add(const Operation& operation) {
 }
 
 CallList::Call CallList::read(const std::byte* start, size_t i) const {
-  static const std::pair<std::string, std::string> nothing;
   const auto& head = *reinterpret_cast<const Head*>(start);
   const size_t operands = size_t{head.output_count} + head.input_count;
   const auto* tensors = reinterpret_cast<const Tensor* const*>(&head + 1);
   const auto* uses = reinterpret_cast<const uint8_t*>(tensors + operands);
-  const auto& [description, name] = i < texts_.size() ? texts_[i] : nothing;
+  const bool has_texts = i < texts_.size();
   return {head,
           {tensors, operands},
           {uses, operands},
           {reinterpret_cast<const std::byte*>(uses) + align_up(operands, word), head.parameter_size},
-          description,
-          name};
+          has_texts ? texts_[i].first.c_str() : "",
+          has_texts ? texts_[i].second.c_str() : ""};
 }
 
 }  // namespace velt::IR::gen

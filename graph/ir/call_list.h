@@ -59,7 +59,7 @@ class CallList {
     std::span<const Tensor* const> operands;             // outputs first
     std::span<const uint8_t> layout_flags;               // one for each
     PackedRecord parameters;
-    const std::string &description, &name;
+    const char *description, *name;
   };
 
   void add(const Operation& operation);

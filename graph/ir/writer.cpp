@@ -321,9 +321,9 @@ class Emitter {
         out.parameters.put(call.parameters, call.parameter_size);
         for (const Tensor* tensor : call.operands) out.operands.put(tensor->id);
         out.layout_info.put(call.layout_flags.data(), call.layout_flags.size());
-        for (const std::string* text : {&call.description, &call.name}) {
+        for (const char* text : {call.description, call.name}) {
           out.debug_operations.put(out.debug_strings.offset());
-          out.debug_strings.put_text(*text);
+          out.debug_strings.put_text(text);
         }
       });
   }

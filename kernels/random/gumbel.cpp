@@ -2,6 +2,7 @@
 
 #include "kernels/random/pcg32.h"
 #include "kernels/random/values.h"
+#include "platform/process_lock.h"
 
 #include <algorithm>
 #include <atomic>
@@ -28,8 +29,7 @@ struct gumbel_state {
   }
 };
 gumbel_state& state() {
-  static gumbel_state the_one;
-  return the_one;
+  return platform::made_once<[] { return gumbel_state(); }>();
 }
 
 // Sixteen streams, each a step further with every block of noise.

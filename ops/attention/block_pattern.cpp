@@ -11,6 +11,7 @@
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/normalization/spatial_norm_op.h"
+#include "platform/process_lock.h"
 
 #include <algorithm>
 
@@ -80,13 +81,10 @@ bool is_vector(const Tensor& tensor, int64_t size) {
 }
 
 // The product of the normalised input, in the shape that the model gives it.
-const PatternPointer& projection_pattern() {
-  static const PatternPointer pattern = [] {
-    const auto norm = produced_by(
-        "rms_norm", {{"input", make_any_pattern("input")}, {"scale", make_any_pattern("scale")}}, {.name = "norm"});
-    return reshaped(layer_of(reshaped(norm), {"qkv", "qkv_bias", "qkv_weights"}));
-  }();
-  return pattern;
+PatternPointer projection_pattern() {
+  const auto norm = produced_by(
+      "rms_norm", {{"input", make_any_pattern("input")}, {"scale", make_any_pattern("scale")}}, {.name = "norm"});
+  return reshaped(layer_of(reshaped(norm), {"qkv", "qkv_bias", "qkv_weights"}));
 }
 
 // sigmoid(gates), where these are the columns [B, L, H] behind or before the others: what they were cut from.
@@ -124,7 +122,7 @@ bool find_projection(Block& block, const Tensor* gate) {
     block.first_gate = rest->first;
     columns = gates->input("input");
   }
-  block.projection = projection_pattern()->match(columns);
+  block.projection = platform::made_once<projection_pattern>()->match(columns);
   return bool(block.projection);
 }
 

@@ -15,3 +15,8 @@ diff <(echo "$declared") <(grep -E "$programs" <<< "$exported" | c++filt | sed -
 declared=$(declarations "$2"/velt.hpp | grep '(' | sed -E 's/ *\(.*//; s/.*[ &*]//' | sort -u)
 others=$(grep -vE "^VELT|$programs|^_Z(T[ISV])?NK?4velt12GraphOptions" <<< "$exported")
 diff <(echo "$declared") <(c++filt <<< "$others" | sed -E 's/\(.*//; s/^velt:://' | sort -u)
+
+# Objects in functions would be locked in a child that is forked while they are made, and end before other threads do:
+# `made_once` makes them.
+kept=$(nm -D --undefined-only "$1" | grep -E '__cxa_(guard_acquire|atexit)' || true)
+diff /dev/null <(printf '%s' "$kept")
