@@ -4,7 +4,7 @@
 #include "foundation/message.h"
 #include "graph/ir/format.h"
 #include "graph/ir/lookup.h"
-#include "graph/runtime/context.h"
+#include "graph/runtime/entry.h"
 
 #include <velt/graph_v1.h>
 #include <velt/velt.hpp>
@@ -22,10 +22,10 @@ constexpr size_t options_size = 224;
 
 velt_graph_compile_options_t options_handle(void* options) { return {options, options ? options_size : 0}; }
 
-// The header's total size, or -1 after a message that begins with `subject`.
+// The header's total size, or -1 after a message that begins with `subject`, also for NULL.
 int64_t graph_size(const void* graph, const char* subject) {
-  IR::SerializedHeader header;
-  std::memcpy(&header, graph, 16);                       // magic, version, size
+  IR::SerializedHeader header{};
+  if (graph) std::memcpy(&header, graph, 16);                       // magic, version, size
   if (header.magic != IR::magic || header.ir_version == 0) return refuse("%s passed invalid graph", subject);
   if (header.ir_version > IR::version)
     return refuse("%s passed graph with unsupported ir_version %u", subject, header.ir_version);
@@ -39,11 +39,11 @@ velt_graph_t graph_handle(const void* graph) {
 // Entry points only ask whether the block holds a context's head.
 velt_graph_context_t context_handle(void* context) { return {context, sizeof(GraphInternal)}; }
 
-// How many arguments the context's only function has; -1 after a message when there are several functions.
-int64_t argument_count(void* context) {
-  const auto& view = *static_cast<const GraphInternal*>(context);
-  const int64_t outputs = num_outputs(view, nullptr);
-  return outputs < 0 ? -1 : outputs + num_inputs(view, nullptr);
+// How many arguments the context's only function has; -1 after a message without a context or with several functions.
+int64_t argument_count(void* context, const char* entry_point) {
+  const GraphInternal* view = check_context(context_handle(context), entry_point);
+  const int64_t outputs = view ? num_outputs(*view, nullptr) : -1;
+  return outputs < 0 ? -1 : outputs + num_inputs(*view, nullptr);
 }
 
 // Calls work(list) with a list of that many entries, made by entry(i). -1 without memory for it.
@@ -141,7 +141,9 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
 
 int VELTGraphContextInitialize(void* block, const void* graph) {
   const int64_t size = graph_size(graph, "VELTGraphContextInitialize");
-  return size < 0 ? -1 : initialize_context(block, graph, static_cast<size_t>(size));
+  if (size < 0) return -1;
+  return block ? initialize_context(block, graph, static_cast<size_t>(size))
+               : refuse("VELTGraphContextInitialize: received NULL instead of a block.");
 }
 
 int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,
@@ -152,7 +154,7 @@ int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t
   return VELTGraphContextSetDynamicShapes_v2(context_handle(context), function, count, shapes);
 }
 int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
-  const int64_t count = argument_count(context);
+  const int64_t count = argument_count(context, __func__);
   if (count < 0) return -1;
   const auto& view = *static_cast<const GraphInternal*>(context);
   const uint64_t first = find_function(view, nullptr)->first_tensor;
@@ -175,7 +177,7 @@ int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
 }
 
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
-  const int64_t count = argument_count(context);
+  const int64_t count = argument_count(context, __func__);
   if (count < 0) return -1;
   const bool raw = own_settings(*static_cast<const GraphInternal*>(context)).argument_type == 0;
   const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], raw ? SIZE_MAX : 0}; };

@@ -66,14 +66,18 @@ const char* name_of(const GraphInternal& context, const IR::SerializedTensor& ar
   return get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
 }
 
+text<256> missing_size(const GraphInternal& context, const IR::SerializedTensor& input, size_t position) {
+  return text<256>("VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", position,
+                   name_of(context, input));
+}
+
 // 0, or -1 after a message.
 int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
                      const velt_graph_shape_t& given) {
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (!is_given(given)) {
     if (std::none_of(declared, declared + input.rank, is_unknown)) return 0;
-    return refuse(context, "VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", position,
-                  name_of(context, input));
+    return refuse(context, missing_size(context, input, position).c_str());
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_unknown(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
@@ -140,6 +144,10 @@ int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, 
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
+  // The arguments of a run may still tell them.
+  for (size_t i = std::max<size_t>(shapes.size(), function.output_count); i < arguments.size(); ++i)
+    if (has_unknown_size(context, arguments[i]))
+      log_graph_message(context, 8, missing_size(context, arguments[i], i).c_str());
 
   const int result = deduce_function_shapes(context, function);
   if (result >= 0) context.shapes_supplied[function.position] = shapes_set;

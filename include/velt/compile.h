@@ -60,8 +60,9 @@ VELT_API velt_graph_compile_options_t VELTGraphCompileOptionsMakeDefault(void);
 VELT_API void VELTGraphCompileOptionsDestroy(velt_graph_compile_options_t options);
 
 /* The output: a file that is made with the given permission bits (0600 unless given), or an open file that is written
-   in place. Standard error tells when such a compilation begins and ends. NULL, or -1, returns to memory. This
-   platform has no protection classes: the last argument is ignored. */
+   in place. Where both are set, the open file is written. Standard error tells when such a compilation begins and ends.
+   NULL takes the path back, and -1 the open file; without either, the graph stays in memory. This platform has no
+   protection classes: the last argument is ignored. */
 VELT_API void VELTGraphCompileOptionsSetOutputPath(velt_graph_compile_options_t options, const char* path);
 VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissions(velt_graph_compile_options_t options,
                                                                   const char* path, int32_t mode);

@@ -36,7 +36,9 @@ typedef struct {
   const char* name;
 } VELTTensor;
 
-/* Bytes from the first element to the last; -1 when a size is unknown, a stride negative, or the result too large. */
+/* Bytes from the first element to the last; -1 when a size is unknown, a stride negative, or the result too large. An
+   interleaved argument has room for whole groups: ask with sizes that are multiples of its factors (see
+   VELTGraphGetArgumentInterleaveFactors). */
 VELT_API int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor);
 
 /* Bytes that somebody else owns. */

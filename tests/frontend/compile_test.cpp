@@ -307,4 +307,21 @@ TEST(FirstGeneration, FindsTheSizes) {
   EXPECT_EQ(log.take(), "VELT: Cross compilation is not presently supported\n");
 }
 
+// What a failed compilation has answered comes along as well.
+TEST(FirstGeneration, RefusesNull) {
+  const LogCapture log;
+  const int64_t answers[] = {VELTGraphGetSize(nullptr),
+                             VELTGraphGetArgPosition(nullptr, "x"),
+                             VELTGraphGetWorkspaceSize(nullptr),
+                             VELTGraphExecute(nullptr, nullptr, nullptr),
+                             VELTGraphContextGetContextSize(nullptr),
+                             VELTGraphContextInitialize(nullptr, nullptr),
+                             VELTGraphContextSetDynamicSizes(nullptr, nullptr),
+                             VELTGraphContextGetWorkspaceSize(nullptr),
+                             VELTGraphContextExecute(nullptr, nullptr, nullptr)};
+  EXPECT_THAT(answers, testing::Each(-1));
+  EXPECT_EQ(VELTGraphContextCreate(nullptr), nullptr);
+  VELTGraphContextDestroy(nullptr);
+}
+
 }  // namespace

@@ -188,6 +188,16 @@ TEST(Execute, KnownSizesAreToldLikeOpenOnes) {
   EXPECT_THAT(z_shape, ElementsAre(2, 3));
 }
 
+TEST(Execute, SizesThatNobodyHasSetAreNamed) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", VELTDataTypeFloat32, {-1}), *x = graph.input("x", VELTDataTypeFloat32, {-1});
+  graph.call(ADD, {z}, {x, x});
+  Context context(graph);
+  velt_graph_shape_t none = {};
+  VELTGraphContextSetDynamicShapes_v2(context, nullptr, 1, &none);
+  EXPECT_EQ(context.last_message, "VELT Graph: Missing required dynamic size for 1-th argument (argument 'x')");
+}
+
 // Four bytes that claim to be a million million elements would keep an operation busy for years.
 TEST(Execute, OutputsHaveRoomForTheirElements) {
   HandMadeGraph graph;
