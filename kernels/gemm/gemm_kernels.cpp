@@ -445,16 +445,17 @@ gemm_target target_of_block(const gemm_block& g, size_t first) {
 // Eight dot products at a time, by some columns.
 template <class Element> void dots(const gemm_lying& g) {
   using type = typename Element::type;
-  // What is fetched: a little ahead in long rows, which the processor itself reads only up to the end of a page; beside
-  // short ones the next eight.
-  constexpr size_t near = 1024 / sizeof(type);
-  const ptrdiff_t ahead = g.depth > near ? static_cast<ptrdiff_t>(near) : 8 * g.a_step;
+  // The processor itself reads ahead only up to the end of a page. What comes a little later in each row is fetched, and
+  // at its end the beginning of the eighth one from there.
+  const size_t near = std::min(2048 / sizeof(type), g.depth);
+  const ptrdiff_t next_row = 8 * g.a_step - static_cast<ptrdiff_t>(g.depth);
+  const auto ahead = [&](size_t p) { return static_cast<ptrdiff_t>(near) + (p + near < g.depth ? 0 : next_row); };
   for (size_t i = 0; i < g.m; i += 8)
     for (size_t first = 0; first == 0 || first < g.depth; first += gemm_depth)
       by_tiles<most_thin_columns>(g.n, [&](auto count, size_t j) {
         lanes totals[count];
         dot_products<Element>(static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step, g.a_step,
-                              ahead, g.b + j * g.b_column, g.b_column, first,
+                              ahead(first), g.b + j * g.b_column, g.b_column, first,
                               std::min(g.depth, first + gemm_depth), totals);
         for (size_t n = 0; n < count; ++n) update(target_of_block(g, first), i, j + n, totals[n]);
       });

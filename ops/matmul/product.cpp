@@ -97,11 +97,6 @@ int run_product(velt_graph_matmul_params r, const view& out, const view& right, 
                 float beta) {
   if (element_count(out) == 0) return 0;
   fold_rows(r);
-  // Beside few rows, layers read long lines of weights as fast as memory gives them.
-  constexpr uint64_t few_rows = 16, long_line = 512;
-  if (beta == 0 && r.transpose_y && !r.transpose_x && r.rows < few_rows && r.inner >= long_line &&
-      batch_of(r).rows() == 1)
-    return run_as_layers(r, out, right, left, bias);
   const auto [a, b, c] = matrices_of(r, out, right, left);
   return gemm_batch(a, b, c, bias, 1, beta, batch_of(r), r.single_thread ? 1 : 0);
 }
