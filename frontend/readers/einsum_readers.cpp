@@ -1,6 +1,8 @@
 // An equation that reorders one value, or multiplies two matrices, becomes the operation that does it fastest.
 #include "frontend/readers/readers.h"
+#include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
+#include "ops/data_movement/reshape_op.h"
 #include "ops/matmul/einsum_op.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/matmul/strided_matmul_op.h"
@@ -78,15 +80,34 @@ std::optional<matrix_product> find_product(const equation& e) {
   return product;
 }
 
-// Rows in any number of dimensions times one matrix: whether this has a row for each column of the result.
-std::optional<bool> find_layer(const equation& e) {
-  const size_t rank = e.out.size();
-  if (rank < 3 || e.a.size() != rank || e.a.substr(0, rank - 1) != e.out.substr(0, rank - 1) ||
-      e.a.back() == e.out.back() || repeats_letters(e.a) || repeats_letters(e.out))
+// Rows times one matrix, as in a layer. Each of its three sizes may be that of several dimensions.
+struct layer_dims {
+  size_t rows, inner, columns;           // how many
+  bool has_columns_first;                // in the matrix
+};
+
+std::optional<layer_dims> find_layer(const equation& e) {
+  const auto rows = size_t(std::ranges::mismatch(e.a, e.out).in1 - e.a.begin());
+  const std::string inner(e.a.substr(rows)), columns(e.out.substr(rows));
+  const bool has_columns_first = e.b == columns + inner;
+  if (rows == 0 || inner.empty() || columns.empty() || (!has_columns_first && e.b != inner + columns) ||
+      repeats_letters(e.a) || repeats_letters(e.b) || repeats_letters(e.out))
     return std::nullopt;
-  const char inner = e.a.back(), column = e.out.back();
-  if (e.b == std::string{column, inner}) return true;
-  return e.b == std::string{inner, column} ? std::optional(false) : std::nullopt;
+  return layer_dims{rows, inner.size(), columns.size(), has_columns_first};
+}
+
+// The sizes with `count` dimensions from `begin` on as one. Nothing where a run couldn't tell them from what is given.
+std::optional<size_list> joined(size_list sizes, size_t begin, size_t count) {
+  if (count == 1) return sizes;
+  const ptrdiff_t open = count_open(sizes);
+  if (open > 1 || (open == 1 && std::ranges::count(sizes, 0) > 0)) return std::nullopt;
+  int64_t size = 1;
+  const auto first = sizes.begin() + ptrdiff_t(begin), end = first + ptrdiff_t(count);
+  for (auto each = first; each != end; ++each)
+    if (*each < 0 || __builtin_mul_overflow(size, *each, &size)) return std::nullopt;
+  *first = size;
+  sizes.erase(first + 1, end);
+  return sizes;
 }
 
 bool is_plain(const product_dims& dims, size_t rank) {
@@ -96,10 +117,41 @@ bool is_plain(const product_dims& dims, size_t rank) {
   return true;
 }
 
-template <class Op> void bind_product(Reading<Op>& reading, const matrix_product& product) {
-  reading.input("input0", "values", product.is_exchanged);
-  reading.input("input1", "values", !product.is_exchanged);
-  reading.output("output");
+// The tensor in other sizes: it is read so, or written.
+Tensor* reshaped(const Reading<op::matmul>& reading, Tensor* tensor, const size_list& sizes, bool is_written) {
+  if (sizes.size() == tensor->rank()) return tensor;
+  Tensor *other = add_like(reading.context, *tensor, "reshape(of:" + tensor->name() + ")", sizes), *shape = nullptr;
+  Tensor *from = is_written ? other : tensor, *to = is_written ? tensor : other;
+  if (to->has_dynamic_shape()) {
+    std::vector<int32_t> target;
+    for (const int64_t size : to->shape) target.push_back(int32_t(std::max<int64_t>(size, -1)));
+    shape = reading.context.add_tensor(TensorConstant::make_int32("shape of( " + to->name() + " )", target));
+  }
+  add_between<op::reshape>(reading.context, *reading.op, "reshape", from, to, shape);
+  return other;
+}
+
+// The values of an equation and its result.
+struct operands { Tensor *a, *b, *out; };
+
+// False, and nothing is read, where too many sizes are open.
+bool read_layer(Reading<op::matmul> matmul, const layer_dims& dims, const operands& of) {
+  const auto a = joined(of.a->shape, dims.rows, dims.inner), out = joined(of.out->shape, dims.rows, dims.columns);
+  const size_t first = dims.has_columns_first ? dims.columns : dims.inner;
+  auto b = joined(of.b->shape, first, of.b->rank() - first);
+  if (b) b = joined(*b, 0, first);
+  if (!a || !b || !out) return false;
+  matmul->set_input("input0", reshaped(matmul, of.a, *a, false));
+  matmul->set_input("input1", reshaped(matmul, of.b, *b, false));
+  matmul->set_output("output", reshaped(matmul, of.out, *out, true));
+  matmul->transpose_y = dims.has_columns_first;
+  return matmul.finish() == 0;
+}
+
+template <class Op> void bind_product(Reading<Op>& reading, const matrix_product& product, const operands& of) {
+  reading->set_input("input0", product.is_exchanged ? of.b : of.a);
+  reading->set_input("input1", product.is_exchanged ? of.a : of.b);
+  reading->set_output("output", of.out);
 }
 
 int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
@@ -111,39 +163,34 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source,
     std::string text = reading.constant<std::string>("equation", {});
     std::erase(text, ' ');
     const equation parts(text);
+    for (size_t i = 0; i < count; ++i) reading.input("input" + std::to_string(i), "values", i);
+    const operands of{reading->input("input0"), reading->find_input("input1"), reading.output_now("output", 0)};
 
     if (count == 1) {
       if (auto order = permutation(parts.a, parts.out)) {
         Reading<op::permute> permute(context, source, names);
-        permute.input("input", "values");
-        permute.output("output");
+        permute->set_input("input", of.a);
+        permute->set_output("output", of.out);
         permute->perm = std::move(*order);
         return permute.finish();
       }
-    } else if (const auto has_columns_as_rows = find_layer(parts)) {
-      Reading<op::matmul> matmul(context, source, names);
-      matmul.input("input0", "values", 0);
-      matmul.input("input1", "values", 1);
-      matmul.output("output");
-      matmul->transpose_y = *has_columns_as_rows;
-      return matmul.finish();
+    } else if (const auto layer = find_layer(parts)) {
+      if (read_layer({context, source, names}, *layer, of)) return 0;
     } else if (const auto product = find_product(parts)) {
       if (is_plain(product->dims, parts.out.size())) {
         Reading<op::matmul> matmul(context, source, names);
-        bind_product(matmul, *product);
+        bind_product(matmul, *product, of);
         matmul->transpose_x = product->dims.left_inner < product->dims.left_row;
         matmul->transpose_y = product->dims.right_column < product->dims.right_inner;
         return matmul.finish();
       }
       Reading<op::strided_matmul> strided(context, source, names);
-      bind_product(strided, *product);
+      bind_product(strided, *product, of);
       strided->dims = product->dims;
       return strided.finish();
     }
     reading->input_count = static_cast<int64_t>(count);
     reading->equation = std::move(text);
-    for (size_t i = 0; i < count; ++i) reading.input("input" + std::to_string(i), "values", i);
-    reading.output("output");
     return reading.finish();
   });
 }

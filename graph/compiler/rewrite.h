@@ -3,7 +3,9 @@
 
 #include "graph/compiler/subgraph.h"
 
+#include <algorithm>
 #include <optional>
+#include <span>
 
 namespace velt::graph_compiler {
 
@@ -16,6 +18,11 @@ std::optional<float> scalar_constant(const Tensor* tensor);
 
 // The elements of a small constant of int8, int16 or int32, in the order of their indices.
 std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor);
+
+// How many of a tensor's sizes only a run knows.
+inline ptrdiff_t count_open(std::span<const int64_t> sizes) {
+  return std::ranges::count_if(sizes, [](int64_t size) { return size < 0; });
+}
 
 // Whether a path of operations leads from one tensor to another.
 bool reachable(const Tensor* from, const Tensor* to);
