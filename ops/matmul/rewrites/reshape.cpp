@@ -2,6 +2,9 @@
 #include "foundation/target.h"
 #include "graph/compiler/pattern.h"
 #include "graph/compiler/rewrite.h"
+#include "ops/data_movement/concat_op.h"
+#include "ops/data_movement/indexed/indexed_op.h"
+#include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/pad/pad_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -9,6 +12,7 @@
 #include "ops/matmul/rewrites/rewrites.h"
 
 #include <algorithm>
+#include <numeric>
 #include <ranges>
 
 namespace velt::graph_compiler::op {
@@ -84,59 +88,118 @@ bool do_collapse_matmul_batch(matmul& op) {
 
 namespace {
 
-// Matrices that are repeated along a dimension of size 1, which has then been joined with the one before.
-struct repeated_matrices {
+// What `once` has at place i of a dimension stands `times` times in a row, from place i * times on.
+struct repetition {
   Tensor* once = nullptr;
   size_t axis = 0;
   int64_t times = 0;
-  bool are_turned = false;                       // afterwards
 };
 
-repeated_matrices find_repeated(const matmul& op) {
-  const Tensor* all = op.input("input1");
-  if (all->is_constant() || all->rank() < 3) return {};
-  const auto last = static_cast<int64_t>(all->rank()) - 1;
-  const auto* turned = producer_of<permute>(all);
-  if (turned && turned->perm[size_t(last)] == last - 1 && turned->perm[size_t(last) - 1] == last)
-    all = turned->input("input");
+// Whoever repeats it: a tile or a concatenation of what is there once, or a gather from known places.
+repetition find_repetition(const Tensor* all) {
+  const auto of_single = [](Tensor* once, size_t axis, size_t times) {
+    return once->shape[axis] == 1 ? repetition{once, axis, int64_t(times)} : repetition{};
+  };
+  if (const auto* tiled = producer_of<tile>(all); tiled && !tiled->find_input("reps")) {
+    const auto is_repeated = [](int32_t times) { return times != 1; };
+    const auto found = std::ranges::find_if(tiled->reps, is_repeated);
+    if (std::ranges::count_if(tiled->reps, is_repeated) == 1)
+      return of_single(tiled->input("input"), size_t(found - tiled->reps.begin()), size_t(*found));
+  } else if (const auto* joined = producer_of<concat>(all)) {
+    const auto& parts = joined->inputs();
+    const auto is_first = [&](const auto& part) { return part.second == parts.begin()->second; };
+    if (std::ranges::all_of(parts, is_first))
+      return of_single(parts.begin()->second, size_t(joined->axis), parts.size());
+  } else if (const auto* picked = producer_of<gather>(all)) {
+    Tensor* once = picked->input("input");
+    const auto axis = size_t(picked->axis);
+    const auto places = constant_ints(picked->input("indices"));
+    if (!places || picked->form != index_form::slices || picked->batch_dims != 0 || once->rank() != all->rank() ||
+        once->shape[axis] < 1 || int64_t(places->size()) % once->shape[axis] != 0)
+      return {};
+    const int64_t times = int64_t(places->size()) / once->shape[axis];
+    for (size_t i = 0; i < places->size(); ++i)
+      if ((*places)[i] != int64_t(i) / times) return {};
+    return {once, axis, times};
+  }
+  return {};
+}
+
+// The right matrices are repeated for neighbours in a dimension of the batch. `once` may have a dimension of its own for
+// that, of size 1, which a reshape has joined with the one before.
+struct repeated_matrices : repetition {
+  bool has_dimension = false, are_turned = false;      // afterwards
+  size_t batch_axis() const { return axis - has_dimension; }
+};
+
+// Whether a reshape that joins two dimensions leaves the others as they are, also where only a run knows their sizes.
+bool keeps_others(const reshape& joining, size_t joined) {
+  const size_list& sizes = joining.output("output")->shape;
+  const Tensor* target = joining.find_input("shape");
+  const auto given = target ? constant_ints(target) : std::nullopt;
+  size_t found = sizes.size();
+  while (given && found > joined + 1 && (sizes[found - 1] >= 0 || (*given)[found - 1] == 0)) --found;
+  return count_open(std::span(sizes).first(found)) < 2;
+}
+
+// The permutation that exchanges rows and columns of all matrices, if one made them.
+const permute* turned_before(const Tensor& matrices) {
+  const auto* turned = producer_of<permute>(&matrices);
+  if (!turned) return nullptr;
+  std::vector<int64_t> order(matrices.rank());
+  std::iota(order.begin(), order.end(), 0);
+  std::swap(order[order.size() - 2], order.back());
+  return turned->perm == order ? turned : nullptr;
+}
+
+repeated_matrices find_repeated_matrices(const matmul& op) {
+  const Tensor *all = op.input("input1"), &x = *op.input("input0");
+  if (all->is_constant() || all->rank() < 3 || x.rank() != all->rank()) return {};
+  const permute* turned = turned_before(*all);
+  if (turned) all = turned->input("input");
   const auto* joined = producer_of<reshape>(all);
-  const auto* repeated = joined ? producer_of<tile>(joined->input("input")) : nullptr;
-  if (!repeated || repeated->find_input("reps")) return {};
-  const auto is_repeated = [](int32_t times) { return times != 1; };
-  const auto found = std::ranges::find_if(repeated->reps, is_repeated);
-  Tensor* once = repeated->input("input");
-  const auto axis = static_cast<size_t>(found - repeated->reps.begin());
-  if (std::ranges::count_if(repeated->reps, is_repeated) != 1 || axis == 0 || axis + 2 >= once->rank() ||
-      once->shape[axis] != 1 || once->shape[axis - 1] < 0)
-    return {};
-  size_list sizes = once->shape;
-  sizes.erase(sizes.begin() + ptrdiff_t(axis));
-  sizes[axis - 1] *= *found;
-  const bool fits = sizes == all->shape && std::ranges::count(sizes, -1) < 2;
-  return fits ? repeated_matrices{once, axis, *found, all != op.input("input1")} : repeated_matrices{};
+  const repeated_matrices found{find_repetition(joined ? joined->input("input") : all), joined != nullptr,
+                                turned != nullptr};
+  const size_t axis = found.batch_axis();
+  if (!found.once || found.times < 2 || found.axis < found.has_dimension || axis + 2 >= all->rank()) return {};
+  size_list sizes = found.once->shape;
+  if (joined) sizes.erase(sizes.begin() + ptrdiff_t(found.axis));
+  if (sizes[axis] < 0) return {};
+  sizes[axis] *= found.times;
+  const bool fits = sizes == all->shape && sizes[axis] == x.shape[axis] && (!joined || keeps_others(*joined, axis));
+  return fits ? found : repeated_matrices{};
 }
 
 }  // namespace
 
 bool matmul_repeated_matrices_fusable(const matmul& op) {
   if (!get_target_hardware(target_of(op)).host || op.preset_kernel_id || op.large_n_repack) return false;
-  const auto [once, axis, times, are_turned] = find_repeated(op);
+  const repeated_matrices found = find_repeated_matrices(op);
   const Tensor &x = *op.input("input0"), &out = *op.output("output");
-  return once && x.rank() + 1 == once->rank() && x.shape[axis - 1] == once->shape[axis - 1] * times &&
-         std::count(out.shape.begin(), out.shape.begin() + ptrdiff_t(axis), -1) < 2 &&
-         std::equal(out.shape.begin(), out.shape.begin() + ptrdiff_t(axis), x.shape.begin());
+  const auto batch = std::span(out.shape).first(found.batch_axis() + 1);
+  return found.once && count_open(batch) < 2 && std::ranges::equal(batch, std::span(x.shape).first(batch.size()));
 }
 
+// The rows get the dimension that tells which of them share a matrix. A single matrix serves all as it is.
 bool do_share_repeated_matrices(matmul& op) {
-  const auto [once, axis, times, are_turned] = find_repeated(op);
-  const auto apart = [&](size_list sizes) {
-    sizes[axis - 1] = once->shape[axis - 1];
-    sizes.insert(sizes.begin() + ptrdiff_t(axis), times);
+  const repeated_matrices found = find_repeated_matrices(op);
+  const size_t axis = found.batch_axis();
+  const int64_t matrices = found.once->shape[axis];
+  const auto apart = [&](size_list sizes, int64_t size, int64_t next) {
+    sizes[axis] = size;
+    sizes.insert(sizes.begin() + ptrdiff_t(axis) + 1, next);
     return sizes;
   };
-  reshape_rows(op, "matmul_repeated", apart(op.input("input0")->shape), apart(op.output("output")->shape));
-  op.set_input("input1", once);
-  op.transpose_y ^= are_turned;
+  Tensor* shared = found.once;
+  if (found.has_dimension || matrices > 1) {
+    if (!found.has_dimension)
+      shared = add_reshaped_copy(*op.owner, op, shared, apart(shared->shape, matrices, 1),
+                                 "expand_dims(of:" + shared->name() + ")", false);
+    reshape_rows(op, "matmul_repeated", apart(op.input("input0")->shape, matrices, found.times),
+                 apart(op.output("output")->shape, matrices, found.times));
+  }
+  op.set_input("input1", shared);
+  op.transpose_y ^= found.are_turned;
   return true;
 }
 
