@@ -63,7 +63,7 @@ bool can_pool(VELTDataType from, VELTDataType to) {
 }
 
 void find_largest_taps(VELTDataType type, const pool_taps& line) {
-  for_this_processor(pool_kernels_of).of[pool_types::index(type)].find_taps(line);
+  for_this_processor(pool_gradients_of).find_taps[pool_types::index(type)](line);
 }
 
 // The first way that takes a pool computes it. In the first two, sums have orders of their own: the choice shows in
@@ -133,8 +133,8 @@ bool pool_planes::plan_lines() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
   const bool is_row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0,
              is_square = rows.window == columns.window && rows.step == columns.step;
-  if (!has_plain_lines_ || rows.in * columns.in == 0 || (!is_row && !is_square) || columns.window < 2 || columns.window > 4 || columns.step > 2 ||
-      !has_narrow_pads(rows) || !has_narrow_pads(columns))
+  if (!has_plain_lines_ || rows.in * columns.in == 0 || (!is_row && !is_square) || columns.window < 2 ||
+      columns.window > 4 || columns.step > 2 || !has_narrow_pads(rows) || !has_narrow_pads(columns))
     return false;
   if (pool_.function == pool_function::maximum) return true;
   const bool divides = pool_.function == pool_function::average;

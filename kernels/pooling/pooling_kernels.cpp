@@ -2,12 +2,12 @@
 
 #include "foundation/loop_nest.h"
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/math.h"
 #include "kernels/simd/parted.h"
 #include "kernels/simd/row_sum.h"
 #include "kernels/simd/short_rows.h"
 
 #include <cmath>
-#include <limits>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -17,20 +17,25 @@ namespace {
 inline float max(float a, float b) { return a > b ? a : b; }
 inline float sqrt(float x) { return std::sqrt(x); }
 
-constexpr float below_all = -std::numeric_limits<float>::infinity();
-
 // An element as windows of any size take it: no NaN is the maximum.
 template <class V> V prepared(pool_function function, V x) {
-  if (function == pool_function::maximum) return max(x, V(below_all));
+  if (function == pool_function::maximum) return max(x, V(-infinity));
   return function == pool_function::l2 ? x * x : x;
 }
 
+using block = twice<lanes>;
+static_assert(lanes_of<block> == pool_block);
+constexpr float lane_numbers[pool_block] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+
 // What the windows of small pools are reduced by.
 struct maximum {
-  static constexpr float start = below_all;
-  static constexpr bool adds = false, in_order = false, squares = false;
+  static constexpr float start = -infinity;              // what lines above the image give
+  static constexpr bool adds = false, scales = false, in_order = false;
   // Of two that meet at a NaN the later one stays.
   template <class V> static V join(V so_far, V x) { return max(so_far, x); }
+  static block of_element(block x) { return x; }
+  static block of_window(block x, block) { return x; }
+  static block below(block last) { return last; }        // what lines below the image give: the last one once more
 };
 struct maximum_number : maximum {                        // a NaN only where nothing else is there
   template <class V> static V join(V so_far, V x) { return select(x == x, max(so_far, x), so_far); }
@@ -40,16 +45,21 @@ struct maximum_number : maximum {                        // a NaN only where not
   }
 #endif
 };
-struct sum {
+struct sum : maximum {
   static constexpr float start = 0;
-  static constexpr bool adds = true, in_order = false, squares = false;
+  static constexpr bool adds = true, scales = true;
   template <class V> static V join(V so_far, V x) { return so_far + x; }
+  static block of_window(block x, block factor) { return x * factor; }
+  static block below(block) { return block(start); }
 };
-struct sum_of_squares : sum {                            // whose roots are the results
-  static constexpr bool squares = true;
+struct root_of_squares : sum {
+  static constexpr bool scales = false;
+  static block of_element(block x) { return x * x; }
+  static block of_window(block x, block) { return sqrt(x); }
 };
 struct sum_in_order : sum {                              // element after element, and scaled at the end
   static constexpr bool in_order = true;
+  static block below(block so_far) { return so_far; }
 };
 
 // K of them in order: sums of four as (0 + 1) + (2 + 3). Maxima take only those that `inside` has, if it is there.
@@ -62,10 +72,6 @@ template <class Pool, int K, class V> V join_all(const V (&x)[K], const V* insid
   }
   return result;
 }
-
-using block = twice<lanes>;
-static_assert(lanes_of<block> == pool_block);
-constexpr float lane_numbers[pool_block] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
 // --- Small windows: each line of the input is reduced once, and meets what the lines above it gave -----------------
 
@@ -143,8 +149,7 @@ block reduce_line(const Row& row, const block& so_far, const block* inside) {
   fetch_ahead<S * pool_block * sizeof(*row.data)>(row.data);
   block x[K];
   load_taps<K, S>(row, x);
-  if (Pool::squares)
-    for (block& element : x) element = element * element;
+  for (block& element : x) element = Pool::of_element(element);
   if (!Pool::in_order) return join_all<Pool>(x, inside);
   block sum = so_far;
   for (const block& element : x) sum = sum + element;
@@ -159,62 +164,63 @@ struct kept_lines {
 // Windows share K - S lines with those below them, unless they are summed in order. Where planes are pooled in parts,
 // `kept` takes along what these lines gave. Where the image may end within a block, the part has only this one.
 template <class Pool, int K, int S, class In, bool may_end>
-[[gnu::flatten]] void pool_blocks(const pool_plane& p, const pool_part& part, kept_lines* kept) {
+[[gnu::flatten]] void pool_blocks(const pool_plane& given, const pool_part& part, kept_lines* kept) {
   constexpr int shared = Pool::in_order ? 0 : K - S;
-  constexpr bool is_one = may_end || S == 1;
-  const int64_t begin = part.column * S - p.columns.before, lines = p.rows.in, width = p.columns.out - part.column,
-                in_line = p.in_line, blocks = is_one ? 1 : part.blocks, last = part.last;
-  const bool narrows = std::is_same_v<In, f16> && p.narrows;
-  const ptrdiff_t out_bytes = narrows ? sizeof(half) : sizeof(float), out_line = p.out_line * out_bytes;
+  constexpr bool is_one = may_end || S == 1, scales_lines = Pool::scales && !Pool::in_order;
+  const pool_plane p = given;                             // a copy that no store can change
+  const int64_t begin = part.column * S - p.columns.before, blocks = is_one ? 1 : part.blocks, last = part.last,
+                n = may_end ? p.columns.out - part.column : pool_block, lines = p.rows.in;
   auto row = [&] {
     if constexpr (may_end) return bounded_row<In>{nullptr, -begin, p.columns.in - begin, Pool::start};
     else return endless_row<In>{};
   }();
   block inside[K];
-  kept_lines own;
   for (int k = 1; k < K && may_end && !Pool::adds; ++k)
     inside[k] = block::load(lane_numbers) < block(static_cast<float>((p.columns.in - begin - k + S - 1) / S));
-  if (is_one) own = kept[0];                             // where the compiler finds registers
+  const float* const factors = scales_lines ? p.column_factors + part.column : nullptr;
+  const block own_factors = scales_lines ? block::load(factors) : block(1.0f);
+  kept_lines own = kept[0];                              // where the compiler finds registers
   kept_lines* const above = is_one ? &own : kept;
-  constexpr bool scales_lines = Pool::adds && !Pool::squares && !Pool::in_order;
-  const float* const column_factors = scales_lines ? p.column_factors + part.column : nullptr;
-  const block own_factors = scales_lines ? block::load(column_factors) : block(1.0f);
 
-  const auto first = part.rows.begin ? static_cast<int64_t>(part.rows.begin) : -(shared + S - 1) / S;
+  const auto column_of = [&](int64_t i) { return is_one ? 0 : std::min(i * pool_block, last); };
+  // What lines `first` to `end` of some windows give. `from` is the windows' first line, with the number `top`.
+  const auto reduce_lines = [&]<int first, int end>(const auto* from, int64_t top, int64_t column, block (&x)[K]) {
+#pragma GCC unroll 4
+    for (int k = first; k < end; ++k) {
+      const block before = x[std::max(0, k - 1)];
+      x[k] = top + k < 0 ? block(Pool::start) : Pool::below(before);
+      if (top + k < 0 || top + k >= lines) continue;
+      row.data = from + k * p.in_line + column * S;
+      x[k] = reduce_line<Pool, K, S>(row, before, may_end ? inside : nullptr);
+      if (scales_lines) x[k] = x[k] * (is_one ? own_factors : block::load(factors + column));
+    }
+  };
+
+  const auto first = static_cast<int64_t>(part.rows.begin), end = static_cast<int64_t>(part.rows.end);
   for (size_t plane = part.planes.begin; plane < part.planes.end; ++plane) {
-    int64_t line = first * S + shared - p.rows.before;
+    int64_t top = first * S - p.rows.before;
     const auto* in = static_cast<const typename In::type*>(p.in) + static_cast<ptrdiff_t>(plane) * p.in_image +
-                     line * in_line + begin;
-    auto* out = static_cast<std::byte*>(p.out) + first * out_line +
-                (static_cast<ptrdiff_t>(plane) * p.out_image + part.column) * out_bytes;
-    for (int64_t o = first; o < static_cast<int64_t>(part.rows.end);
-         ++o, line += S, in += S * in_line, out += out_line) {
-      const block row_factor(Pool::adds && !Pool::squares && o >= 0 ? p.row_factors[o] : 1.0f);
+                     top * p.in_line + begin;
+    ptrdiff_t out = static_cast<ptrdiff_t>(plane) * p.out_image + first * p.out_line + part.column;
+    for (int64_t i = 0; i < blocks && shared > 0 && first == 0; ++i) {
+      block x[K] = {};
+      reduce_lines.template operator()<0, shared>(in, top, column_of(i), x);
+#pragma GCC unroll 4
+      for (int k = 0; k < shared; ++k) above[i].of[k] = x[k];
+    }
+    for (int64_t o = first; o < end; ++o, top += S, in += S * p.in_line, out += p.out_line) {
+      const block factor(Pool::scales ? p.row_factors[o] : 1.0f);
       for (int64_t i = 0; i < blocks; ++i) {
-        const int64_t column = is_one ? 0 : std::min(i * pool_block, last);
+        const int64_t column = column_of(i);
         block x[K] = {};
 #pragma GCC unroll 4
         for (int k = 0; k < shared; ++k) x[k] = above[i].of[k];
-#pragma GCC unroll 4
-        for (int k = 0; k < K - shared; ++k) {
-          const block before = x[std::max(0, shared + k - 1)];
-          block& result = x[shared + k];
-          // Behind the last line, maxima see it once more.
-          result = Pool::in_order || (!Pool::adds && line + k >= lines) ? before : block(Pool::start);
-          if (line + k < 0 || line + k >= lines) continue;
-          row.data = in + k * in_line + column * S;
-          result = reduce_line<Pool, K, S>(row, before, may_end ? inside : nullptr);
-          if (scales_lines) result = result * (is_one ? own_factors : block::load(column_factors + column));
-        }
+        reduce_lines.template operator()<shared, K>(in, top, column, x);
 #pragma GCC unroll 4
         for (int k = 0; k < shared; ++k) above[i].of[k] = x[S + k];
-        if (o < 0) continue;
-        block joined = Pool::in_order ? x[K - 1] : join_all<Pool>(x);
-        if (Pool::squares) joined = sqrt(joined);
-        else if (Pool::adds) joined = joined * row_factor;
-        const int64_t n = may_end ? width : pool_block;
-        if (narrows) [[likely]] store_first<f16>(reinterpret_cast<half*>(out) + column, joined, n);
-        else store_first<f32>(reinterpret_cast<float*>(out) + column, joined, n);
+        const block result = Pool::of_window(Pool::in_order ? x[K - 1] : join_all<Pool>(x), factor);
+        if (std::is_same_v<In, f16> && p.narrows) store_first<f16>(static_cast<half*>(p.out) + out + column, result, n);
+        else store_first<f32>(static_cast<float*>(p.out) + out + column, result, n);
       }
     }
   }
@@ -241,7 +247,7 @@ template <class In> const small_pool& find_small_pool(const pool_plane& p) {
   const int64_t window = p.columns.window - 2, step = p.columns.step - 1;
   if (p.in_order) return pools_in_order<In>[window];
   if (p.function == pool_function::average) return small_pools<sum, In>[window][step];
-  if (p.function == pool_function::l2) return small_pools<sum_of_squares, In>[window][step];
+  if (p.function == pool_function::l2) return small_pools<root_of_squares, In>[window][step];
   return (p.leaves_out_nans ? small_pools<maximum_number, In> : small_pools<maximum, In>)[window][step];
 }
 
@@ -372,7 +378,7 @@ void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane
 template <class In>
 void lay_out(const pool_room& room, const void* in, const pool_strides& strides, pool_function function) {
   const auto& [depth, rows, columns, data] = room;
-  const float outside = function == pool_function::maximum ? below_all : 0;
+  const float outside = function == pool_function::maximum ? -infinity : 0;
   // The places of a phase that lie inside of the image.
   struct places { int64_t begin, end; };
   const auto find_inside = [](const pool_room::axis& axis, int64_t phase) {
@@ -474,7 +480,7 @@ void join_sums(const pool_room& room, const pool_sums& sums, const pool_scale& s
 void join_along(const pool_room::axis& axis, float* x, int64_t n) {
   if (axis.step > 1) {
     for (int64_t i = 0; i < n; i += pool_block) {
-      block most(below_all);
+      block most(-infinity);
       const float* from = x + i;
       for (int64_t left = axis.window; left > 0; left -= axis.step, from += axis.distance)
         for (int64_t phase = 0; phase < std::min(axis.step, left); ++phase)
@@ -537,7 +543,7 @@ void one_by_one(const void* in, const pool_strides& strides, pool_function funct
   const pool_scale& scale = r.scale;
   const auto pool_window = [&](const window_axis::taps& deep, const window_axis::taps& high,
                                const window_axis::taps& wide) {
-    float result = function == pool_function::maximum ? below_all : 0;
+    float result = function == pool_function::maximum ? -infinity : 0;
     const auto join = [&](int64_t line, int64_t column) {
       const auto* x = static_cast<const typename In::type*>(in) + deep.place * strides.depth +
                       (high.place + line * rows.dilation) * strides.line +
@@ -564,144 +570,15 @@ void one_by_one(const void* in, const pool_strides& strides, pool_function funct
       }
 }
 
-// --- Gradients -----------------------------------------------------------------------------------------------------
-
-// The elements at places at, at + step, ... of a line.
-template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
-  if (step == 1) return row.template load<V>(at);
-  V even, odd;
-  part(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
-  return even;
-}
-
-// For a single window.
-template <class In> void find_tap(const pool_taps& p, const window_axis::taps& lines, int64_t window) {
-  const window_axis::taps places = taps_inside(p.columns, window);
-  float most = below_all;
-  int64_t found = -1;
-  for (int64_t i = 0; i < lines.count; ++i) {
-    const auto* const line = static_cast<const typename In::type*>(p.in) +
-                             (lines.place + i * p.rows.dilation) * p.in_line + places.place * p.in_column;
-    for (int64_t k = 0; k < places.count; ++k)
-      if (const float x = to_float(line[k * p.columns.dilation * p.in_column]); x > most)
-        most = x, found = (lines.first + i) * p.columns.window + places.first + k;
-  }
-  p.most[window] = most, p.taps[window] = static_cast<float>(found);
-}
-
-template <class In> void find_taps(const pool_taps& p) {
-  using T = typename In::type;
-  const window_axis& columns = p.columns;
-  const window_axis::taps lines = taps_inside(p.rows, p.row);
-  const bool in_blocks = p.in_column == 1 && columns.step <= 2;
-  for (int64_t first = 0; first < columns.out; first += lanes_of<block>) {
-    const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
-                  begin = first * columns.step - columns.before;
-    const bool is_inside =
-        begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in;
-    // Few windows leave the lanes idle; in large ones, a new maximum is rare.
-    if (!in_blocks && (n < 4 || columns.window * lines.count > 32)) {
-      for (int64_t i = 0; i < n; ++i) find_tap<In>(p, lines, first + i);
-      continue;
-    }
-    block most(below_all), found(-1.0f);
-    const auto search = [&](const auto& load) {
-      for (int64_t i = 0; i < lines.count; ++i) {
-        const T* const line = static_cast<const T*>(p.in) + (lines.place + i * p.rows.dilation) * p.in_line;
-        for (int64_t k = 0; k < columns.window; ++k) {
-          const block x = load(line, begin + k * columns.dilation), better = x > most;
-          most = max(x, most);
-          found = select(better, block(static_cast<float>((lines.first + i) * columns.window + k)), found);
-        }
-      }
-    };
-    if (in_blocks && is_inside) {
-      search([&](const T* line, int64_t at) { return load_apart<block>(endless_row<In>{line}, at, columns.step); });
-    } else if (in_blocks) {
-      bounded_row<In> row{nullptr, -begin, columns.in - begin, below_all};
-      search([&](const T* line, int64_t at) {
-        row.data = line + begin;
-        return load_apart<block>(row, at - begin, columns.step);
-      });
-    } else {
-      search([&](const T* line, int64_t at) {
-        float x[lanes_of<block>];
-        std::fill_n(x, lanes_of<block>, below_all);
-        for (int64_t i = 0; i < n; ++i, at += columns.step)
-          if (at >= 0 && at < columns.in) x[i] = to_float(line[at * p.in_column]);
-        return block::load(x);
-      });
-    }
-    store_first<f32>(p.most + first, most, n);
-    store_first<f32>(p.taps + first, found, n);
-  }
-}
-
-// A row with what is added to it.
-struct shared_row {
-  const pool_shares& p;
-  template <class Load> lanes add(size_t i, const Load& load) const {
-    lanes sum = load(p.row + i);
-    for (int64_t k = 0; k < p.taps; ++k) sum = sum + load(p.from + i + k);
-    return sum;
-  }
-  lanes load(size_t i) const { return add(i, lanes::load); }
-  lanes load(size_t i, size_t n) const {
-    return add(i, [n](const float* from) { return lanes::load(partial(from, n).raw); });
-  }
-};
-void add_shares(const pool_shares& p) {
-  each_block<f32>(p.row, p.n, [](lanes sum) { return sum; }, shared_row{p});
-}
-
-// What the windows of a line give to a block of elements.
-block spread(const float* of_windows, const block_windows& of) {
-#ifdef __AVX512F__
-  return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(of.seen), _mm512_loadu_epi32(of.further),
-                                     _mm512_loadu_ps(of_windows + of.first));
-#else
-  float x[pool_block];
-  for (int k = 0; k < pool_block; ++k) x[k] = of_windows[of.first + of.further[k]];
-  for (int k = 0; of.seen != 0xffff && k < pool_block; ++k)
-    if (!(of.seen >> k & 1)) x[k] = 0;
-  return block::load(x);
-#endif
-}
-
-void repeat(const pool_repeats& p) {
-  const int64_t width = p.columns.in, height = p.rows.in, line = p.line;
-  const bool adds = p.adds;
-  int64_t row = 0;
-  const auto fill_up_to = [&](int64_t end, const float* of_windows) {
-    for (int64_t i = 0; i < width && row < end; i += pool_block) {
-      const block share = of_windows ? spread(of_windows, p.blocks[i / pool_block]) * block(p.factor) : block(0.0f);
-      float* to = p.plane + row * line + i;
-      for (int64_t y = row; y < end; ++y, to += line) {
-        const block old = adds ? bounded_row<f32>{to, 0, width - i, 0}.load<block>(0) : block(0.0f);
-        store_first<f32>(to, old + share, width - i);
-      }
-    }
-    row = std::max(row, end);
-  };
-  for (int64_t o = 0; o < p.rows.out; ++o) {
-    const int64_t begin = o * p.rows.step - p.rows.before;
-    fill_up_to(std::min(begin, height), nullptr);
-    fill_up_to(std::min(begin + p.rows.window, height), p.of_windows + o * p.columns.out);
-  }
-  fill_up_to(height, nullptr);
-}
-
 template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](auto x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
 }
 
 template <class In>
-constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>, find_taps<In>, sum_elements<In>};
+constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>, sum_elements<In>};
 
 }  // namespace
 
-extern const pool_table pool_kernels_of;
-const pool_table pool_kernels_of = {
-    {functions<f32>, functions<f16>, functions<b16>}, write, join_maxima, join_sums, add_shares, repeat};
+const pool_table pool_kernels_of = {{functions<f32>, functions<f16>, functions<b16>}, write, join_maxima, join_sums};
 
 }  // namespace velt::VELT_ISA

@@ -122,7 +122,6 @@ struct pool_functions {
   void (*by_lines)(const pool_plane&);
   void (*one_by_one)(const void* in, const pool_strides&, pool_function, pool_order, const pool_results&);
   void (*lay_out)(const pool_room&, const void* in, const pool_strides&, pool_function);
-  void (*find_taps)(const pool_taps&);
   float (*sum)(const void* elements, size_t n);
 };
 using pool_types = type_list<float, half, bf16>;
@@ -131,13 +130,17 @@ struct pool_table {
   void (*write)(const pool_room&, const pool_results&);
   void (*join_maxima)(const pool_room&, pool_order);
   void (*join_sums)(const pool_room&, const pool_sums&, const pool_scale&);
+};
+struct pool_gradient_table {
+  void (*find_taps[pool_types::size])(const pool_taps&);
   void (*add_shares)(const pool_shares&);
   void (*repeat)(const pool_repeats&);
 };
 
-namespace sse { extern const pool_table pool_kernels_of; }
-namespace avx { extern const pool_table pool_kernels_of; }
-namespace avx512 { extern const pool_table pool_kernels_of; }
+namespace sse { extern const pool_table pool_kernels_of; extern const pool_gradient_table pool_gradients_of; }
+namespace avx { extern const pool_table pool_kernels_of; extern const pool_gradient_table pool_gradients_of; }
+namespace avx512 { extern const pool_table pool_kernels_of; extern const pool_gradient_table pool_gradients_of; }
 inline constexpr builds pool_kernels_of{sse::pool_kernels_of, avx::pool_kernels_of, avx512::pool_kernels_of};
+inline constexpr builds pool_gradients_of{sse::pool_gradients_of, avx::pool_gradients_of, avx512::pool_gradients_of};
 
 }  // namespace velt

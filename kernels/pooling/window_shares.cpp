@@ -34,7 +34,7 @@ window_shares::window_shares(const window_axis& rows, const window_axis& columns
 }
 
 void window_shares::add_to_row(float* row, const float* spread, bool rounds) const {
-  const auto add = for_this_processor(pool_kernels_of).add_shares;
+  const auto add = for_this_processor(pool_gradients_of).add_shares;
   const auto n = static_cast<size_t>(columns_.in);
   if (!rounds) return add({row, spread, n, columns_.window});
   for (int64_t k = 0; k < columns_.window; ++k) {
@@ -46,7 +46,7 @@ void window_shares::add_to_row(float* row, const float* spread, bool rounds) con
 void window_shares::give(const float* of_windows, float factor, float* plane, ptrdiff_t line, bool adds,
                          bool rounds) const {
   if (!blocks_.empty())
-    return for_this_processor(pool_kernels_of)
+    return for_this_processor(pool_gradients_of)
         .repeat({of_windows, plane, line, rows_, columns_, blocks_.data(), adds, factor});
   for (int64_t y = 0; y < rows_.in && !adds; ++y) std::fill_n(plane + y * line, columns_.in, 0.0f);
   // Numbers of a line are spread out as their windows are. Each element then finds those that reach it side by side.

@@ -170,7 +170,7 @@ TEST(Pooling, RepeatsNumbersOfWindows) {
   }
   std::vector<float> of_windows(12 + pool_block);
   for (size_t i = 0; i < 12; ++i) of_windows[i] = static_cast<float>(i + 1);
-  for (const pool_table* table : test::each_build(pool_kernels_of))
+  for (const pool_gradient_table* table : test::each_build(pool_gradients_of))
     for (const bool adds : {false, true}) {
       std::vector<float> plane(static_cast<size_t>(rows.in * line), 100);
       table->repeat({of_windows.data(), plane.data(), line, rows, columns, blocks, adds});

@@ -1,0 +1,142 @@
+#include "kernels/pooling/pooling_kernels.h"
+
+#include "kernels/simd/bounded.h"
+#include "kernels/simd/math.h"
+#include "kernels/simd/parted.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+using block = twice<lanes>;
+static_assert(lanes_of<block> == pool_block);
+
+// The elements at places at, at + step, ... of a line.
+template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
+  if (step == 1) return row.template load<V>(at);
+  V even, odd;
+  part(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
+  return even;
+}
+
+// For a single window.
+template <class In> void find_tap(const pool_taps& p, const window_axis::taps& lines, int64_t window) {
+  const window_axis::taps places = taps_inside(p.columns, window);
+  float most = -infinity;
+  int64_t found = -1;
+  for (int64_t i = 0; i < lines.count; ++i) {
+    const auto* const line = static_cast<const typename In::type*>(p.in) +
+                             (lines.place + i * p.rows.dilation) * p.in_line + places.place * p.in_column;
+    for (int64_t k = 0; k < places.count; ++k)
+      if (const float x = to_float(line[k * p.columns.dilation * p.in_column]); x > most)
+        most = x, found = (lines.first + i) * p.columns.window + places.first + k;
+  }
+  p.most[window] = most, p.taps[window] = static_cast<float>(found);
+}
+
+template <class In> void find_taps(const pool_taps& p) {
+  using T = typename In::type;
+  const window_axis& columns = p.columns;
+  const window_axis::taps lines = taps_inside(p.rows, p.row);
+  const bool in_blocks = p.in_column == 1 && columns.step <= 2;
+  for (int64_t first = 0; first < columns.out; first += lanes_of<block>) {
+    const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
+                  begin = first * columns.step - columns.before;
+    const bool is_inside =
+        begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in;
+    // Few windows leave the lanes idle; in large ones, a new maximum is rare.
+    if (!in_blocks && (n < 4 || columns.window * lines.count > 32)) {
+      for (int64_t i = 0; i < n; ++i) find_tap<In>(p, lines, first + i);
+      continue;
+    }
+    block most(-infinity), found(-1.0f);
+    const auto search = [&](const auto& load) {
+      for (int64_t i = 0; i < lines.count; ++i) {
+        const T* const line = static_cast<const T*>(p.in) + (lines.place + i * p.rows.dilation) * p.in_line;
+        for (int64_t k = 0; k < columns.window; ++k) {
+          const block x = load(line, begin + k * columns.dilation), better = x > most;
+          most = max(x, most);
+          found = select(better, block(static_cast<float>((lines.first + i) * columns.window + k)), found);
+        }
+      }
+    };
+    if (in_blocks && is_inside) {
+      search([&](const T* line, int64_t at) { return load_apart<block>(endless_row<In>{line}, at, columns.step); });
+    } else if (in_blocks) {
+      bounded_row<In> row{nullptr, -begin, columns.in - begin, -infinity};
+      search([&](const T* line, int64_t at) {
+        row.data = line + begin;
+        return load_apart<block>(row, at - begin, columns.step);
+      });
+    } else {
+      search([&](const T* line, int64_t at) {
+        float x[lanes_of<block>];
+        std::fill_n(x, lanes_of<block>, -infinity);
+        for (int64_t i = 0; i < n; ++i, at += columns.step)
+          if (at >= 0 && at < columns.in) x[i] = to_float(line[at * p.in_column]);
+        return block::load(x);
+      });
+    }
+    store_first<f32>(p.most + first, most, n);
+    store_first<f32>(p.taps + first, found, n);
+  }
+}
+
+// A row with what is added to it.
+struct shared_row {
+  const pool_shares& p;
+  template <class Load> lanes add(size_t i, const Load& load) const {
+    lanes sum = load(p.row + i);
+    for (int64_t k = 0; k < p.taps; ++k) sum = sum + load(p.from + i + k);
+    return sum;
+  }
+  lanes load(size_t i) const { return add(i, lanes::load); }
+  lanes load(size_t i, size_t n) const {
+    return add(i, [n](const float* from) { return lanes::load(partial(from, n).raw); });
+  }
+};
+void add_shares(const pool_shares& p) {
+  each_block<f32>(p.row, p.n, [](lanes sum) { return sum; }, shared_row{p});
+}
+
+// What the windows of a line give to a block of elements.
+block spread(const float* of_windows, const block_windows& of) {
+#ifdef __AVX512F__
+  return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(of.seen), _mm512_loadu_epi32(of.further),
+                                     _mm512_loadu_ps(of_windows + of.first));
+#else
+  float x[pool_block];
+  for (int k = 0; k < pool_block; ++k) x[k] = of_windows[of.first + of.further[k]];
+  for (int k = 0; of.seen != 0xffff && k < pool_block; ++k)
+    if (!(of.seen >> k & 1)) x[k] = 0;
+  return block::load(x);
+#endif
+}
+
+void repeat(const pool_repeats& p) {
+  const int64_t width = p.columns.in, height = p.rows.in, line = p.line;
+  const bool adds = p.adds;
+  int64_t row = 0;
+  const auto fill_up_to = [&](int64_t end, const float* of_windows) {
+    for (int64_t i = 0; i < width && row < end; i += pool_block) {
+      const block share = of_windows ? spread(of_windows, p.blocks[i / pool_block]) * block(p.factor) : block(0.0f);
+      float* to = p.plane + row * line + i;
+      for (int64_t y = row; y < end; ++y, to += line) {
+        const block old = adds ? bounded_row<f32>{to, 0, width - i, 0}.load<block>(0) : block(0.0f);
+        store_first<f32>(to, old + share, width - i);
+      }
+    }
+    row = std::max(row, end);
+  };
+  for (int64_t o = 0; o < p.rows.out; ++o) {
+    const int64_t begin = o * p.rows.step - p.rows.before;
+    fill_up_to(std::min(begin, height), nullptr);
+    fill_up_to(std::min(begin + p.rows.window, height), p.of_windows + o * p.columns.out);
+  }
+  fill_up_to(height, nullptr);
+}
+
+}  // namespace
+
+const pool_gradient_table pool_gradients_of = {{find_taps<f32>, find_taps<f16>, find_taps<b16>}, add_shares, repeat};
+
+}  // namespace velt::VELT_ISA
