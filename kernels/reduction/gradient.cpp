@@ -83,7 +83,7 @@ class gradient_walk {
             size_t lines) const {
     run_lines_({o[work::input], o[work::weights], o[work::output], o[work::output_delta], o[work::input_delta],
                 o[work::weights_delta], results_vary, work_.accumulate,
-                function_.slope == reduction_slope::share ? count_ : work_.epsilon, n, lines});
+                function_.finish == reduction_finish::mean ? count_ : work_.epsilon, n, lines});
   }
   void run_lines(size_t item, const offsets& first, size_t n, size_t lines) const {
     std::array<gradient_lines::operand, work::operands> operands;
