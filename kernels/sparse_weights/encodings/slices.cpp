@@ -76,70 +76,79 @@ class reader : public weights_reader {
                ? all.data() + slot * f_.slot_bytes : nullptr;
   }
 
+  // Whether there are so many fields behind the begin of a group.
+  bool has_fields(const part_place& place, uint64_t count, unsigned width) const {
+    const uint64_t bits = fields_.size() * 8;
+    return width > 0 && width <= 32 && count <= (bits - std::min(bits, place.end[field_bit])) / width;
+  }
+  // Whole slices and single weights follow each other from one slot on, which is the current one afterwards.
+  const std::byte* take_slots(part_place& place, bit_reader& fields, uint64_t count, unsigned width,
+                              uint64_t bytes) const {
+    if (!has_fields(place, count + 1, width)) return nullptr;
+    uint64_t& slot = place.end[slots_read];
+    slot += fields.take(width);
+    const std::byte* const values = slots(0, slot, count, bytes);
+    slot += (count * bytes + f_.slot_bytes - 1) / f_.slot_bytes - 1;
+    return values;
+  }
+
+  template <class F> bool walk_whole(const slice_record& r, part_place& place, bit_reader& fields, F whole) const {
+    const std::byte* const values = take_slots(place, fields, r.whole, r.whole_width, slice_bytes);
+    size_t input = 0;
+    for (uint32_t i = 0; values && i < r.whole; ++i)
+      if (!whole(input += fields.take(r.whole_width), values + i * slice_bytes)) return false;
+    return values;
+  }
+  template <class F> bool walk_singles(const slice_record& r, part_place& place, bit_reader& fields, F single) const {
+    const std::byte* const values = take_slots(place, fields, r.singles, r.single_width, f_.value_bytes);
+    const uint64_t in_word = 64 / f_.lane_bits, words = (r.singles + in_word - 1) / in_word;
+    if (!values || words > lanes_.size() / 8 - std::min<uint64_t>(lanes_.size() / 8, place.end[lane_word]))
+      return false;
+    const std::byte* const lanes = lanes_.data() + place.end[lane_word] * 8;
+    place.end[lane_word] += words;
+    size_t input = 0;
+    for (uint32_t i = 0; i < r.singles; ++i) {
+      const auto byte = static_cast<size_t>(lanes[i * f_.lane_bits / 8]);
+      const size_t lane = byte >> i * f_.lane_bits % 8 & (f_.outputs - 1);
+      if (!single(input += fields.take(r.single_width), lane, values + i * f_.value_bytes)) return false;
+    }
+    return true;
+  }
+  template <class F> bool walk_shared(const slice_record& r, part_place& place, bit_reader& fields, F shared) const {
+    const unsigned width = r.shared_width;
+    const uint64_t left = maps_.size() - std::min<uint64_t>(maps_.size(), place.end[map_byte]);
+    if (!has_fields(place, r.shared * (f_.shared_inputs() + 1), width) || r.shared > left / 16) return false;
+    const std::byte* maps = maps_.data() + place.end[map_byte];
+    size_t input[2] = {};
+    for (uint32_t i = 0; i < r.shared; ++i, maps += 16) {
+      for (size_t k = 0; k < f_.shared_inputs(); ++k) input[k] += fields.take(width);
+      const auto back = static_cast<int64_t>(uint64_t{fields.take(width)} << (64 - width)) >> (64 - width);
+      uint64_t& slot = place.end[slots_read + i % 2];
+      const std::byte* const values = slots(i % 2, slot -= static_cast<uint64_t>(back), 1, f_.slot_bytes);
+      if (!values) return false;
+      uint64_t map[2];
+      std::memcpy(map, maps, sizeof map);
+      if (f_.shared_inputs() == 1) {
+        if (!shared(input[0], values, map, 2)) return false;
+        continue;
+      }
+      for (size_t k = 0; k < 2; ++k)
+        if (map[k] != no_slots && !shared(input[k], values + k * f_.slot_bytes / 2, map + k, 1)) return false;
+    }
+    place.end[map_byte] += align_up<uint64_t>(r.shared * uint64_t{16}, map_alignment);
+    return true;
+  }
+
   // Calls whole(input, values), single(input, lane, value) and shared(input, values, maps, words) for all of a group,
   // until one answers false. The cursors at the end of `place` move on.
   template <class Whole, class Single, class Shared>
   bool walk(part_place& place, Whole whole, Single single, Shared shared) const {
     const slice_record r = record_of(place);
     bit_reader fields(fields_, place.end[field_bit]);
-    const uint64_t bits_left = fields_.size() * 8 - std::min<uint64_t>(fields_.size() * 8, place.end[field_bit]);
-    const auto fits = [&](uint64_t count, unsigned width) {
-      return width > 0 && width <= 32 && count <= bits_left / width;
-    };
-    uint64_t* const slot = &place.end[slots_read];
-
-    // Whole slices and single weights follow each other from one slot on, which is the current one afterwards.
-    const auto begin = [&](uint64_t count, unsigned width, uint64_t bytes) -> const std::byte* {
-      if (!fits(count + 1, width)) return nullptr;
-      slot[0] += fields.take(width);
-      const std::byte* const values = slots(0, slot[0], count, bytes);
-      slot[0] += (count * bytes + f_.slot_bytes - 1) / f_.slot_bytes - 1;
-      return values;
-    };
-    if (r.whole > 0) {
-      const std::byte* const values = begin(r.whole, r.whole_width, slice_bytes);
-      if (!values) return false;
-      size_t input = 0;
-      for (uint32_t i = 0; i < r.whole; ++i)
-        if (!whole(input += fields.take(r.whole_width), values + i * slice_bytes)) return false;
-    }
-    if (r.singles > 0) {
-      const std::byte* const values = begin(r.singles, r.single_width, f_.value_bytes);
-      const uint64_t in_word = 64 / f_.lane_bits, words = (r.singles + in_word - 1) / in_word;
-      if (!values || words > lanes_.size() / 8 - std::min<uint64_t>(lanes_.size() / 8, place.end[lane_word]))
-        return false;
-      const std::byte* const lanes = lanes_.data() + place.end[lane_word] * 8;
-      place.end[lane_word] += words;
-      size_t input = 0;
-      for (uint32_t i = 0; i < r.singles; ++i) {
-        const auto byte = static_cast<size_t>(lanes[i * f_.lane_bits / 8]);
-        const size_t lane = byte >> i * f_.lane_bits % 8 & (f_.outputs - 1);
-        if (!single(input += fields.take(r.single_width), lane, values + i * f_.value_bytes)) return false;
-      }
-    }
-    if (r.shared > 0) {
-      const unsigned width = r.shared_width;
-      const uint64_t left = maps_.size() - std::min<uint64_t>(maps_.size(), place.end[map_byte]);
-      if (!fits(r.shared * (f_.shared_inputs() + 1), width) || r.shared > left / 16) return false;
-      const std::byte* maps = maps_.data() + place.end[map_byte];
-      size_t input[2] = {};
-      for (uint32_t i = 0; i < r.shared; ++i, maps += 16) {
-        for (size_t k = 0; k < f_.shared_inputs(); ++k) input[k] += fields.take(width);
-        const auto back = static_cast<int64_t>(uint64_t{fields.take(width)} << (64 - width)) >> (64 - width);
-        slot[i % 2] -= static_cast<uint64_t>(back);
-        const std::byte* const values = slots(i % 2, slot[i % 2], 1, f_.slot_bytes);
-        if (!values) return false;
-        uint64_t map[2];
-        std::memcpy(map, maps, sizeof map);
-        if (f_.shared_inputs() == 1) {
-          if (!shared(input[0], values, map, 2)) return false;
-          continue;
-        }
-        for (size_t k = 0; k < 2; ++k)
-          if (map[k] != no_slots && !shared(input[k], values + k * f_.slot_bytes / 2, map + k, 1)) return false;
-      }
-      place.end[map_byte] += align_up<uint64_t>(r.shared * uint64_t{16}, map_alignment);
-    }
+    if ((r.whole > 0 && !walk_whole(r, place, fields, whole)) ||
+        (r.singles > 0 && !walk_singles(r, place, fields, single)) ||
+        (r.shared > 0 && !walk_shared(r, place, fields, shared)))
+      return false;
     place.end[field_bit] = fields.position();
     return true;
   }
