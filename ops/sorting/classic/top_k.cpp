@@ -24,6 +24,40 @@ bool check_result(const char* name, const view& result, const view& input, size_
   return true;
 }
 
+// A tensor without one of its dimensions; a single column is one element.
+view without(view tensor, size_t axis) {
+  if (tensor.rank == 1) {
+    tensor.size[0] = 1;
+    return tensor;
+  }
+  std::copy(tensor.size + axis + 1, tensor.size + tensor.rank, tensor.size + axis);
+  std::copy(tensor.stride + axis + 1, tensor.stride + tensor.rank, tensor.stride + axis);
+  --tensor.rank;
+  return tensor;
+}
+
+// 0, or the status after a message.
+int check_in_top_k(const view& columns, const view& tested, const view& result) {
+  if (tested.data_type != VELTDataTypeInt32)
+    return refuse_with_errno(
+        "VELT InTopK: Unsupported test_indices data type for this operation (supported data types are: int32)\n");
+  if (result.data_type != VELTDataTypeBoolean)
+    return refuse_with_errno(
+        "VELT InTopK: Unsupported output data type for this operation (supported data types are: boolean)\n");
+  const auto refuse_shape = [](const char* name, int status) {
+    complain("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
+    return status;
+  };
+  if (tested.rank != columns.rank) return refuse_shape("test_indices", -2);
+  if (result.rank != columns.rank) return refuse_shape("output", -3);
+  if (!same_sizes(tested, columns)) return refuse_shape("test_indices", -2);
+  if (!same_sizes(result, columns)) return refuse_shape("output", -2);
+  if (columns.data_type != VELTDataTypeFloat32 && columns.data_type != VELTDataTypeFloat16)
+    return refuse_with_errno(
+        "VELT InTopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
+  return 0;
+}
+
 }  // namespace
 
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
@@ -68,40 +102,14 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
     return refuse_with_errno("VELT InTopK: invalid descriptor");
   if (axis >= from.rank)
     return complain("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
-  if (tested.data_type != VELTDataTypeInt32)
-    return refuse_with_errno(
-        "VELT InTopK: Unsupported test_indices data type for this operation (supported data types are: int32)\n");
-  if (result.data_type != VELTDataTypeBoolean)
-    return refuse_with_errno(
-        "VELT InTopK: Unsupported output data type for this operation (supported data types are: boolean)\n");
-
-  const size_t n = from.size[axis];
-  const ptrdiff_t step = from.stride[axis];
-  view columns = from;      // without the axis; a single column is one element
-  if (from.rank == 1) {
-    columns.size[0] = 1;
-  } else {
-    std::copy(from.size + axis + 1, from.size + from.rank, columns.size + axis);
-    std::copy(from.stride + axis + 1, from.stride + from.rank, columns.stride + axis);
-    --columns.rank;
-  }
-  const auto refuse_shape = [](const char* name, int status) {
-    complain("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
-    return status;
-  };
-  if (tested.rank != columns.rank) return refuse_shape("test_indices", -2);
-  if (result.rank != columns.rank) return refuse_shape("output", -3);
-  for (size_t d = 0; d < columns.rank; ++d) {
-    if (tested.size[d] != columns.size[d]) return refuse_shape("test_indices", -2);
-    if (result.size[d] != columns.size[d]) return refuse_shape("output", -2);
-  }
-  if (from.data_type != VELTDataTypeFloat32 && from.data_type != VELTDataTypeFloat16)
-    return refuse_with_errno(
-        "VELT InTopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
+  const view columns = without(from, axis);
+  if (const int status = check_in_top_k(columns, tested, result)) return status;
   if (element_count(columns) == 0 || batch_size == 0) return 0;
   if (!from.data || !tested.data || !result.data) return refuse_with_errno("VELT InTopK: all tensors must have data");
 
   // With fewer elements than k, every one that is a number belongs to them.
+  const size_t n = from.size[axis];
+  const ptrdiff_t step = from.stride[axis];
   top_k_search search(from.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
   if (!search) return refuse_with_errno("VELT InTopK: out of memory");
   const size_t bytes = element_bytes(from.data_type);
