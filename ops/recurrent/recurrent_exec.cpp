@@ -6,6 +6,7 @@
 #include "ops/recurrent/records.h"
 
 #include <array>
+#include <span>
 #include <vector>
 
 namespace velt {
@@ -209,44 +210,58 @@ struct weight_reading {
   }
 };
 
+struct layer_operands {
+  layer_tensors tensors;
+  layer_sizes sizes{};
+  layer_weights weights[2];                      // of each direction
+  bool are_constant = false;                     // the weights
+};
+
+// False where an operand hasn't the sizes that the others ask for.
 template <class Cell>
-int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const gru_params* gru = nullptr) {
-  if (!have_one_type(call)) return -1;
+bool read_operands(const OpCall& call, const rnn_params& how, const gru_params* gru, layer_operands& to) {
   constexpr bool has_cell = Cell::gates == 4;
   operand_reader operands(call);
-  layer_tensors t;
+  layer_tensors& t = to.tensors;
   t.output = operands.output(), t.last_h = operands.output();
   if (has_cell) t.last_c = operands.output();
   t.input = operands.next(), t.initial_h = operands.next();
   if (has_cell) t.initial_c = operands.next();
 
-  const size_t directions = how.direction == 2 ? 2 : 1;
-  if (t.input.rank != 3 || t.initial_h.rank != 2 || t.initial_h.size[1] % directions) return -1;
-  const size_t all_units = t.initial_h.size[1];
-  const layer_sizes of = {.threads = how.single_thread ? 1 : threads_at_hand(thread_count_for(0)),
-                          .steps = t.input.size[0],
-                          .batch = t.input.size[1],
-                          .inputs = t.input.size[2],
-                          .units = all_units / directions,
-                          .directions = directions};
-  const size_t width = Cell::gates * of.units;
+  const size_t directions = how.direction == 2 ? 2 : 1, all_units = t.initial_h.size[1];
+  if (t.input.rank != 3 || t.initial_h.rank != 2 || all_units % directions) return false;
+  const layer_sizes of = to.sizes = {.threads = how.single_thread ? 1 : threads_at_hand(thread_count_for(0)),
+                                     .steps = t.input.size[0],
+                                     .batch = t.input.size[1],
+                                     .inputs = t.input.size[2],
+                                     .units = all_units / directions,
+                                     .directions = directions};
   if (of.units == 0 || !has_sizes(t.output, {how.output_sequence ? of.steps : 1, of.batch, all_units}) ||
       (element_count(t.input) != 0 && !t.input.data))
-    return -1;
+    return false;
   for (const view* each : {&t.initial_h, &t.last_h, &t.initial_c, &t.last_c})
-    if ((has_cell || each == &t.initial_h || each == &t.last_h) && !has_sizes(*each, {of.batch, all_units})) return -1;
+    if ((has_cell || each == &t.initial_h || each == &t.last_h) && !has_sizes(*each, {of.batch, all_units}))
+      return false;
 
+  const size_t width = Cell::gates * of.units;
   const bool are_merged =
       call.op.kernel_id == KERNEL_RNN_MERGED_WEIGHTS || call.op.kernel_id == KERNEL_LSTM_MERGED_WEIGHTS;
-  layer_weights weights[2];
-  for (size_t d = 0; d < directions; ++d)
-    if (!operands.read_weights(weights[d], are_merged, of.inputs, of.units, width) ||
-        (how.has_bias == 1 && !operands.read_bias(weights[d].bias, width, gru ? &weights[d].is_whole_bias : nullptr)) ||
-        (gru && gru->has_input_bias == 1 && !operands.read_bias(weights[d].input_bias, width)))
-      return -1;
+  for (layer_weights& weights : std::span(to.weights, directions))
+    if (!operands.read_weights(weights, are_merged, of.inputs, of.units, width) ||
+        (how.has_bias == 1 && !operands.read_bias(weights.bias, width, gru ? &weights.is_whole_bias : nullptr)) ||
+        (gru && gru->has_input_bias == 1 && !operands.read_bias(weights.input_bias, width)))
+      return false;
+  to.are_constant = operands.has_constant_weights;
+  return true;
+}
 
+template <class Cell>
+int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const gru_params* gru = nullptr) {
+  layer_operands operands;
+  if (!have_one_type(call) || !read_operands<Cell>(call, how, gru, operands)) return -1;
+  const auto& [t, of, weights, are_constant] = operands;
   const walk_cutting cutting(of, Cell::gates, false);
-  const weight_reading reading(call, of, Cell::gates, operands.has_constant_weights);
+  const weight_reading reading(call, of, Cell::gates, are_constant);
   const auto lay_out = [&](float_places& places) {
     float_places kept(reading.kept);
     return layer_memory(Cell::gates, cutting, false, places, [&](walk_weights& made) {
@@ -263,7 +278,7 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
   if (!memory.data) return call.fail(8, "VELT: no memory for a recurrent layer");
   float_places places(memory.data);
   layer_memory ready = lay_out(places);
-  for (size_t d = 0; d < directions; ++d) {
+  for (size_t d = 0; d < of.directions; ++d) {
     reading.load(weights[d].from_input, of, Cell::gates, ready.weights[d]->from_input);
     reading.load(weights[d].from_state, of, Cell::gates, ready.weights[d]->from_state);
     load_biases<Cell>(weights[d], t.input.data_type, gru && gru->reset_after == 1, of, ready.weights[d]->bias);
