@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace velt {
 namespace {
@@ -86,14 +87,15 @@ bool converts(const activation_layer_parameters& layer) {
          !is_floating(type);
 }
 
-// Results that are narrower than the input and begin at its place would overwrite sets that are still to come.
-int apply_softmax_to_copy(const activation_filter& filter, std::array<view, 2> operands) {
+int apply_to_sets(const activation_filter& filter, std::array<view, 2> operands, bool narrows_in_place) {
   view& in = operands[1];
-  const size_t size = element_bytes(in.data_type);
-  const call_memory copy(filter.parameters, spanned_elements(in), size);
-  if (!copy.data) return refuse("VELT Activation Apply: failed to allocate memory");
-  std::memcpy(copy.data, in.data, *spanned_elements(in) * size);
-  in.data = copy.data;
+  std::optional<call_memory> copy;
+  if (narrows_in_place) {                // results would overwrite sets that are still to come
+    const size_t size = element_bytes(in.data_type);
+    copy.emplace(filter.parameters, spanned_elements(in), size);
+    if (!copy->data) return refuse("VELT Activation Apply: failed to allocate memory");
+    in.data = std::memcpy(copy->data, in.data, *spanned_elements(in) * size);
+  }
   return apply_softmax(filter.layer.activation, softmax_axes(filter.layer, in.rank), operands, filter.parameters,
                        filter.threads());
 }
@@ -113,6 +115,20 @@ size_t single_run(const activation_filter& filter, const filter_call& call) {
   const size_t n = filter.packed_size;
   if (call.batch_size == 1) return n;
   return call.in_stride == n && call.out_stride == n ? n * call.batch_size : 0;
+}
+
+int check_types(const activation_layer_parameters& layer, bool in_place) {
+  const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
+  const bool is_copy = in.data_type == out.data_type && layer.activation.function == VELTActivationFunctionIdentity;
+  // Indices can be read, but not written.
+  if (element_bytes(out.data_type) == 0 ||
+      (!is_copy && (is_indexed(out.data_type) || !has_element_access(in) || !has_element_access(out))))
+    return refuse("VELT Activation: unsupported types for conversion");
+  if (in_place && element_bits(out.data_type) > element_bits(in.data_type))
+    return refuse(
+        "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
+        "storage size");
+  return 0;
 }
 
 }  // namespace
@@ -145,38 +161,29 @@ static int apply_to_indices(const activation_filter& filter, const filter_call& 
   if (!in) return refuse("VELT Activation Apply: failed to allocate memory");
   activation_filter values = filter;
   values.layer.input_desc = in.descriptor();
-  values.packed_size = 0;
   return activation_filter_apply_batch(values, {call.batch_size, in.data(), in.batch_stride(), call.out,
                                                 call.out_stride});
 }
 
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return refuse("VELT Activation: invalid argument");
-  if (call.batch_size == 0) return 0;
   const preallocated_filter_parameters& parameters = filter.parameters;
-  if (parameters.flags & preallocated_memory && parameters.arena_count > 1 && parameters.arenas[1].measure_only)
-    return 0;
+  const bool only_measures =
+      parameters.flags & preallocated_memory && parameters.arena_count > 1 && parameters.arenas[1].measure_only;
+  if (call.batch_size == 0 || only_measures) return 0;
   const activation_layer_parameters& layer = filter.layer;
-  const VELTDataType in_type = layer.input_desc.data_type, out_type = layer.output_desc.data_type;
-  const size_t in_size = element_bytes(in_type), out_size = element_bytes(out_type);
-  const bool is_copy = in_type == out_type && layer.activation.function == VELTActivationFunctionIdentity;
-  // Indices can be read, but not written.
-  if (out_size == 0 || (!is_copy && (is_indexed(out_type) || !has_element_access(layer.input_desc) ||
-                                     !has_element_access(layer.output_desc))))
-    return refuse("VELT Activation: unsupported types for conversion");
   const bool in_place = call.in == call.out;
-  if (in_place && element_bits(out_type) > element_bits(in_type))
-    return refuse(
-        "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
-        "storage size");
-  if (in_size == 0) return apply_to_indices(filter, call);
+  if (const int status = check_types(layer, in_place)) return status;
+
   const VELTActivationFunction function = layer.activation.function;
+  const size_t in_size = element_bytes(layer.input_desc.data_type);
+  if (in_size == 0) return apply_to_indices(filter, call);
   if (is_gumbel(function)) return apply_gumbel(layer, call);
   if (is_integer_function(function)) {
     apply_bias_and_activation(VELTDataTypeFloat32, call.out, call.in, layer.activation, 0, 0);  // sends the message
     return -1;
   }
-  const bool narrows_in_place = in_place && out_size < in_size;
+  const bool narrows_in_place = in_place && element_bytes(layer.output_desc.data_type) < in_size;
   // From front to back, nothing is overwritten before it is read.
   const size_t threads = narrows_in_place ? 1 : filter.threads();
   const bool converted = converts(layer);
@@ -194,11 +201,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
       !make_operand(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
       !same_sizes(operands[0], operands[1]))
     return refuse("VELT Activation Apply: Input and output tensor doesn't match\n");
-  if (is_softmax(function) && narrows_in_place) return apply_softmax_to_copy(filter, operands);
-  if (is_softmax(function))
-    return apply_softmax(layer.activation, softmax_axes(layer, operands[0].rank), operands, filter.parameters,
-                         filter.threads());
-
+  if (is_softmax(function)) return apply_to_sets(filter, operands, narrows_in_place);
   if (has_slopes_by_channel(layer) && !converted) {
     apply_slopes(filter, operands);
   } else if (has_slopes_by_channel(layer)) {
