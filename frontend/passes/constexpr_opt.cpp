@@ -76,7 +76,7 @@ class folding {
         if (!constants.insert(tensor).second || !block_.keeps_to_itself(tensor)) continue;
         const OperationList& users = block_.users_of(tensor);
         const auto folds = [&](const Operation* user) {
-          return members.contains(user) || accepted_.contains(user) || can_fold(*user);
+          return members.contains(user) || accepted_.contains(user) || (may_go(*user) && can_fold(*user));
         };
         if (!std::all_of(users.begin(), users.end(), folds)) continue;
         saved += tensor->data_size_in_bytes();
