@@ -192,12 +192,6 @@ bool function_is_streaming(const GraphInternal& context, const IR::SerializedFun
          0;
 }
 
-uint32_t get_tensor_subgraph(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  const IR::SerializedTensor* owner = &tensor;
-  while (owner->id.storage() == IR::Storage::view) owner = &get_tensor(context, owner->target());
-  return owner->subgraph;
-}
-
 const char* get_op_description(const GraphInternal& context, uint64_t operation) {
   return debug_text(context, context.debug_operations, 2 * operation);
 }

@@ -15,6 +15,11 @@ inline const IR::SerializedTensor& get_tensor(const GraphInternal& context, IR::
   assert(id.index() < context.tensors.size());
   return context.tensors[id.index()];
 }
+// The tensor in whose memory another one lies: what views look into, or itself.
+inline const IR::SerializedTensor& memory_of(const GraphInternal& context, IR::TensorId id) {
+  while (id.storage() == IR::Storage::view) id = get_tensor(context, id).target();
+  return get_tensor(context, id);
+}
 
 // The operands of an operation: outputs 0 to n - 1, then inputs.
 inline std::span<const IR::TensorId> get_op_operands(const GraphInternal& context,
@@ -54,7 +59,9 @@ std::span<const uint32_t> get_function_attributes(const GraphInternal& context, 
 bool function_is_streaming(const GraphInternal& context, const IR::SerializedFunction& function);
 
 // The subgraph a tensor's memory belongs to: a view answers for what it looks into.
-uint32_t get_tensor_subgraph(const GraphInternal& context, const IR::SerializedTensor& tensor);
+inline uint32_t get_tensor_subgraph(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return memory_of(context, tensor.id).subgraph;
+}
 inline const IR::SerializedFunction& get_subgraph_function(const GraphInternal& context, uint32_t subgraph) {
   return context.functions[context.subgraphs[subgraph].function];
 }

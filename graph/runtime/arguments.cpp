@@ -345,18 +345,15 @@ short_list<uint8_t, 16> outputs_written_in(const GraphInternal& context, uint32_
   const bool is_whole_function =
       subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
   short_list<uint8_t, 16> written(function.output_count, is_whole_function);
-  const auto memory_of = [&](IR::TensorId id) {
-    while (id.storage() == Storage::view) id = get_tensor(context, id).target();
-    return id;
-  };
+  const auto memory = [&](IR::TensorId id) { return memory_of(context, id).id; };
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;
     const auto inputs = get_op_operands(context, op).subspan(op.output_count);
     for (const IR::TensorId output : get_op_outputs(context, op)) {
-      const IR::TensorId id = memory_of(output);
-      if (id.storage() == Storage::user_output && std::ranges::count(inputs, id, memory_of) == 0)
+      const IR::TensorId id = memory(output);
+      if (id.storage() == Storage::user_output && std::ranges::count(inputs, id, memory) == 0)
         written[id.index() - function.first_tensor] = 1;
     }
   }

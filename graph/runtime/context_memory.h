@@ -50,6 +50,7 @@ struct ContextMemory {
   std::vector<FoundPlace> places;              // by place in the operand lists
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
   bool values_told_sizes = false;              // set by deductions that have read what operations computed
+  std::vector<bool> estimates;                 // by tensor, once there are any: whether the run may change its sizes
   std::vector<uint32_t> operand_counts;        // by tensor
   std::vector<KeptPlan> plans;                 // by operation
   std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks

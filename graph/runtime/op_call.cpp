@@ -61,15 +61,10 @@ void OpCall::note_ready(ReadyCall call) const {
   noted = call;
 }
 
-static uint64_t memory_of(const GraphInternal& context, IR::TensorId id) {
-  while (id.storage() == IR::Storage::view) id = get_tensor(context, id).target();
-  return id.index();
-}
-
 std::vector<uint32_t> count_operands(const GraphInternal& context) {
   std::vector<uint32_t> counts(context.tensor_count);
   for (const IR::SerializedOperationV3& op : context.operations)
-    for (const IR::TensorId id : get_op_operands(context, op)) ++counts[memory_of(context, id)];
+    for (const IR::TensorId id : get_op_operands(context, op)) ++counts[memory_of(context, id).id.index()];
   return counts;
 }
 
@@ -78,7 +73,7 @@ bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor&
   const uint64_t index = tensor.id.index();
   uint32_t others = context.memory ? context.memory->operand_counts[index] : count_operands(context)[index];
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count))
-    for (const IR::TensorId id : get_op_operands(context, op)) others -= memory_of(context, id) == index;
+    for (const IR::TensorId id : get_op_operands(context, op)) others -= memory_of(context, id).id == tensor.id;
   return others != 0;
 }
 

@@ -148,6 +148,7 @@ struct ShapeCall {
   GraphInternal& context;
   const IR::SerializedOperationV3& op;
   bool executing;      // the operation is about to run: its inputs are final
+  bool is_uncertain;   // the run may give it other sizes, or never reach it
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
@@ -157,8 +158,8 @@ struct ShapeCall {
   bool has_values(size_t input) const;
   // `read_ints` of such an input.
   bool ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
-  // Upper bounds need not fit each other. The sizes themselves are judged when the operation runs.
-  bool is_estimate() const { return context.shape_bounding && !executing; }
+  // Estimates and upper bounds need not fit each other. The sizes themselves are judged when the operation runs.
+  bool is_estimate() const { return is_uncertain || (context.shape_bounding && !executing); }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
     if (!is_estimate()) log_graph_message(context, level, format.with(values...).c_str(), &op);
     return -1;

@@ -91,16 +91,10 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
 // What the last planning decided for an operation: places for its outputs, and inputs that hand their memory over to an
 // output of the same size.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto memory_of = [&](IR::TensorId id) {
-    while (id.storage() == Storage::view) id = get_tensor(context, id).target();
-    return id;
-  };
-  const auto bytes_of = [&](IR::TensorId id) {
-    return get_tensor_byte_size(context, get_tensor(context, memory_of(id)));
-  };
+  const auto bytes_of = [&](IR::TensorId id) { return get_tensor_byte_size(context, memory_of(context, id)); };
   const bool can_change = op_has_dynamic_outputs(context, op);
   const auto has_place = [&](IR::TensorId output) {
-    const IR::TensorId id = memory_of(output);
+    const IR::TensorId id = memory_of(context, output).id;
     if (id.storage() != Storage::workspace) return true;
     const uint64_t capacity = context.tensor_capacities[id.index()];
     if (!can_change || capacity == IR::none) return capacity != IR::none;
@@ -293,38 +287,80 @@ bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph) {
   });
 }
 
+// Whether an operation reads sizes, or numbers computed from them, that the run may still change.
+static bool reads_estimates(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const std::vector<bool>& estimates = context.memory->estimates;
+  const auto inputs = get_op_operands(context, op).subspan(op.output_count);
+  return !estimates.empty() &&
+         std::ranges::any_of(inputs, [&](IR::TensorId id) { return estimates[memory_of(context, id).id.index()]; });
+}
+
+static void note_estimates(GraphInternal& context, const IR::SerializedOperationV3& op, bool are_estimates) {
+  std::vector<bool>& estimates = context.memory->estimates;
+  if (are_estimates && estimates.empty()) estimates.resize(context.tensors.size());
+  if (estimates.empty()) return;
+  are_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
+  for (const IR::TensorId id : get_op_outputs(context, op)) {
+    const uint64_t memory = memory_of(context, id).id.index();
+    const bool is_piece = id.storage() == Storage::view;       // of something whose other pieces may be estimates
+    estimates[memory] = are_estimates || (is_piece && estimates[memory]);
+  }
+}
+
+// Estimates must not ask for all memory: the branch that they come from may never run. Whoever writes such a tensor
+// makes room for the size that it has by then.
+static bool asks_for_too_much(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  constexpr int64_t most_bytes = int64_t{1} << 30;
+  return std::ranges::any_of(get_op_outputs(context, op), [&](IR::TensorId id) {
+    const IR::SerializedTensor& tensor = get_tensor(context, id);
+    const int64_t bytes = get_tensor_byte_size(context, tensor);
+    return bytes > most_bytes || (bytes < 0 && !has_unknown_size(context, tensor));
+  });
+}
+
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   Deduction all;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    const int deduced = deduce_op_shapes(context, op, false);
+    const bool is_estimated = reads_estimates(context, op),
+               is_uncertain = is_estimated || context.subgraphs[subgraph].nested;
+    int deduced = deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
+    if (op.shape_pass) {
+      const bool fits = outputs_fit(context, op);
+      const int result = fits ? execute_op({context, op, {}, nullptr}, find_kernel(op.kernel_id)) : -1;
+      if (result < 0 && !is_uncertain) return {result, false, i, true};
+      if (result < 0) deduced = 2;
+    }
+    note_estimates(context, op, deduced > 0 || is_estimated);
     all.result = std::max(all.result, deduced);
     all.is_open |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
-    if (!op.shape_pass) continue;
-    const int result = outputs_fit(context, op) ? execute_op({context, op, {}, nullptr}, find_kernel(op.kernel_id)) : -1;
-    if (result < 0) return {result, false, i, true};
   }
   return all;
 }
 
-int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing) {
+static int deduce_sizes(const ShapeCall& call) {
+  const KernelRow* row = find_kernel(call.op.kernel_id);
+  if (!row || !row->shapes)
+    return call.fail(2, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
+  const int result = row->shapes(call);
+  if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(call.context, call.op))
+    return call.fail(8, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
+  return result;
+}
+
+int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool is_uncertain) {
   if (!shapes_of_op(context, op).are_deduced) return 0;
-  const KernelRow* row = find_kernel(op.kernel_id);
-  const ShapeCall call{context, op, executing};
-  if (row && row->shapes) {
-    const int result = row->shapes(call);
-    if (result < 0 && call.is_estimate()) {
-      for (size_t i = 0; i < op.output_count; ++i) leave_unknown(call, i);
-      return 2;
-    }
-    if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(context, op))
-      return call.fail(8, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
-    const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
-    return result == 0 && !executing && std::ranges::any_of(get_op_outputs(context, op), is_unknown) ? 2 : result;
+  const ShapeCall call{context, op, executing, is_uncertain};
+  const int result = deduce_sizes(call);
+  const bool may_be_less = is_uncertain && !context.shape_bounding;        // else the caller wants to know bounds
+  if ((result < 0 && call.is_estimate()) || (may_be_less && asks_for_too_much(context, op))) {
+    for (size_t i = 0; i < op.output_count; ++i) leave_unknown(call, i);
+    return 2;
   }
-  return call.fail(2, "VELT Graph Shape Deduction: Unsupported kernel id %u", op.kernel_id);
+  const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
+  return result == 0 && !executing && std::ranges::any_of(get_op_outputs(context, op), is_unknown) ? 2 : result;
 }
 
 bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& version) {

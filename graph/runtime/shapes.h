@@ -28,7 +28,9 @@ void forget_shapes(GraphInternal& context, const IR::SerializedFunction& functio
 
 // Deduces the shapes of a function, and plans its workspace.
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function);
-int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing);
+// `is_uncertain`: the run may give it other sizes, or never reach it. Then it doesn't fail, but leaves its own open.
+int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing,
+                     bool is_uncertain = false);
 
 struct Deduction {
   int result = 0;
@@ -36,7 +38,8 @@ struct Deduction {
   uint64_t failed = 0;                   // the operation, and whether it ran to compute a size
   bool failed_running = false;
 };
-// Deduces the operations of a subgraph, and runs those that compute sizes.
+// Deduces the operations of a subgraph, and runs those that compute sizes. Blocks of conditionals and loops never fail:
+// they may not run.
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph);
 // The same before a subgraph is planned, along with the blocks in it: what they compute has no place yet.
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph);

@@ -10,12 +10,6 @@
 namespace velt {
 namespace {
 
-// A failure of both blocks is one. When one alone fails, it may never run: the shapes are not final then.
-int join(int a, int b) {
-  if (a < 0 && b < 0) return -1;
-  return a < 0 || b < 0 ? std::max({a, b, 1}) : std::max(a, b);
-}
-
 // Sizes that nobody finds now must not stay as they were.
 void forget_sizes(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.output_count; ++i) {
@@ -34,8 +28,8 @@ int deduce_while_shapes(const ShapeCall& call) {
   const while_params& loop = op_params<while_params>(call);
   for (uint32_t i = 0; i < 2 * loop.variables; ++i)
     propagate_dynamic_sizes(call.context, call.input(i % loop.variables), call.output(i));
-  return join(rededuce_subgraph_shapes(call.context, loop.cond_block).result,
-              rededuce_subgraph_shapes(call.context, loop.body_block).result);
+  return std::max(rededuce_subgraph_shapes(call.context, loop.cond_block).result,
+                  rededuce_subgraph_shapes(call.context, loop.body_block).result);
 }
 
 // Where the branches give results of different sizes, the one that runs has to set them. Until then they are the larger
@@ -50,8 +44,6 @@ int deduce_cond_shapes(const ShapeCall& call) {
     std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
   forget_sizes(call);
   const int else_branch = rededuce_subgraph_shapes(call.context, record.else_branch).result;
-  const int result = join(then_branch, else_branch);
-  if (then_branch < 0 || else_branch < 0) return result;
 
   bool differ = false;
   for (size_t i = 0; i < then_sizes.size(); ++i) {
@@ -63,7 +55,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
       sizes.force(k, a < 0 || b < 0 ? IR::dynamic_size : std::max(a, b));
     }
   }
-  return std::max(result, int{differ});
+  return std::max({then_branch, else_branch, int{differ}});
 }
 
 // The called function deduces the shapes of its outputs in its own context.

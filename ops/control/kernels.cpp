@@ -43,25 +43,18 @@ bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
   return !operands.is_static(tensor) || operands.extent_bytes(tensor) >= 1;
 }
 
-// What lies behind all views.
-const IR::SerializedTensor* memory_of(const Operands& operands, const IR::SerializedTensor& operand) {
-  const IR::SerializedTensor* tensor = &operand;
-  while (tensor->id.storage() == IR::Storage::view) tensor = &get_tensor(operands.graph, tensor->target());
-  return tensor;
-}
-
 // A loop's variable and its first value lie around the blocks. Its next value lies in the body, or where the variable
 // does: nobody else makes room for it.
 bool has_room_for_variable(const Operands& operands, const while_params& loop, uint32_t i) {
-  const auto is_around = [&](const IR::SerializedTensor* memory) {
-    return memory->id.storage() != IR::Storage::workspace || memory->subgraph <= operands.subgraph;
+  const auto is_around = [&](const IR::SerializedTensor& memory) {
+    return memory.id.storage() != IR::Storage::workspace || memory.subgraph <= operands.subgraph;
   };
-  const IR::SerializedTensor *const variable = memory_of(operands, operands.output(loop.variable(i))),
-                             *const next = memory_of(operands, operands.output(loop.body_result(i)));
-  const bool is_in_body = next->subgraph >= loop.body_block &&
-                          next->subgraph <= operands.graph.subgraphs[loop.body_block].nested_end;
-  return is_around(variable) && is_around(memory_of(operands, operands.input(i))) &&
-         (next->id.storage() != IR::Storage::workspace || is_in_body || next == variable);
+  const IR::SerializedTensor &variable = memory_of(operands.graph, operands.output(loop.variable(i)).id),
+                             &next = memory_of(operands.graph, operands.output(loop.body_result(i)).id);
+  const bool is_in_body = next.subgraph >= loop.body_block &&
+                          next.subgraph <= operands.graph.subgraphs[loop.body_block].nested_end;
+  return is_around(variable) && is_around(memory_of(operands.graph, operands.input(i).id)) &&
+         (next.id.storage() != IR::Storage::workspace || is_in_body || &next == &variable);
 }
 
 }  // namespace
@@ -104,7 +97,7 @@ bool verify(const call_params& record, const Operands& operands) {
   for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i) {
     const IR::SerializedTensor& argument = graph.tensors[callee->first_tensor + i];
     const bool is_state = argument.id.storage() == IR::Storage::user_in_out;       // the function changes it
-    const bool is_constant = memory_of(operands, operands[i])->id.storage() == IR::Storage::constant;
+    const bool is_constant = memory_of(operands.graph, operands[i].id).id.storage() == IR::Storage::constant;
     if (argument.rank != operands[i].rank || (is_state && is_constant)) return false;
   }
   operands.calls->push_back({graph.subgraphs[operands.subgraph].function, callee->position});
