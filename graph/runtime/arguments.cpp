@@ -436,8 +436,9 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
     if (!binder.complete) shapes = shapes_missing;
     else if (binder.gives_sizes) shapes = shapes_from_arguments;
     else if (shapes == shapes_missing) shapes = shapes_set;
-    // What an earlier run has found out inside these bounds is no bound.
-    if (binder.complete && (binder.changed || context.shape_bounding || needs_planning(context, function)))
+    // What an earlier run has found out inside its bounds is no bound.
+    const bool has_found_sizes = context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
+    if (binder.complete && (binder.changed || has_found_sizes || needs_planning(context, function)))
       if (const int result = deduce_function_shapes(context, function);
           result < 0) {
         forget_shapes(context, function);
