@@ -416,8 +416,9 @@ piece_size largest_piece(const layer& of) {
     case way::dots: return {most_thin_sums / most_thin_rows, most_thin_rows};
     case way::strips: {
       const size_t weights = for_this_processor(fully_connected_table).most_strip_weights,
-                   near = std::min(neurons_for(most_thin_sums), round_up(weights / std::max<size_t>(of.k, 1), 16)),
-                   neurons = std::min(of.neurons, of.has_short_sums() ? near : most_line_neurons);
+                   near = round_up(weights / std::max<size_t>(of.k, 1), 16),           // that the first cache keeps
+                   most = of.has_short_sums() ? std::min(neurons_for(most_thin_sums), near) : most_line_neurons,
+                   neurons = std::min(of.neurons, most);
       const size_t inputs = of.has_plain_inputs() ? of.rows : most_values / std::max<size_t>(round_up(of.k, 8), 8);
       return {neurons, std::min(most_thin_sums / neurons, inputs)};
     }

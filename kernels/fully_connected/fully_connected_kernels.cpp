@@ -56,7 +56,7 @@ lanes row_of(const lanes& x, size_t) { return x; }
 lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k); }
 #endif
 constexpr size_t rows_side_by_side = lanes_of<dot_rows> / 8;
-constexpr float lane_numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+constexpr float first_lane[8] = {1};
 
 // The sums of four neurons and a row of input, from their parts.
 template <class Element, class Part, class Products>
@@ -93,7 +93,7 @@ template <class Element, size_t Registers, bool Ahead> void four_dots(const thin
       for (size_t i = 0; i < Registers; ++i) parts[i][n] = parts[i][n] + kept(weights * rows[i]);
     }
   };
-  const dot_rows is_first = for_all_rows(lanes::load(lane_numbers) < lanes(1.0f));
+  const dot_rows is_first = for_all_rows(lanes(0.0f) < lanes::load(first_lane));
   for (size_t k = 0; k < first; ++k) add(k, [=](dot_rows products) { return products & is_first; });
   for (size_t k = first; k < end; k += 8) add(k, [](dot_rows products) { return products; });
   for (size_t r = 0; r < g.rows; ++r) {

@@ -607,6 +607,7 @@ template <class Element> void pack(const gemm_packing& p) {
           if (v < end) (Element::load(line + v) * scale).store(out);
         }
       }
+    if (whole < p.v) pack_slowly<Element>(p, 0, whole, p.v - whole);
   } else if (p.u_step == 1) {
     for (size_t v = 0; v < p.v; v += 8, in += 8 * p.v_step) {
       float* out = out_of(p, 0, v);
@@ -625,11 +626,9 @@ template <class Element> void pack(const gemm_packing& p) {
       for (; p.u - u >= 8; u += 8, out += p.out_block) take(u, std::integral_constant<size_t, 8>{});
       if (u < p.u) take(u, p.u - u);
     }
-    return;
   } else {
-    for (size_t v = 0; v < whole; v += 8) pack_slowly<Element>(p, 0, v, 8);
+    for (size_t v = 0; v < p.v; v += 8) pack_slowly<Element>(p, 0, v, std::min<size_t>(8, p.v - v));
   }
-  if (whole < p.v) pack_slowly<Element>(p, 0, whole, p.v - whole);
 }
 
 template <class Element> void narrow(void* out, const float* in, size_t n) {
