@@ -1,9 +1,12 @@
 // Memory that ends with its page: whoever touches a byte behind it ends the process, whatever a mask leaves out.
 #pragma once
 
+#include "foundation/view.h"
+
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <new>
 #include <span>
 
@@ -26,6 +29,19 @@ template <class T> class PageEnd : public std::span<T> {
 
   size_t size_;
   void* memory_;
+};
+
+// Moves an operand to such memory, as long as this lives.
+class OperandAtPageEnd {
+ public:
+  explicit OperandAtPageEnd(view& v)
+      : memory_(element_count(v) ? spanned_elements(v).value() * element_bytes(v.data_type) : 0) {
+    std::copy_n(static_cast<const char*>(v.data), memory_.size(), memory_.data());
+    v.data = memory_.data();
+  }
+
+ private:
+  PageEnd<char> memory_;
 };
 
 }  // namespace velt::test

@@ -1,6 +1,7 @@
 #include "kernels/fully_connected/fully_connected.h"
 
 #include "foundation/element.h"
+#include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>
 
@@ -73,6 +74,7 @@ void check(const layer_case& t) {
   if (t.w == int16) w.v.data_scale = 1 / 16384.f;
   x.v.data_bias = t.x_bias;
   for (tensor* v : {&x, &w, &bias}) v->fill(random);
+  const test::OperandAtPageEnd x_end(x.v), w_end(w.v), bias_end(bias.v);
   ASSERT_EQ(fully_connected(x.v, w.v, t.bias ? bias.v : view{}, y.v, t.activation, 1), 0);
   const double unit = t.y == fp16 ? 0x1p-11 : t.y == bf16 ? 0x1p-8 : 0x1p-24;
   for (size_t m = 0; m < t.rows; ++m)

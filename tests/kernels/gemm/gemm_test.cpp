@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "kernels/gemm/ways.h"
+#include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>
 
@@ -65,6 +66,7 @@ void check(const product_case& t) {
   for (tensor* x : {&a, &b, &c, &bias}) x->fill(random);
   if (t.beta == 0) for (size_t j = 0; j < t.n; ++j) for (size_t i = 0; i < t.m; ++i) c.set(i, j, NAN);
   const tensor old = c;
+  const test::OperandAtPageEnd a_end(a.v), b_end(b.v), bias_end(bias.v);
   view no_bias;
   ASSERT_EQ(gemm(a.v, b.v, c.v, t.bias ? bias.v : no_bias, t.alpha, t.beta), 0);
   const double unit = t.c == VELTDataTypeFloat16 ? 0x1p-11 : t.c == VELTDataTypeBFloat16 ? 0x1p-8 : 0x1p-24;
