@@ -14,9 +14,6 @@ namespace velt {
 
 constexpr size_t channels_at_once = 64;          // whose rows are staged: they stay in the first cache
 
-bands::bands(const convolution& of, const band_plan& plan)
-    : of_(of), plan_(plan), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {}
-
 void bands::for_each(size_t terms, const std::function<void(const band&)>& compute) const {
   const size_t images = pieces_of(of_.images, plan_.images), parts = plan_.parts;
   const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);

@@ -40,7 +40,7 @@ struct band {
 
 class bands {
  public:
-  bands(const convolution& of, const band_plan& plan);
+  bands(const convolution& of, const band_plan& plan) : of_(of), plan_(plan) {}
 
   // compute(band) for all of them, on several threads where that pays. `products` are those of a position and an output
   // channel.
@@ -59,7 +59,7 @@ class bands {
  protected:
   const convolution& of_;
   const band_plan plan_;
-  const element_conversion widen_, narrow_;
+  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
 
  private:
   void write_sums(const band& b, size_t panel, float* sums) const;

@@ -49,8 +49,7 @@ bool has_listable_terms(const convolution& of) {
     for (const int64_t factor : factors) product = checked_mul(product, factor);
     return product && *product <= std::numeric_limits<int32_t>::max();
   };
-  const auto inputs = static_cast<int64_t>(of.inputs);
-  const int64_t most = std::numeric_limits<int32_t>::max() / 32;
+  const int64_t inputs = static_cast<int64_t>(of.inputs), most = std::numeric_limits<int32_t>::max() / 32;
   if (std::max({inputs, of.columns.step, of.rows.window, of.columns.window, of.rows.dilation, of.columns.dilation}) >
       most)
     return false;
@@ -101,9 +100,8 @@ void write_biases(const convolution& of) {
 
 }  // namespace
 
-constexpr convolution_way only_biases{
-    "only biases", write_biases, takes_all, nullptr,
-    [](const convolution& of) { return of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0; }};
+constexpr convolution_way only_biases{"only biases", write_biases, takes_all, nullptr,
+                                      [](const convolution& of) { return of.terms() == 0; }};
 
 void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
   if (!pays_by_sets(of)) return compute(of);

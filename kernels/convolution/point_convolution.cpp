@@ -118,8 +118,7 @@ class point_planner {
 class point_convolution : bands {
  public:
   point_convolution(const convolution& of, const point_plan& plan)
-      : bands(of, plan.bands), reads_in_place_(reads_in_place(of)),
-        has_positions_in_lanes_(plan.has_positions_in_lanes) {}
+      : bands(of, plan.bands), has_positions_in_lanes_(plan.has_positions_in_lanes) {}
 
   void run() const {
     for_each(of_.inputs, [this](const band& b) { compute(b); });
@@ -214,7 +213,7 @@ class point_convolution : bands {
   }
 
   const point_kernel add_ = for_this_processor(add_points);
-  const bool reads_in_place_, has_positions_in_lanes_;
+  const bool reads_in_place_ = reads_in_place(of_), has_positions_in_lanes_;
 };
 
 float time_of_points(const convolution& of, const layer_size& size) {
