@@ -51,6 +51,7 @@ struct ContextMemory {
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
   bool values_told_sizes = false;              // set by deductions that have read what operations computed
   std::vector<bool> estimates;                 // by tensor, once there are any: whether the run may change its sizes
+  bool may_not_run = false;                    // the function whose sizes are deduced: a branch calls it
   std::vector<uint32_t> operand_counts;        // by tensor
   std::vector<KeptPlan> plans;                 // by operation
   std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks
@@ -66,6 +67,13 @@ struct ContextMemory {
   bool is_current(const ReadyCall& call) const {
     return call.binding == binding && (call.sizes == sizes || call.sizes == KeptPlan::for_any_sizes);
   }
+};
+
+// Puts back what a variable held before.
+template <class T> struct Restored {
+  T& variable;
+  const T before;
+  ~Restored() { variable = before; }
 };
 
 // After arguments, workspaces or tensors were given other memory.

@@ -269,10 +269,7 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
 }
 
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
-  struct Unplanned {
-    uint32_t &from, before;
-    ~Unplanned() { from = before; }
-  } const unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
+  const Restored<uint32_t> unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
   const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;
@@ -320,11 +317,11 @@ static bool asks_for_too_much(const GraphInternal& context, const IR::Serialized
 
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   Deduction all;
+  const bool may_not_run = context.subgraphs[subgraph].nested || context.memory->may_not_run;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    const bool is_estimated = reads_estimates(context, op),
-               is_uncertain = is_estimated || context.subgraphs[subgraph].nested;
+    const bool is_estimated = reads_estimates(context, op), is_uncertain = is_estimated || may_not_run;
     int deduced = deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
     if (op.shape_pass) {

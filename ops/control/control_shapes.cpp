@@ -78,6 +78,8 @@ int deduce_call_shapes(const ShapeCall& call) {
     std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, sizes[i].begin());
     shapes[i] = {operand.rank, sizes[i].data()};
   }
+  bool& may_not_run = callee.context->memory->may_not_run;
+  const Restored<bool> called_before{may_not_run, std::exchange(may_not_run, call.is_uncertain)};
   const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), count});
   if (result < 0) return -1;
   callee.context->shapes_supplied[callee.function->position] = shapes_from_graph;
