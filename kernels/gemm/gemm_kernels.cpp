@@ -445,8 +445,8 @@ gemm_target target_of_block(const gemm_block& g, size_t first) {
 // Eight dot products at a time, by some columns.
 template <class Element> void dots(const gemm_lying& g) {
   using type = typename Element::type;
-  // The processor itself reads ahead only up to the end of a page. What comes a little later in each row is fetched, and
-  // at its end the beginning of the eighth one from there.
+  // The processor itself reads ahead only up to the end of a page. What comes a little later in each row is fetched,
+  // and at its end the beginning of the eighth one from there.
   const size_t near = std::min(2048 / sizeof(type), g.depth);
   const ptrdiff_t next_row = 8 * g.a_step - static_cast<ptrdiff_t>(g.depth);
   const auto ahead = [&](size_t p) { return static_cast<ptrdiff_t>(near) + (p + near < g.depth ? 0 : next_row); };

@@ -179,17 +179,9 @@ class steps_reader {
 
   // Whether another operation of the function looks at what lies between the steps.
   bool is_read_elsewhere(size_t count) const {
-    const auto is_between = [&](IR::TensorId id) {
-      const auto end = between_.begin() + count_;
-      return std::find(between_.begin(), end, storage_of(&get_tensor(context_, id))) != end;
-    };
-    const auto [begin, end] = get_function_op_range(context_, get_subgraph_function(context_, between_[0]->subgraph));
-    const uint64_t own = get_op_index(context_, operations_[0]);
-    for (uint64_t i = begin; i < end; ++i)
-      if ((i < own || i >= own + count) &&
-          std::ranges::any_of(get_op_operands(context_, context_.operations[i]), is_between))
-        return true;
-    return false;
+    return std::any_of(between_.begin(), between_.begin() + count_, [&](tensor t) {
+      return is_used_elsewhere(context_, *t, operations_[0], count);
+    });
   }
 
   const GraphInternal& context_;

@@ -125,8 +125,8 @@ repetition find_repetition(const Tensor* all) {
   return {};
 }
 
-// The right matrices are repeated for neighbours in a dimension of the batch. `once` may have a dimension of its own for
-// that, of size 1, which a reshape has joined with the one before.
+// The right matrices are repeated for neighbours in a dimension of the batch. `once` may have a dimension of its own
+// for that, of size 1, which a reshape has joined with the one before.
 struct repeated_matrices : repetition {
   bool has_dimension = false, are_turned = false;      // afterwards
   size_t batch_axis() const { return axis - has_dimension; }
