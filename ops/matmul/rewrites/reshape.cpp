@@ -158,8 +158,9 @@ repeated_matrices find_repeated_matrices(const matmul& op) {
   const permute* turned = turned_before(*all);
   if (turned) all = turned->input("input");
   const auto* joined = producer_of<reshape>(all);
-  const repeated_matrices found{find_repetition(joined ? joined->input("input") : all), joined != nullptr,
-                                turned != nullptr};
+  const Tensor* repeated = joined ? joined->input("input") : all;
+  if (repeated->owner != op.owner) return {};          // a block around this one has repeated them for it
+  const repeated_matrices found{find_repetition(repeated), joined != nullptr, turned != nullptr};
   const size_t axis = found.batch_axis();
   if (!found.once || found.times < 2 || found.axis < found.has_dimension || axis + 2 >= all->rank()) return {};
   size_list sizes = found.once->shape;
