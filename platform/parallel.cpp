@@ -5,7 +5,6 @@
 #include <linux/futex.h>
 #include <pthread.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -34,14 +33,18 @@ namespace {
 // take a hundred.
 constexpr auto spin_time = std::chrono::microseconds(200);
 
-template <class Condition> bool spin_until(Condition condition) {
-  const auto end = std::chrono::steady_clock::now() + spin_time;
-  do {
+// Looks for a condition again and again, and after `patience` offers its core to others between the looks. That costs
+// next to nothing on a core of its own. On a busy one a helper loses its turns here, where nobody waits for it, and
+// comes back with a whole one: it seldom has to stop in the middle of an item.
+template <class Condition> bool spin_until(Condition condition, std::chrono::microseconds patience = {}) {
+  const auto begin = std::chrono::steady_clock::now();
+  for (auto now = begin; now < begin + spin_time; now = std::chrono::steady_clock::now()) {
     for (int i = 0; i < 32; ++i) {
       if (condition()) return true;
       _mm_pause();
     }
-  } while (std::chrono::steady_clock::now() < end);
+    if (now >= begin + patience) sched_yield();
+  }
   return false;
 }
 
@@ -98,8 +101,9 @@ class alignas(64) job {
 
   // The caller's end: nobody enters any more, and those inside have left. Answers what an item threw.
   std::exception_ptr close() {
+    constexpr std::chrono::microseconds usual_wait{30};   // not worth the caller's turn
     const auto is_empty = [&] { return door_.load(std::memory_order_acquire) == 0; };
-    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty)) {
+    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty, usual_wait)) {
       for (uint32_t inside = door_.fetch_or(caller_sleeps) & ~caller_sleeps; inside != 0;
            inside = door_.load(std::memory_order_acquire) & ~caller_sleeps)
         sleep_while(door_, inside | caller_sleeps);
@@ -140,46 +144,6 @@ class alignas(64) job {
   share share_[32];
 };
 
-// Tells how long a thread was without a core in the middle of a job, whose caller waited for its next turn.
-class core_watch {
- public:
-  using clock = std::chrono::steady_clock;
-
-  void begin_job() { job_ = clock::now(); }
-  // To be asked after the job. Most are too short to lose a turn in; a thread may also have waited for a file's pages.
-  clock::duration lost() {
-    const auto now = clock::now();
-    if (now - job_ < std::chrono::milliseconds(1)) return {};
-    const auto all = now - std::exchange(since_, now), own = own_time();
-    const auto away = std::min(all - (own - std::exchange(worked_, own)), now - job_);
-    const long turns = lost_turns();
-    return std::exchange(turns_, turns) != turns ? away : clock::duration{};
-  }
-
-  // Time that the thread doesn't want.
-  template <class F> void leave_out(F&& sleep) {
-    const auto begin = clock::now();
-    sleep();
-    since_ += clock::now() - begin;
-  }
-
- private:
-  static clock::duration own_time() {
-    timespec time = {};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-  }
-  static long lost_turns() {
-    rusage usage = {};
-    getrusage(RUSAGE_THREAD, &usage);
-    return usage.ru_nivcsw;
-  }
-
-  clock::time_point since_ = clock::now(), job_ = since_;
-  clock::duration worked_ = own_time();
-  long turns_ = lost_turns();
-};
-
 class pool {
  public:
   void run(size_t count, size_t limit, parallel_body body, void* context) {
@@ -200,7 +164,7 @@ class pool {
     if (failure) std::rethrow_exception(failure);
   }
 
-  size_t threads() const { return helpers_ + 1 - rests_.load(std::memory_order_relaxed); }
+  size_t threads() const { return helpers_ + 1; }
 
   // Threads of a library must leave signals to the program, and must not inherit the pinning of whoever came first.
   void start_helpers() {
@@ -231,9 +195,8 @@ class pool {
   }
 
   [[noreturn]] void help(unsigned number) {
-    core_watch watch;
     for (;;) {
-      uint32_t open = wait_for_jobs(watch);
+      uint32_t open = wait_for_jobs();
       for (unsigned skip = number % static_cast<unsigned>(std::popcount(open)); skip > 0; --skip) open &= open - 1;
       const auto slot = static_cast<unsigned>(std::countr_zero(open));
       job& other = jobs_[slot];
@@ -242,10 +205,8 @@ class pool {
       if (worker == 1) board_.fetch_and(~(1u << slot));   // that was the last seat
       else wake_sleepers(2);
       other.compute_like_caller();
-      watch.begin_job();
       other.work(worker, number + 1);
       other.leave();
-      if (const auto lost = watch.lost(); lost > std::chrono::microseconds(500)) rest(watch, lost);
     }
   }
 
@@ -254,20 +215,12 @@ class pool {
     if (sleepers_.load() != 0) wake(board_, threads);
   }
 
-  // Leaves the core for so long that callers wait for a small part of the time at most, whatever else runs there.
-  void rest(core_watch& watch, core_watch::clock::duration lost) {
-    constexpr core_watch::clock::duration longest = std::chrono::seconds(2);
-    rests_.fetch_add(1, std::memory_order_relaxed);
-    watch.leave_out([&] { std::this_thread::sleep_for(std::min(300 * lost, longest)); });
-    rests_.fetch_sub(1, std::memory_order_relaxed);
-  }
-
-  uint32_t wait_for_jobs(core_watch& watch) {
+  uint32_t wait_for_jobs() {
     uint32_t open = 0;
     const auto look = [&] { return (open = board_.load(std::memory_order_relaxed)) != 0; };
     while (!spin_until(look)) {
       sleepers_.fetch_add(1);
-      watch.leave_out([&] { sleep_while(board_, 0); });
+      sleep_while(board_, 0);
       sleepers_.fetch_sub(1);
     }
     return open;
@@ -276,7 +229,6 @@ class pool {
   const unsigned helpers_ = physical_core_count() - 1;
   alignas(64) std::atomic<uint32_t> board_ = 0;        // a bit per job that still wants helpers
   std::atomic<uint32_t> sleepers_ = 0;                 // those who look at the board in their sleep
-  std::atomic<uint32_t> rests_ = 0;                    // helpers that stay away from a busy core
   alignas(64) std::atomic<uint32_t> taken_ = 0;        // a bit per job in use
   job jobs_[jobs];
 };

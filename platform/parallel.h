@@ -17,8 +17,8 @@ using parallel_body = void (*)(void* context, size_t index, size_t worker);
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
 }  // namespace platform
 
-// How many of `threads` threads the next loops will find. While another program keeps a core busy, there is one fewer:
-// whoever cuts short loops into a piece for each would wait for the last one.
+// How many of `threads` threads a loop can find: there is one for each core. Whoever cuts short loops into a piece for
+// each would wait for the last one.
 size_t threads_at_hand(size_t threads);
 
 // Calls f(index) for every index below `count`, in any order and on any thread, and returns when all are done.

@@ -1,12 +1,15 @@
+#include "platform/cores.h"
 #include "platform/parallel.h"
 
 #include <gtest/gtest.h>
 
 #include <immintrin.h>
+#include <sched.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -66,6 +69,34 @@ TEST(Parallel, AllThreadsTakeTinyNumbersAsTheCallerDoes) {
     _mm_setcsr(before);
     EXPECT_EQ(others, 0u) << wanted;
   }
+}
+
+// Helpers give way to others on a busy core, and take part again when they have cores.
+TEST(Parallel, HelpersLeaveABusyCoreAndComeBack) {
+  const auto meet = [] {                               // needs two threads at the same time
+    std::atomic<int> arrived = 0;
+    parallel_apply(2, [&](size_t) {
+      for (++arrived; arrived < 2;) std::this_thread::yield();
+    });
+  };
+  const auto move_all = [](const cpu_set_t& processors) {
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
+      sched_setaffinity(std::stoi(thread.path().filename()), sizeof processors, &processors);
+  };
+  const cpu_set_t all = platform::process_affinity();
+  if (platform::physical_core_count() < 2) GTEST_SKIP() << "there is one core";
+  cpu_set_t one;
+  CPU_ZERO(&one);
+  for (int i = 0; CPU_COUNT(&one) == 0; ++i)
+    if (CPU_ISSET(i, &all)) CPU_SET(i, &one);
+  meet();
+  move_all(one);
+  std::atomic<size_t> sum = 0;
+  for (int repeat = 0; repeat < 1000; ++repeat) parallel_apply(100, [&](size_t i) { sum += i; });
+  EXPECT_EQ(sum, 1000u * 4950);
+  meet();
+  move_all(all);
+  meet();
 }
 
 TEST(Parallel, AForkedChildHasThreadsOfItsOwn) {

@@ -1,0 +1,43 @@
+#include "platform/cores.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace velt::platform {
+namespace {
+
+TEST(Cores, AContainersTimeLimitsTheirNumber) {
+  const std::string root = testing::TempDir() + "velt-groups", membership = root + "/membership";
+  std::filesystem::remove_all(root);
+  const auto write = [](const std::string& path, const char* text) {
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+    std::ofstream(path) << text << "\n";
+  };
+  write(root + "/free/cpu.max", "max 100000");
+  write(root + "/three/cpu.max", "350000 100000");
+  write(root + "/three/half/cpu.max", "50000 100000");
+  write(root + "/three/free/cpu.max", "max 100000");
+  write(root + "/cpu/two/cpu.cfs_quota_us", "400000");
+  write(root + "/cpu/two/cpu.cfs_period_us", "200000");
+  write(root + "/cpu/free/cpu.cfs_quota_us", "-1");
+  write(root + "/cpu/free/cpu.cfs_period_us", "100000");
+  const unsigned many = cores_of_time(root + "/absent", root);
+  EXPECT_GT(many, 100000u);
+  const struct { const char* groups; unsigned cores; } cases[] = {{"0::/", many},
+                                                                  {"0::/free", many},
+                                                                  {"0::/three", 3},
+                                                                  {"0::/three/half", 1},
+                                                                  {"0::/three/free/absent", 3},
+                                                                  {"4:memory:/two\n3:cpu,cpuacct:/free\n0::/", many},
+                                                                  {"3:cpuset:/two\n2:cpuacct,cpu:/two/deep\n0::/", 2}};
+  for (const auto& [groups, cores] : cases) {
+    write(membership, groups);
+    EXPECT_EQ(cores_of_time(membership, root), cores) << groups;
+  }
+  std::filesystem::remove_all(root);
+}
+
+}  // namespace
+}  // namespace velt::platform
