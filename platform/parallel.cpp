@@ -33,18 +33,17 @@ namespace {
 // take a hundred.
 constexpr auto spin_time = std::chrono::microseconds(200);
 
-// Looks for a condition again and again, and after `patience` offers its core to others between the looks. That costs
-// next to nothing on a core of its own. On a busy one a helper loses its turns here, where nobody waits for it, and
-// comes back with a whole one: it seldom has to stop in the middle of an item.
-template <class Condition> bool spin_until(Condition condition, std::chrono::microseconds patience = {}) {
-  const auto begin = std::chrono::steady_clock::now();
-  for (auto now = begin; now < begin + spin_time; now = std::chrono::steady_clock::now()) {
+// Looks for a condition again and again. Who `gives_way` offers its core to others between the looks, which costs next
+// to nothing on a core of its own.
+template <class Condition> bool spin_until(Condition condition, bool gives_way) {
+  const auto end = std::chrono::steady_clock::now() + spin_time;
+  do {
     for (int i = 0; i < 32; ++i) {
       if (condition()) return true;
       _mm_pause();
     }
-    if (now >= begin + patience) sched_yield();
-  }
+    if (gives_way) sched_yield();
+  } while (std::chrono::steady_clock::now() < end);
   return false;
 }
 
@@ -101,9 +100,8 @@ class alignas(64) job {
 
   // The caller's end: nobody enters any more, and those inside have left. Answers what an item threw.
   std::exception_ptr close() {
-    constexpr std::chrono::microseconds usual_wait{30};   // not worth the caller's turn
     const auto is_empty = [&] { return door_.load(std::memory_order_acquire) == 0; };
-    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty, usual_wait)) {
+    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty, false)) {
       for (uint32_t inside = door_.fetch_or(caller_sleeps) & ~caller_sleeps; inside != 0;
            inside = door_.load(std::memory_order_acquire) & ~caller_sleeps)
         sleep_while(door_, inside | caller_sleeps);
@@ -215,10 +213,12 @@ class pool {
     if (sleepers_.load() != 0) wake(board_, threads);
   }
 
+  // On a busy core a helper loses its turns here, where nobody waits for it, and comes back with a whole one: it seldom
+  // has to stop in the middle of an item.
   uint32_t wait_for_jobs() {
     uint32_t open = 0;
     const auto look = [&] { return (open = board_.load(std::memory_order_relaxed)) != 0; };
-    while (!spin_until(look)) {
+    while (!spin_until(look, true)) {
       sleepers_.fetch_add(1);
       sleep_while(board_, 0);
       sleepers_.fetch_sub(1);
