@@ -24,6 +24,8 @@ template <int size> inline auto touched(auto* data, unsigned long long mask) {
 #define _mm512_maskz_loadu_ps(mask, data) _mm512_maskz_loadu_ps(mask, touched<4>(data, mask))
 #define _mm512_mask_loadu_ps(others, mask, data) _mm512_mask_loadu_ps(others, mask, touched<4>(data, mask))
 
+#define _mm256_maskstore_ps(data, mask, ...) \
+  _mm256_maskstore_ps(touched<4>(data, _mm256_movemask_ps((__m256)(mask))), mask, __VA_ARGS__)
 #define _mm_mask_storeu_epi8(data, mask, ...) _mm_mask_storeu_epi8(touched<1>(data, mask), mask, __VA_ARGS__)
 #define _mm_mask_storeu_epi16(data, mask, ...) _mm_mask_storeu_epi16(touched<2>(data, mask), mask, __VA_ARGS__)
 #define _mm256_mask_storeu_epi16(data, mask, ...) _mm256_mask_storeu_epi16(touched<2>(data, mask), mask, __VA_ARGS__)

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "kernels/arithmetic/kernel_tables.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/bounded.h"
 
 #include <array>
 #include <utility>
@@ -205,12 +205,6 @@ template <class E> void write_sum(const gradient& g, const lanes (&sums)[2], siz
   for (size_t half = width / 2; half; half /= 2)
     for (size_t k = 0; k < half; ++k) s[k] += s[k + half];
   write_single<E>(g, 0, from_float<typename E::type>(s[0]), s[0]);
-}
-
-// All ones from lane `from` on.
-inline lanes lanes_from(ptrdiff_t from) {
-  static constexpr int32_t steps[] = {0, 0, 0, 0, 0, 0, 0, 0, -1, -1, -1, -1, -1, -1, -1, -1};
-  return from_bits(int_lanes::load(steps + 8 - std::clamp<ptrdiff_t>(from, 0, 8)));
 }
 
 // n runs of one element.

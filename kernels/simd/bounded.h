@@ -7,6 +7,12 @@
 
 namespace velt::VELT_ISA {
 
+// All ones from lane `from` on.
+inline lanes lanes_from(ptrdiff_t from) {
+  static constexpr int32_t steps[] = {0, 0, 0, 0, 0, 0, 0, 0, -1, -1, -1, -1, -1, -1, -1, -1};
+  return from_bits(int_lanes::load(steps + 8 - std::clamp<ptrdiff_t>(from, 0, 8)));
+}
+
 // Every load lies inside.
 template <class E> struct endless_row {
   const typename E::type* data;
@@ -39,6 +45,13 @@ template <class E> struct bounded_row {
         return _mm512_mask_mov_ps(others, lanes_inside, E::load_pair(x).v);
       }
     }
+#elif defined(__AVX__)
+    if constexpr (std::is_same_v<E, f32> && n == 8) {
+      const lanes inside = and_not(lanes_from(end - at), lanes_from(first - at));
+      return select(inside, lanes{_mm256_maskload_ps(data + at, _mm256_castps_si256(inside.v))}, lanes(outside));
+    } else if constexpr (std::is_same_v<E, f32>) {
+      return {load<lanes>(at), load<lanes>(at + 8)};
+    }
 #endif
     const int64_t from = std::clamp<int64_t>(first - at, 0, n), to = std::clamp<int64_t>(end - at, from, n);
     T raw[n];
@@ -62,6 +75,13 @@ template <class Out, class V> void store_first(typename Out::type* out, const V&
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<V, lane_pair> && std::is_same_v<Out, f32>)
     return _mm512_mask_storeu_ps(out, static_cast<__mmask16>((1u << n) - 1), x.v);
+#elif defined(__AVX__)
+  if constexpr (std::is_same_v<V, twice<lanes>> && std::is_same_v<Out, f32>) {
+    const auto store = [n](float* to, int64_t place, lanes eight) {
+      _mm256_maskstore_ps(to + place, _mm256_castps_si256(and_not(lanes_from(n - place), lanes_from(0)).v), eight.v);
+    };
+    return store(out, 0, x.lower()), store(out, 8, x.upper());
+  }
 #endif
   typename Out::type raw[lanes_of<V>];
   store_blocks<Out>(raw, x);
