@@ -23,7 +23,7 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
   write(root + "/cpu/two/cpu.cfs_period_us", "200000");
   write(root + "/cpu/free/cpu.cfs_quota_us", "-1");
   write(root + "/cpu/free/cpu.cfs_period_us", "100000");
-  const unsigned many = cores_of_time(root + "/absent", root);
+  const unsigned many = cores_of_time((root + "/absent").c_str(), root.c_str());
   EXPECT_GT(many, 100000u);
   const struct { const char* groups; unsigned cores; } cases[] = {{"0::/", many},
                                                                   {"0::/free", many},
@@ -34,7 +34,7 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
                                                                   {"3:cpuset:/two\n2:cpuacct,cpu:/two/deep\n0::/", 2}};
   for (const auto& [groups, cores] : cases) {
     write(membership, groups);
-    EXPECT_EQ(cores_of_time(membership, root), cores) << groups;
+    EXPECT_EQ(cores_of_time(membership.c_str(), root.c_str()), cores) << groups;
   }
   std::filesystem::remove_all(root);
 }
