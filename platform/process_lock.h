@@ -7,8 +7,8 @@
 
 namespace velt::platform {
 
-// Held for a moment, by one thread at a time, which may take it again. No other thread holds it while the process forks:
-// the child would wait for ever.
+// Held for a moment, by one thread at a time, which may take it again. No other thread holds it while the process
+// forks: the child would wait for ever.
 class process_lock {
  public:
   process_lock();

@@ -23,8 +23,8 @@ extern "C" {
    An element with a mean of its own becomes beta, whatever it was: in a vector all do with instance normalization, and
    with axis 1 or 2 of layer normalization.
 
-   Values for channels are a vector. Those of layer normalization are an image like the input, with sizes of 1 outside of
-   the axis. */
+   Values for channels are a vector. Those of layer normalization are an image like the input, with sizes of 1 outside
+   of the axis. */
 typedef struct normalization_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor beta_desc, gamma_desc;

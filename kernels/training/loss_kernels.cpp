@@ -152,8 +152,8 @@ lanes smooth(lanes label, const loss_item& item) {
   return label * lanes(1 - item.parameter) + lanes(item.parameter / static_cast<float>(item.classes));
 }
 
-// The slope of a position's loss over the logit of a class. `of_labels` is what the labels weigh together: the weight of
-// the class, unless classes have their own.
+// The slope of a position's loss over the logit of a class. `of_labels` is what the labels weigh together: the weight
+// of the class, unless classes have their own.
 lanes softmax_slope(lanes probability, lanes label, lanes weight, lanes of_labels) {
   return (probability - label) * weight - probability * (weight - of_labels);
 }
