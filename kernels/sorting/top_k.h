@@ -12,6 +12,8 @@
 namespace velt {
 
 bool has_top_k(VELTDataType type);      // fp32, fp16, bf16, int8, int16, int32, uint8, uint16
+// Whether results can tell where elements stood.
+constexpr bool holds_places(VELTDataType type) { return type == VELTDataTypeInt32 || type == VELTDataTypeUInt16; }
 
 // Finds the positions of the best `wanted` of n elements, the best first. Of equal elements the first one comes first.
 // A NaN beats all that came before it and loses to all behind it.

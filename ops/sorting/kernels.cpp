@@ -1,30 +1,20 @@
 // The kernels that rank elements: what their records must say, executors and shapes.
-#include "foundation/loop_nest.h"
+#include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
 #include "ops/sorting/records.h"
-#include "platform/parallel.h"
 #include "qef/shape_rules.h"
 
 #include <atomic>
 
 namespace velt {
-namespace {
-
-bool holds_indices(const Operands& operands, const IR::SerializedTensor& tensor) {
-  const VELTDataType type = operands.type_of(tensor);
-  return type == VELTDataTypeInt32 || type == VELTDataTypeUInt16;
-}
-
-}  // namespace
 
 static bool verify(const velt_graph_topk_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const VELTDataType type = operands.type_of(operands.input());
   if (operands.outputs() > 2 || !has_top_k(type) || type != operands.type_of(operands.output())) return false;
-  if (operands.outputs() == 2 && (!holds_indices(operands, operands.output(1)) || operands.output(1).rank != rank))
-    return false;
+  if (operands.outputs() == 2 && (!holds_places(operands.type_of(1)) || operands.output(1).rank != rank)) return false;
   return record.k >= 1 && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && rank <= max_rank &&
          operands.output().rank == rank;
 }
@@ -48,7 +38,7 @@ static bool verify(const velt_graph_nms_params& record, const Operands& operands
   };
   return is_floating(type) && is(operands.input(0), 3, type) && is(operands.input(1), 3, type) &&
          is(operands.output(0), 3, type) && is(operands.output(1), 3, type) && operands.output(2).rank == 2 &&
-         holds_indices(operands, operands.output(2)) && (!counts || is(operands.output(3), 1, VELTDataTypeInt32)) &&
+         holds_places(operands.type_of(2)) && (!counts || is(operands.output(3), 1, VELTDataTypeInt32)) &&
          is(operands.output(first_working), 1, type) && is(operands.output(first_working + 1), 1, VELTDataTypeInt32);
 }
 
@@ -68,20 +58,17 @@ int execute_argsort_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_argsort_params>(call);
   const auto axis = static_cast<size_t>(record.axis);
   if (!same_sizes(from, to)) return -1;
-  loop_nest<2> rows;
-  for (size_t k = 0; k < from.rank; ++k)
-    if (k != axis) rows.add(from.size[k], {to.stride[k], from.stride[k]});
   const size_t n = from.size[axis];
+  run_plan<2> rows;
+  for (size_t k = 0; k < from.rank; ++k)
+    if (k != axis) rows.nest.add(from.size[k], {to.stride[k], from.stride[k]});
+  rows.split = {n > 50 && !record.single_thread, rows.nest.rows(), 1, 1};       // a piece for each row
   std::atomic<int> status = 0;
-  const auto sort_rows = [&](range part) {
-    for_each_run(rows, part, [&](const auto& offset, size_t) {
-      if (!sort_indices(from.data_type, n, element_at(from, offset[1]), from.stride[axis],
-                        static_cast<int32_t*>(to.data) + offset[0], to.stride[axis], record.ascending))
-        status = -1;
-    });
-  };
-  if (rows.rows() < 2 || n <= 50 || record.single_thread) sort_rows(all_rows(rows));
-  else parallel_apply(rows.rows(), [&](size_t row) { sort_rows({row, row + 1}); });
+  run_pieces(rows, [&](const auto& offset, size_t) {
+    if (!sort_indices(from.data_type, n, element_at(from, offset[1]), from.stride[axis],
+                      static_cast<int32_t*>(to.data) + offset[0], to.stride[axis], record.ascending))
+      status = -1;
+  });
   return status;
 }
 

@@ -96,14 +96,13 @@ template <class T> bool select_boxes(const suppression& of, const batch_item<T>&
 
 template <class T>
 void write_selected(const suppression& of, const batch_item<T>& item, const std::vector<size_t>& selected) {
-  const size_t index_bytes = element_bytes(of.index_type);
   for (size_t j = 0; j < of.slots; ++j) {
     const bool taken = j < selected.size();
     for (size_t k = 0; k < 4; ++k) item.out_boxes.at(j, k) = taken ? item.boxes.at(selected[j], k) : T{};
     for (size_t c = 0; c < of.classes; ++c) item.out_scores.at(j, c) = taken ? item.scores.at(selected[j], c) : T{};
     const int32_t index = taken ? static_cast<int32_t>(selected[j]) : -1;
-    std::memcpy(item.out_indices + static_cast<ptrdiff_t>(j) * item.index_stride * static_cast<ptrdiff_t>(index_bytes),
-                &index, index_bytes);
+    std::memcpy(element_at(item.out_indices, of.index_type, static_cast<ptrdiff_t>(j) * item.index_stride), &index,
+                element_bytes(of.index_type));
   }
   if (item.selected_count && of.slots) *item.selected_count = static_cast<int32_t>(selected.size());
 }
@@ -159,8 +158,7 @@ int execute_non_maximum_suppression_op(const OpCall& call) {
   switch (boxes.data_type) {
     case VELTDataTypeFloat32: return run(std::type_identity<float>{});
     case VELTDataTypeFloat16: return run(std::type_identity<half>{});
-    case VELTDataTypeBFloat16: return run(std::type_identity<bf16>{});
-    default: return call.fail(2, "Non-maximum suppression does not support the specified data type");
+    default: return run(std::type_identity<bf16>{});       // `verify` lets no other type through
   }
 }
 

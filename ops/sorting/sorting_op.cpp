@@ -19,9 +19,8 @@ std::string topk::to_string() const {
 int topk::validate() {
   const Tensor *from = input("input"), *values = output("output_values"), *indices = find_output("output_indices");
   const VELTDataType type = from->data_type, index_type = indices ? indices->data_type : 0;
-  const bool holds_indices = !indices || index_type == VELTDataTypeInt32 || index_type == VELTDataTypeUInt16;
   if (k < 1 || axis < -1 || axis >= int32_t(from->rank()) || !has_top_k(type) || values->data_type != type ||
-      !holds_indices) {
+      (indices && !holds_places(index_type))) {
     invalid(*this, unsupported,
            "topk from " + std::string(element_name(type)) + " to " + std::string(element_name(values->data_type)) +
                ", " + (indices ? std::string(element_name(index_type)) : "NULL") + " is not supported");
@@ -74,14 +73,14 @@ int non_maximum_suppression::validate() {
   const Tensor *boxes = input("boxes"), *scores = input("scores");
   const Tensor *results[] = {output("output_boxes"), output("output_scores"), output("output_indices"),
                              find_output("n_selected")};
-  const VELTDataType type = boxes->data_type, index_type = results[2]->data_type;
+  const VELTDataType type = boxes->data_type;
   if (scores->data_type != type || results[0]->data_type != type || results[1]->data_type != type)
     return invalid(*this, unsupported,
                   "non_maximum_suppression requires matching types for boxes, scores and their outputs.");
   if (!is_floating(type))
     return invalid(*this, unsupported,
                   "non_maximum_suppression supports fp32, bf16 and fp16 types for boxes and scores.");
-  if (index_type != VELTDataTypeInt32 && index_type != VELTDataTypeUInt16)
+  if (!holds_places(results[2]->data_type))
     return invalid(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
   QEF::shape sizes[4];
   const size_t count = results[3] ? 4 : 3;

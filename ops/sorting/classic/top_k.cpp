@@ -4,6 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "kernels/sorting/top_k.h"
+#include "ops/data_movement/arrange.h"
 
 #include <algorithm>
 
@@ -12,28 +13,11 @@ namespace {
 
 // Whether a result has the input's sizes, with `k` at the axis; -1 - `failure` after a message otherwise.
 bool check_result(const char* name, const view& result, const view& input, size_t axis, size_t k) {
-  const auto differs = [&] {
-    return complain("VELT TopK: %s tensor is not consistent with input tensor\n", name);
-  };
-  if (result.rank != input.rank) return differs();
-  for (size_t d = 0; d < input.rank; ++d) {
-    if (d == axis && result.size[d] != k)
-      return complain("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, d, result.size[d], k);
-    if (d != axis && result.size[d] != input.size[d]) return differs();
-  }
-  return true;
-}
-
-// A tensor without one of its dimensions; a single column is one element.
-view without(view tensor, size_t axis) {
-  if (tensor.rank == 1) {
-    tensor.size[0] = 1;
-    return tensor;
-  }
-  std::copy(tensor.size + axis + 1, tensor.size + tensor.rank, tensor.size + axis);
-  std::copy(tensor.stride + axis + 1, tensor.stride + tensor.rank, tensor.stride + axis);
-  --tensor.rank;
-  return tensor;
+  view wanted = input;
+  wanted.size[axis] = result.size[axis];
+  if (!same_sizes(result, wanted)) return complain("VELT TopK: %s tensor is not consistent with input tensor\n", name);
+  return result.size[axis] == k ||
+         complain("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
 }
 
 // 0, or the status after a message.
@@ -70,7 +54,7 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   if (best_values->data_type != input->data_type)
     return refuse_with_errno("VELT TopK: best_values data type has to match input data type for this operation\n");
   const bool wants_indices = best_indices && best_indices->data;
-  if (wants_indices && best_indices->data_type != VELTDataTypeInt32 && best_indices->data_type != VELTDataTypeUInt16)
+  if (wants_indices && !holds_places(best_indices->data_type))
     return refuse_with_errno(
         "VELT TopK: Unsupported best_indices data type for this operation (supported data types are: int32, "
         "uint16)\n");
@@ -102,7 +86,9 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
     return refuse_with_errno("VELT InTopK: invalid descriptor");
   if (axis >= from.rank)
     return complain("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
-  const view columns = without(from, axis);
+  view columns = from;      // without the axis; a single column is one element
+  if (from.rank == 1) columns.size[0] = 1;
+  else take_member(columns, axis, 0);
   if (const int status = check_in_top_k(columns, tested, result)) return status;
   if (element_count(columns) == 0 || batch_size == 0) return 0;
   if (!from.data || !tested.data || !result.data) return refuse_with_errno("VELT InTopK: all tensors must have data");
@@ -112,7 +98,6 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   const ptrdiff_t step = from.stride[axis];
   top_k_search search(from.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
   if (!search) return refuse_with_errno("VELT InTopK: out of memory");
-  const size_t bytes = element_bytes(from.data_type);
   loop_nest<3> nest;
   for (size_t d = 0; d < columns.rank; ++d)
     nest.add(columns.size[d], {result.stride[d], tested.stride[d], columns.stride[d]});
@@ -121,8 +106,9 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) {
     const auto* const column = element_at(from, offset[2]);
     const auto value = [&](size_t place) {
-      const void* const at = column + static_cast<ptrdiff_t>(place * bytes) * step;
-      return bytes == 4 ? *static_cast<const float*>(at) : to_float(*static_cast<const half*>(at));
+      const void* const at = element_at(column, from.data_type, static_cast<ptrdiff_t>(place) * step);
+      return from.data_type == VELTDataTypeFloat32 ? *static_cast<const float*>(at)
+                                                   : to_float(*static_cast<const half*>(at));
     };
     const int32_t place = static_cast<const int32_t*>(tested.data)[offset[1]];
     bool is_among = place >= 0 && static_cast<size_t>(place) < n && k > 0;
