@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "kernels/conversion/conversion.h"
 
 #include <algorithm>
 #include <limits>
@@ -48,15 +49,6 @@ constexpr convolution_encoding convolution_encodings[] = {
 
 // --- Lists ------------------------------------------------------------------------------------------
 
-template <class T> std::vector<std::byte> pack_values(const std::vector<float>& values) {
-  std::vector<std::byte> packed(values.size() * sizeof(T));
-  for (size_t i = 0; i < values.size(); ++i) {
-    const T value = from_float<T>(values[i]);
-    std::memcpy(&packed[i * sizeof(T)], &value, sizeof(T));
-  }
-  return packed;
-}
-
 // Entries of 16 bits and their values, output channel after output channel.
 struct entry_lists {
   std::vector<uint16_t> counts{0}, codes;
@@ -73,8 +65,18 @@ struct entry_lists {
     counts.push_back(static_cast<uint16_t>(count));
     return count <= most_in_list;
   }
-  std::vector<std::byte> packed_values(VELTDataType type) const {
-    return type == VELTDataTypeFloat16 ? pack_values<half>(values) : pack_values<float>(values);
+  // Places have their codes right behind the values, steps behind all.
+  bool write(const convolution_encoding& as, const sparse_layer& layer, bool are_steps,
+             const sparsify_request& request) const {
+    const VELTDataType type = as.value_type(layer);
+    std::vector<std::byte> packed(values.size() * element_bytes(type));
+    convert_elements(values.size(), VELTDataTypeFloat32, values.data(), type, packed.data());
+    block_sections block(header_size);
+    block.set(16, block.add(packed));
+    if (!are_steps) block.add(codes);
+    block.set(128, block.add(counts));
+    if (are_steps) block.set(152, block.add(codes));
+    return write_block(block, as, layer, codes.size(), 64, request);
   }
 
  private:
@@ -125,12 +127,7 @@ bool encode_steps(const convolution_encoding& as, const sparse_layer& layer, con
     }
     if (!entries.end_list()) return false;
   }
-  const std::vector<std::byte> values = entries.packed_values(as.value_type(layer));
-  block_sections block(header_size);
-  block.set(16, block.add(values));
-  block.set(128, block.add(entries.counts));
-  block.set(152, block.add(entries.codes));
-  return write_block(block, as, layer, weights.all.size(), 64, request);
+  return entries.write(as, layer, true, request);
 }
 
 bool decode_steps(const convolution_encoding& as, const sparse_layer& layer, const block_reader& block,
@@ -157,9 +154,8 @@ bool decode_steps(const convolution_encoding& as, const sparse_layer& layer, con
 
 bool encode_places(const convolution_encoding& as, const sparse_layer& layer, const kernel_lists& weights,
                    const sparsify_request& request) {
-  const VELTDataType type = as.value_type(layer);
-  if (!has_workspace(request, weights.all.size() * (2 * element_bytes(type) + 4) + 2 * weights.ends.size() + 2))
-    return false;
+  const size_t entry_bytes = 2 * element_bytes(as.value_type(layer)) + 4;
+  if (!has_workspace(request, weights.all.size() * entry_bytes + 2 * weights.ends.size() + 2)) return false;
   constexpr uint32_t gap = 255;
   entry_lists entries;
   size_t i = 0;
@@ -172,12 +168,7 @@ bool encode_places(const convolution_encoding& as, const sparse_layer& layer, co
     }
     if (!entries.end_list()) return false;
   }
-  const std::vector<std::byte> values = entries.packed_values(type);
-  block_sections block(header_size);
-  block.set(16, block.add(values));
-  block.add(entries.codes);
-  block.set(128, block.add(entries.counts));
-  return write_block(block, as, layer, entries.codes.size(), 64, request);
+  return entries.write(as, layer, false, request);
 }
 
 bool decode_places(const convolution_encoding& as, const sparse_layer& layer, const block_reader& block,
