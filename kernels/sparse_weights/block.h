@@ -26,6 +26,14 @@ template <class T> T value_at(const std::byte* from, size_t i = 0) {
 inline float weight_at(const std::byte* weights, size_t i, size_t bytes = sizeof(half)) {
   return bytes == sizeof(half) ? to_float(value_at<half>(weights, i)) : value_at<float>(weights, i);
 }
+// Weights that a block keeps.
+constexpr bool is_nonzero(float weight) { return !(weight == 0); }
+constexpr bool is_nonzero(uint16_t half_bits) { return (half_bits & 0x7fff) != 0; }
+
+// The `size` bytes from `offset` on; null where there are fewer.
+inline const std::byte* bytes_at(std::span<const std::byte> all, uint64_t offset, uint64_t size) {
+  return offset <= all.size() && size <= all.size() - offset ? all.data() + offset : nullptr;
+}
 
 // Reads a block that may come from a stranger: nothing outside of `bytes` is ever read. A block is sound when its total
 // is at least `header` bytes and fits into `bytes`; otherwise it is empty, and all answers are 0 and null.
@@ -46,9 +54,7 @@ class block_reader {
   uint64_t long_word(uint64_t offset) const { return read<uint64_t>(offset); }
 
   // The `size` bytes from `offset` on, at any alignment; null when the block ends before.
-  const std::byte* section(uint64_t offset, uint64_t size) const {
-    return offset <= bytes_.size() && size <= bytes_.size() - offset ? bytes_.data() + offset : nullptr;
-  }
+  const std::byte* section(uint64_t offset, uint64_t size) const { return bytes_at(bytes_, offset, size); }
   // From `offset` to the end of the block, or up to `end`; empty when these are no places of the block.
   std::span<const std::byte> section_from(uint64_t offset) const { return section_between(offset, bytes_.size()); }
   std::span<const std::byte> section_between(uint64_t offset, uint64_t end) const {

@@ -93,11 +93,7 @@ struct inputs {
       read(of, rows.begin + row, n, some);
       transpose_2d(sizeof(float), k, n, some, k, to + (row - place) * line + place, neighbours);
     };
-    const size_t pieces = pieces_of(count(), 8);
-    if (threads == 1 || k == 0)
-      for (size_t i = 0; k > 0 && i < pieces; ++i) turn(i, 0);
-    else
-      parallel_apply(pieces, threads, turn);
+    if (k > 0) parallel_apply(pieces_of(count(), 8), threads, turn);
   }
 
  private:
@@ -210,11 +206,11 @@ bool compute(const layer& of, range rows, size_t threads) {
   std::atomic<bool> is_sound = true;
   const auto work = [&](size_t piece, size_t) {
     part_worker worker(of, from);
-    for (size_t i = places.size() * piece / pieces; i < places.size() * (piece + 1) / pieces; ++i)
+    const range share = even_share(places.size(), piece, pieces);
+    for (size_t i = share.begin; i < share.end; ++i)
       if (!worker.compute(places[i])) is_sound = false;
   };
-  if (pieces == 1) work(0, 0);
-  else parallel_apply(pieces, threads, work);
+  parallel_apply(pieces, threads, work);
   return is_sound;
 }
 

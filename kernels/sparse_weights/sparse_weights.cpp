@@ -86,8 +86,13 @@ void dense_weights::read(range of_outputs, uint16_t* to) const {
       *to++ = from[static_cast<ptrdiff_t>(o) * w.stride[1] + static_cast<ptrdiff_t>(i) * w.stride[0]];
 }
 
-bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request) {
+bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request,
+                 uint64_t dense_bytes) {
   constexpr size_t alignment = 16384;
+  if (block.size() >= dense_bytes)
+    return refuse<false>(
+        "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
+        "prune");
   block.set(0, id);
   block.set(fully_connected_total, static_cast<uint32_t>(block.size()));
   void* const memory = block.write(request.out.data, request.parameters, alignment,

@@ -29,16 +29,16 @@ struct dense_weights {
   void read(range of_outputs, float* to) const;
   void read(range of_outputs, uint16_t* to) const;
 };
-constexpr bool is_nonzero(float weight) { return !(weight == 0); }
-constexpr bool is_nonzero(uint16_t half_bits) { return (half_bits & 0x7fff) != 0; }
 
 // A request and where the block goes. Of the workspace only the size counts: encoders bring their own memory.
 struct encode_request : sparse_request {
   VELTNDArrayDescriptor& out;
 };
 
-// Fills in the first words, writes the block and describes it in `out`. False, with nothing changed there, if it can't.
-bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request);
+// Fills in the first words, writes the block and describes it in `out`. False, with nothing changed there, if it can't,
+// and after a message for a block that has no fewer bytes than dense weights have.
+bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request,
+                 uint64_t dense_bytes = ~uint64_t{0});
 // For dumps: how many weights a block holds, and how many operations of several weights they take.
 void log_weights(const char* kind, size_t weights, size_t operations, const dense_weights& from,
                  const encode_request& request);

@@ -129,8 +129,8 @@ template <class T> class row_encoder {
   }
 
   bool add_position(const float* weights, row_stream<T>& stream) {
-    const auto is_there = [](float weight) { return !(weight == 0); };
-    const auto count = static_cast<size_t>(std::count_if(weights, weights + format_.channels, is_there));
+    size_t count = 0;
+    for (size_t c = 0; c < format_.channels; ++c) count += is_nonzero(weights[c]);
     const bool is_full = format_.has_full_rows && count == row_size;
     if (count > most_shared && !is_full) return false;
     const size_t room = most_shared - stream.used;
@@ -138,7 +138,7 @@ template <class T> class row_encoder {
     advances_.push_back(stream.advance());
     for (size_t c = 0; c < format_.channels; ++c) {
       if (c % row_size == 0) masks_.push_back(nobody);
-      if (!is_there(weights[c])) continue;
+      if (!is_nonzero(weights[c])) continue;
       const uint64_t place = stream.add(from_float<T>(weights[c])), shift = c % row_size * 4;
       masks_.back() = (masks_.back() & ~(uint64_t{15} << shift)) | place << shift;
     }

@@ -142,11 +142,7 @@ template <class T, const slice_format& f> class encoder {
                    at_lanes = block.add(lanes_, 8);
     const uint64_t offsets[] = {at_records, at_fields, at_lanes, at_maps, at_first, at_second};
     block.set(8, offsets);
-    if (block.size() >= w_.inputs * w_.outputs * sizeof(T))
-      return refuse<false>(
-          "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
-          "prune");
-    if (!write_block(block, id, w_, request)) return false;
+    if (!write_block(block, id, w_, request, w_.inputs * w_.outputs * sizeof(T))) return false;
     size_t singles = 0, shared = 0, whole = 0;
     for (const slice_record& r : records_) singles += r.singles, shared += r.shared, whole += r.whole;
     constexpr bool is_fp32 = sizeof(T) == sizeof(float);     // whose whole slices are not told

@@ -26,7 +26,6 @@ class reader : public weights_reader {
   bool find_next(part_place& place) const override {
     place.begin = place.end;
     place.outputs = {place.outputs.end, std::min(place.outputs.end + f_.outputs, outputs_)};
-    const auto pass = [](auto&&...) { return true; };
     return walk(place, pass, pass, pass);
   }
 
@@ -38,7 +37,6 @@ class reader : public weights_reader {
     const slice_record record = record_of(place);
     std::vector<size_t> room(count, record.whole + record.shared * f_.shared_inputs());
     const auto count_single = [&](size_t, size_t lane, const std::byte*) { return lane < count && ++room[lane] > 0; };
-    const auto pass = [](auto&&...) { return true; };
     if (!walk(at, pass, count_single, pass)) return false;
 
     part.content = weights_part::in_taps;
@@ -63,6 +61,7 @@ class reader : public weights_reader {
 
  private:
   enum cursor { field_bit, slots_read, other_slots_read, lane_word, map_byte };
+  static constexpr auto pass = [](auto&&...) { return true; };
 
   float value(const std::byte* values, size_t i) const { return weight_at(values, i, f_.value_bytes); }
   slice_record record_of(const part_place& place) const {
@@ -71,15 +70,13 @@ class reader : public weights_reader {
 
   // `count` neighbours of `bytes` each in an area, from a slot on; null when it ends before.
   const std::byte* slots(size_t area, uint64_t slot, uint64_t count, uint64_t bytes) const {
-    const std::span<const std::byte> all = areas_[area];
-    return slot <= all.size() / f_.slot_bytes && count * bytes <= all.size() - slot * f_.slot_bytes
-               ? all.data() + slot * f_.slot_bytes : nullptr;
+    const bool begins_there = slot <= areas_[area].size() / f_.slot_bytes;
+    return begins_there ? bytes_at(areas_[area], slot * f_.slot_bytes, count * bytes) : nullptr;
   }
 
   // Whether there are so many fields behind the begin of a group.
   bool has_fields(const part_place& place, uint64_t count, unsigned width) const {
-    const uint64_t bits = fields_.size() * 8;
-    return width > 0 && width <= 32 && count <= (bits - std::min(bits, place.end[field_bit])) / width;
+    return width > 0 && width <= 32 && place.end[field_bit] + count * width <= fields_.size() * 8;
   }
   // Whole slices and single weights follow each other from one slot on, which is the current one afterwards.
   const std::byte* take_slots(part_place& place, bit_reader& fields, uint64_t count, unsigned width,
@@ -102,9 +99,8 @@ class reader : public weights_reader {
   template <class F> bool walk_singles(const slice_record& r, part_place& place, bit_reader& fields, F single) const {
     const std::byte* const values = take_slots(place, fields, r.singles, r.single_width, f_.value_bytes);
     const uint64_t in_word = 64 / f_.lane_bits, words = (r.singles + in_word - 1) / in_word;
-    if (!values || words > lanes_.size() / 8 - std::min<uint64_t>(lanes_.size() / 8, place.end[lane_word]))
-      return false;
-    const std::byte* const lanes = lanes_.data() + place.end[lane_word] * 8;
+    const std::byte* const lanes = bytes_at(lanes_, place.end[lane_word] * 8, words * 8);
+    if (!values || !lanes) return false;
     place.end[lane_word] += words;
     size_t input = 0;
     for (uint32_t i = 0; i < r.singles; ++i) {
@@ -116,9 +112,8 @@ class reader : public weights_reader {
   }
   template <class F> bool walk_shared(const slice_record& r, part_place& place, bit_reader& fields, F shared) const {
     const unsigned width = r.shared_width;
-    const uint64_t left = maps_.size() - std::min<uint64_t>(maps_.size(), place.end[map_byte]);
-    if (!has_fields(place, r.shared * (f_.shared_inputs() + 1), width) || r.shared > left / 16) return false;
-    const std::byte* maps = maps_.data() + place.end[map_byte];
+    const std::byte* maps = bytes_at(maps_, place.end[map_byte], r.shared * uint64_t{16});
+    if (!maps || !has_fields(place, r.shared * (f_.shared_inputs() + 1), width)) return false;
     size_t input[2] = {};
     for (uint32_t i = 0; i < r.shared; ++i, maps += 16) {
       for (size_t k = 0; k < f_.shared_inputs(); ++k) input[k] += fields.take(width);

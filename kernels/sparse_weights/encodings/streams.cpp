@@ -36,16 +36,12 @@ class encoder {
     const uint64_t offsets[] = {block.add(weights_), block.add(places_, row_alignment),
                                 block.add(steps_, step_alignment)};
     block.set(8, offsets);
-    if (block.size() >= w_.bytes)
-      return refuse<false>(
-          "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
-          "prune");
-    if (!write_block(block, id, w_, request)) return false;
+    if (!write_block(block, id, w_, request, w_.bytes)) return false;
     size_t count = 0, empty = 0;
     for (size_t i = 0; i < weights_.size(); i += 32) {
-      const auto used =
-          std::count_if(&weights_[i], &weights_[i] + 32, [](uint16_t weight) { return is_nonzero(weight); });
-      count += static_cast<size_t>(used);
+      size_t used = 0;
+      for (size_t k = i; k < i + 32; ++k) used += is_nonzero(weights_[k]);
+      count += used;
       empty += used == 0;
     }
     log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu * %zu, num nonzero %zu, "
@@ -149,12 +145,12 @@ class reader : public weights_reader {
     const size_t output = place.outputs.end;
     std::array<uint64_t, 5>& at = place.end;
     if (output == at[first] + at[width]) {
-      if (at[width] > 0 && !walk(at, [&](size_t, size_t) {})) return false;
+      if (at[width] > 0 && !walk(at, [](size_t) {})) return false;
       at[places] = align_up<uint64_t>(at[places], row_alignment);
       at[first] = output;
       at[width] = next_span(output, outputs_, at[width]);
       std::array<uint64_t, 5> behind = at;
-      if (!walk(behind, [](size_t, size_t) {})) return false;
+      if (!walk(behind, [](size_t) {})) return false;
     }
     place.begin = at;
     place.outputs = {output, output + 32};
@@ -164,7 +160,7 @@ class reader : public weights_reader {
   bool read(const part_place& place, weights_part& part, size_t scale) const override {
     std::array<uint64_t, 5> at = place.begin;
     size_t rows = 0;
-    walk(at, [&](size_t, size_t) { ++rows; });
+    walk(at, [&](size_t) { ++rows; });
     part.content = weights_part::in_taps;
     part.lists = 1;
     part.taps.begin(32, rows, scale);
@@ -172,7 +168,7 @@ class reader : public weights_reader {
     const std::byte *weight = weights_.data() + place.begin[weights] + lane * sizeof(half),
                     *code = places_.data() + place.begin[places] + lane / 2;
     at = place.begin;
-    walk(at, [&](size_t start, size_t) {
+    walk(at, [&](size_t start) {
       for (size_t t = 0; t < 32; ++t)
         if (const float value = weight_at(weight, t); is_nonzero(value))
           part.taps.add(t, start + (static_cast<size_t>(code[t / 2]) >> t % 2 * 4 & 15), value);
@@ -185,7 +181,7 @@ class reader : public weights_reader {
  private:
   enum cursor { first, width, weights, places, steps };         // a span and how far the sections are read before it
 
-  // f(start of the group, stream) for each row of a span, whose end `at` then tells.
+  // f(start of the group) for each row of a span, whose end `at` then tells.
   template <class F> bool walk(std::array<uint64_t, 5>& at, F f) const {
     size_t start[2];
     const auto take_step = [&](size_t& to) {
@@ -201,7 +197,7 @@ class reader : public weights_reader {
         at[weights] += at[width] * sizeof(half);
         at[places] += at[width] / 2;
         if (at[weights] > weights_.size() || at[places] > places_.size()) return false;
-        f(start[s], s);
+        f(start[s]);
         if (!take_step(start[s])) return false;
       }
     return true;
