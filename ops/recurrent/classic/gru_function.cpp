@@ -18,7 +18,8 @@ struct check { bool fits; const char* says; size_t found = 0, wanted = 0; };
 template <size_t N> bool pass(const check (&checks)[N]) {
   const auto failed = std::ranges::find(checks, false, &check::fits);
   if (failed == std::end(checks)) return true;
-  return refuse<false>(text<256>(failed->says, failed->found, failed->wanted).c_str());
+  text<256> message("VELT GRU Fused Gates: ");
+  return refuse<false>(message.append(failed->says, failed->found, failed->wanted).c_str());
 }
 
 bool fits_or_default(size_t stride, size_t least) { return stride == 0 || stride >= least; }
@@ -28,51 +29,44 @@ bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor
   const size_t n = out.size[0], gates = std::max<size_t>(in.size[1], 1);
   const VELTDataType type = out.data_type;
   return pass({
-      {out.data != nullptr, "VELT GRU Fused Gates: Output pointer is null\n"},
-      {in.data != nullptr, "VELT GRU Fused Gates: Input pointer is null\n"},
-      {recurrent.data != nullptr, "VELT GRU Fused Gates: Recurrent pointer is null\n"},
-      {hidden.data != nullptr, "VELT GRU Fused Gates: Hidden Input pointer is null\n"},
-      {in.size[0] == n, "VELT GRU Fused Gates: Input vector size %zu foesn't match output vector size %zu\n",
-       in.size[0], n},
-      {recurrent.size[0] == n, "VELT GRU Fused Gates: Recurrent vector size %zu foesn't match output vector size %zu\n",
-       recurrent.size[0], n},
-      {hidden.size[0] == n, "VELT GRU Fused Gates: Hidden Input vector size %zu foesn't match output vector size %zu\n",
-       hidden.size[0], n},
+      {out.data != nullptr, "Output pointer is null\n"},
+      {in.data != nullptr, "Input pointer is null\n"},
+      {recurrent.data != nullptr, "Recurrent pointer is null\n"},
+      {hidden.data != nullptr, "Hidden Input pointer is null\n"},
+      {in.size[0] == n, "Input vector size %zu foesn't match output vector size %zu\n", in.size[0], n},
+      {recurrent.size[0] == n, "Recurrent vector size %zu foesn't match output vector size %zu\n", recurrent.size[0],
+       n},
+      {hidden.size[0] == n, "Hidden Input vector size %zu foesn't match output vector size %zu\n", hidden.size[0], n},
       {std::max<size_t>(recurrent.size[1], 1) == gates,
-       "VELT GRU Fused Gates: number of gates for Input %zu and Recurrent %zu doesn't match", in.size[1],
-       recurrent.size[1]},
-      {fits_or_default(in.stride[1], n),
-       "VELT GRU Fused Gates: Input stride %zu is smaller than number of elements %zu", in.stride[1], n},
-      {fits_or_default(recurrent.stride[1], n),
-       "VELT GRU Fused Gates: Recurrent stride %zu is smaller than number of elements %zu", recurrent.stride[1], n},
-      {has_gru_gates(gru_pass::forward, type), "VELT GRU Fused Gates: Output supported data types are fp32 or fp16\n"},
-      {in.data_type == type, "VELT GRU Fused Gates: Input data type doesn't match output data type\n"},
-      {recurrent.data_type == type, "VELT GRU Fused Gates: Recurrent data type doesn't match output data type\n"},
-      {hidden.data_type == type, "VELT GRU Fused Gates: Hidden Input data type doesn't match output data typen"},
-      {gates == 3, "VELT GRU Fused Gates: GRU fused gates doesn't support %zu gates\n", gates},
+       "number of gates for Input %zu and Recurrent %zu doesn't match", in.size[1], recurrent.size[1]},
+      {fits_or_default(in.stride[1], n), "Input stride %zu is smaller than number of elements %zu", in.stride[1], n},
+      {fits_or_default(recurrent.stride[1], n), "Recurrent stride %zu is smaller than number of elements %zu",
+       recurrent.stride[1], n},
+      {has_gru_gates(gru_pass::forward, type), "Output supported data types are fp32 or fp16\n"},
+      {in.data_type == type, "Input data type doesn't match output data type\n"},
+      {recurrent.data_type == type, "Recurrent data type doesn't match output data type\n"},
+      {hidden.data_type == type, "Hidden Input data type doesn't match output data typen"},
+      {gates == 3, "GRU fused gates doesn't support %zu gates\n", gates},
   });
 }
 
 bool check_batch(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden, const VELTNDArrayDescriptor& in,
                  const VELTNDArrayDescriptor& recurrent) {
   const size_t n = out.size[0], batch = out.size[1];
-  constexpr const char* other_batch =
-      "VELT GRU Fused Gates: Input batch size %zu doesn't match output batch size %zu\n";
-  constexpr const char* short_row =
-      "VELT GRU Fused Gates: Hidden Output batch stride %zu is small then a single vector stride\n";
+  constexpr const char* other_batch = "Input batch size %zu doesn't match output batch size %zu\n";
   return pass({
-      {hidden.size[1] == batch,
-       "VELT GRU Fused Gates: Hidden Input batch size %zu doesn't match output batch size %zu\n", hidden.size[1],
+      {hidden.size[1] == batch, "Hidden Input batch size %zu doesn't match output batch size %zu\n", hidden.size[1],
        batch},
       {in.size[2] == batch, other_batch, in.size[2], batch},
       {recurrent.size[2] == batch, other_batch, recurrent.size[2], batch},
-      {fits_or_default(out.stride[1], n), short_row, out.stride[1]},
-      {fits_or_default(hidden.stride[1], n),
-       "VELT GRU Fused Gates: Hidden Input batch stride %zu is small then a single vector stride\n", hidden.stride[1]},
+      {fits_or_default(out.stride[1], n), "Hidden Output batch stride %zu is small then a single vector stride\n",
+       out.stride[1]},
+      {fits_or_default(hidden.stride[1], n), "Hidden Input batch stride %zu is small then a single vector stride\n",
+       hidden.stride[1]},
       {fits_or_default(in.stride[2], 3 * in.stride[1]),
-       "VELT GRU Fused Gates: Input batch stride %zu is small then a single vector stride\n", in.stride[2]},
+       "Input batch stride %zu is small then a single vector stride\n", in.stride[2]},
       {fits_or_default(recurrent.stride[2], recurrent.size[1] * recurrent.stride[1]),
-       "VELT GRU Fused Gates: Recurrent batch stride %zu is small then a single vector stride\n", recurrent.stride[2]},
+       "Recurrent batch stride %zu is small then a single vector stride\n", recurrent.stride[2]},
   });
 }
 
