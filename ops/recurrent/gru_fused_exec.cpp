@@ -29,8 +29,7 @@ int execute_gru_fused_op(const OpCall& call) {
   // Training has work enough for all threads.
   const bool splits = pass == gru_pass::training && !keeps_to_one_thread<gru_fused_params>(call);
   const size_t pieces = splits ? std::max<size_t>(rows / (2047 / n + 1), 1) : 1;
-  if (pieces == 1) run({0, rows});
-  else parallel_apply(pieces, [&](size_t i) { run({i * rows / pieces, (i + 1) * rows / pieces}); });
+  parallel_apply(pieces, [&](size_t i) { run(even_share(rows, i, pieces)); });
   return 0;
 }
 

@@ -19,14 +19,9 @@ constexpr std::string_view output[] = {"output"},
 constexpr gru_fused::operands operands_by_pass[] = {
     {output, parts}, {kept, parts}, {output, for_update}, {deltas, for_reset}};
 
-// Backward passes have a kernel of their own for each generation of the VXA.
-constexpr uint32_t kernels_by_pass[][3] = {
-    {KERNEL_GRU_FUSED, KERNEL_GRU_FUSED, KERNEL_GRU_FUSED},
-    {KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN},
-    {KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD, KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2,
-     KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3},
-    {KERNEL_GRU_FUSED_RESET_GATE_BACKWARD, KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2,
-     KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3}};
+// Backward passes have two further kernels behind these, for the second generation of the VXA and for later ones.
+constexpr uint32_t kernels_by_pass[] = {KERNEL_GRU_FUSED, KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD,
+                                        KERNEL_GRU_FUSED_RESET_GATE_BACKWARD};
 
 }  // namespace
 
@@ -65,10 +60,9 @@ SupportedUnits gru_fused::supported_target_units() const {
 }
 
 int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const size_t generation = unit != TargetUnit::VXA                                              ? 0
-                            : get_target_hardware(owner->target()).vxa_generation < 3 ? 1
-                                                                                                 : 2;
-  IR::gen::Operation call = make_call(*this, tensors, kernels_by_pass[static_cast<size_t>(pass)][generation], {}, {});
+  uint32_t kernel = kernels_by_pass[static_cast<size_t>(pass)];
+  if (unit == TargetUnit::VXA) kernel += get_target_hardware(owner->target()).vxa_generation < 3 ? 1 : 2;
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {}, {});
   const auto [written, read] = operands_of(pass);
   for (const std::string_view name : written) call.outputs.push_back(tensors.at(output(name)));
   for (const std::string_view name : read) call.inputs.push_back(tensors.at(input(name)));
