@@ -102,6 +102,13 @@ bool have_one_type(const OpCall& call, size_t scratch = 1) {
 
 // --- The layer -----------------------------------------------------------------------------------------------
 
+// Some unit of a sequence at a step. Biases have neither sequences nor steps, and states no steps.
+std::byte* place_of(const view& tensor, size_t b, size_t unit, size_t step = 0) {
+  const ptrdiff_t at = (tensor.rank > 1 ? static_cast<ptrdiff_t>(b) * tensor.stride[tensor.rank - 2] : 0) +
+                       (tensor.rank > 2 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
+  return element_at(tensor, at + static_cast<ptrdiff_t>(unit));
+}
+
 struct layer_tensors { view input, output, initial_h, last_h, initial_c, last_c; };
 
 // One direction, as `layer_walk` wants it.
@@ -119,33 +126,28 @@ template <class Cell> struct graph_layer : forgetful {
   size_t rows(size_t) const { return sizes.batch; }
   void load_input(size_t step, size_t b, size_t k, size_t n, float* to) const {
     const auto stride = static_cast<size_t>(t.input.stride[2]);
-    const std::byte* const from = place_of(t.input, k * stride, step, b);
+    const std::byte* const from = place_of(t.input, b, k * stride, step);
     if (stride == 1) widen.run(n, from, to);
     else widen.tile(1, n, from, stride, to, n);
   }
   void load_states(size_t, size_t b, float* h, float* c) const {
-    widen.run(sizes.units, place_of(t.initial_h, first_unit, 0, b), h);
-    if (t.initial_c.data) widen.run(sizes.units, place_of(t.initial_c, first_unit, 0, b), c);
+    widen.run(sizes.units, place_of(t.initial_h, b, first_unit), h);
+    if (t.initial_c.data) widen.run(sizes.units, place_of(t.initial_c, b, first_unit), c);
   }
   // A single reversed direction writes its states in the order of its steps.
   void take(const cell_row& row) const {
     round(row.h, row.n);
     if (t.initial_c.data) round(row.c, row.n);
     const size_t step = how.direction == 1 ? sizes.steps - 1 - row.step : row.step;
-    if (how.output_sequence) narrow.run(row.n, row.h, place_of(t.output, first_unit + row.unit, step, row.sequence));
+    if (how.output_sequence) narrow.run(row.n, row.h, place_of(t.output, row.sequence, first_unit + row.unit, step));
   }
   void end_step(size_t, range) const {}
   void end(size_t b, const float* h, const float* c) const {
-    if (!how.output_sequence && sizes.steps > 0) narrow.run(sizes.units, h, place_of(t.output, first_unit, 0, b));
-    narrow.run(sizes.units, h, place_of(t.last_h, first_unit, 0, b));
-    if (t.last_c.data) narrow.run(sizes.units, c, place_of(t.last_c, first_unit, 0, b));
+    if (!how.output_sequence && sizes.steps > 0) narrow.run(sizes.units, h, place_of(t.output, b, first_unit));
+    narrow.run(sizes.units, h, place_of(t.last_h, b, first_unit));
+    if (t.last_c.data) narrow.run(sizes.units, c, place_of(t.last_c, b, first_unit));
   }
 
-  std::byte* place_of(const view& tensor, size_t unit, size_t step, size_t b) const {
-    const ptrdiff_t at = static_cast<ptrdiff_t>(b) * tensor.stride[tensor.rank - 2] + static_cast<ptrdiff_t>(unit) +
-                         (tensor.rank == 3 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
-    return element_at(tensor, at);
-  }
   // The next step reads what the tensors hold.
   void round(float* states, size_t n) const {
     for (size_t i = 0; i < n && bytes != 4; ++i) states[i] = to_float(to_half(states[i]));
@@ -352,27 +354,23 @@ int execute_lstm_elementwise_op(const OpCall& call) {
   const lstm_cell cell = make_lstm_cell(record);
   const element_conversion widen(initial_c.data_type, VELTDataTypeFloat32),
       narrow(VELTDataTypeFloat32, initial_c.data_type);
-  const auto at = [&](const view& tensor, size_t row, size_t i) {
-    const ptrdiff_t start = tensor.rank == 2 ? static_cast<ptrdiff_t>(row) * tensor.stride[0] : 0;
-    return element_at(tensor, start + static_cast<ptrdiff_t>(i));
-  };
   for (size_t b = 0; b < batch; ++b)
     for (size_t u = 0, n; u < units; u += n) {
       float sums[4 * piece], part[piece], h[piece], c[piece];
       n = std::min(piece, units - u);
       for (size_t g = 0; g < 4; ++g) {
-        widen.run(n, at(from_input, b, g * units + u), sums + g * piece);
+        widen.run(n, place_of(from_input, b, g * units + u), sums + g * piece);
         for (const view* more : {&from_state, &bias}) {
           if (!more->data) continue;
-          widen.run(n, at(*more, b, g * units + u), part);
+          widen.run(n, place_of(*more, b, g * units + u), part);
           for (size_t i = 0; i < n; ++i) sums[g * piece + i] += part[i];
         }
       }
-      widen.run(n, at(initial_c, b, u), c);
+      widen.run(n, place_of(initial_c, b, u), c);
       const cell_row row = {n, piece, sums, nullptr, h, c};
       cell.update(row, forgetful()), cell.finish(row, forgetful());
-      narrow.run(n, h, at(last_h, b, u));
-      narrow.run(n, c, at(last_c, b, u));
+      narrow.run(n, h, place_of(last_h, b, u));
+      narrow.run(n, c, place_of(last_c, b, u));
     }
   return 0;
 }
