@@ -81,13 +81,13 @@ class backward_walk {
     if (n > 0 && results_.dropout && results_.passed) {
       float* const rows = results_.passed + (run_.first_row(t) + rows_.begin) * results_.stride;
       drop_rows(run_, *results_.dropout, cache_.random_state(), place_, t, {rows_.begin, rows_.begin + n}, rows,
-                results_.stride, rows, results_.stride);
+                rows, results_.stride);
     }
     const bool output_sees_cell = weights_.to_cell.has(lstm_output_gate);
     cutting_.for_each_block([&](range units) {
       const size_t u = units.begin, count = units.end - u;
       hand_on(position, units);
-      for (size_t j = position == 0 ? 0 : known(position); j < n; ++j) begin_row(j, u, count);
+      for (size_t j = known(position); j < n; ++j) begin_row(j, u, count);
       for (size_t j = 0; j < n; ++j) {
         pass_output(t, j, u, count);
         if (!output_sees_cell) pass_cell(t, j, u, count);
@@ -125,7 +125,7 @@ class backward_walk {
 
   // From the sum of a gate back through its activation.
   void pass_gate(size_t g, size_t t, size_t j, size_t u, size_t n, const float* delta) const {
-    float* const to = deltas_ + (run_.first_row(t) + rows_.begin + j) * lstm_gate_count * run_.row + g * run_.row + u;
+    float* const to = deltas_ + (run_.first_row(t) + rows_.begin + j) * run_.gates_row() + g * run_.row + u;
     apply_activation_backward(
         run_.gate(g).activation,
         {.in = cached(2 * g, t, j, u), .out = cached(value_of(g), t, j, u), .out_delta = delta, .in_delta = to}, n);
@@ -196,7 +196,7 @@ struct backward_memory {
       : width(std::max<size_t>(run.of.input_size, run.row)), matrix(places.take(width, run.units)),
         sources(places.take(width, run.all_rows())) {
     for (size_t d = 0; d < run.directions; ++d) {
-      deltas[d] = places.take(lstm_gate_count * run.row, run.all_rows());
+      deltas[d] = places.take(run.gates_row(), run.all_rows());
       passed[d] = places.take(width, run.all_rows());
       weights.emplace_back(run, places);
     }
@@ -228,7 +228,7 @@ class backward_pass {
   }
 
  private:
-  lstm_deltas deltas_of(lstm_place place) const { return {m_.deltas[place.direction], lstm_gate_count * run_.row}; }
+  const float* deltas_of(lstm_place place, size_t gate) const { return m_.deltas[place.direction] + gate * run_.row; }
 
   // f(t, b, row) writes what the weights have met at a step of a sequence.
   template <class F> met_rows collect(const F& f) const {
@@ -266,7 +266,7 @@ class backward_pass {
       const lstm_matrix to = find_matrix(delta_.*lstm_gates[g], source, place);
       if (!to) continue;
       if (!sources) sources = collect_sources();
-      if (write_weight_gradient(run_, to, deltas_of(place), g, *sources, m_.matrix)) return -1;
+      if (write_weight_gradient(run_, to, deltas_of(place, g), *sources, m_.matrix)) return -1;
     }
     return 0;
   }
@@ -276,7 +276,7 @@ class backward_pass {
     constexpr range all = {0, lstm_gate_count}, output = {lstm_output_gate, lstm_gate_count},
                     others = {0, lstm_output_gate};
     for (size_t g = 0; g < lstm_gate_count; ++g)
-      write_bias_gradient(run_, (delta_.*lstm_gates[g]).bias, place, deltas_of(place), g, m_.matrix);
+      write_bias_gradient(run_, (delta_.*lstm_gates[g]).bias, place, deltas_of(place, g), m_.matrix);
     return write_weights(place, lstm_source::input, all, [&] { return collect_inputs(place); }) ||
                    write_weights(place, lstm_source::hidden, all,
                                  [&] { return collect_states(place, lstm_hidden, hidden); }) ||
@@ -297,9 +297,8 @@ class backward_pass {
     for (size_t g = 0; g < lstm_gate_count; ++g) {
       const lstm_matrix weights = find_matrix(run_.gate(g), lstm_source::input, place);
       if (!weights || sources == 0) continue;
-      const auto [gates, column] = deltas_of(place);
       if (gemm_batch(turned(as_floats(weights, m_.matrix)),
-                     float_columns(gates + g * run_.row, run_.units, rows, column),
+                     float_columns(deltas_of(place, g), run_.units, rows, run_.gates_row()),
                      float_columns(to, sources, rows, m_.width), {}, 1, 1, {}, run_.threads))
         return -1;
     }
@@ -337,13 +336,16 @@ template <class F> void for_each_written(const lstm_layer_parameters& delta, con
   }
 }
 
+// Weights may have any type that can be written, others fewer.
 bool have_gradient_types(const lstm_layer_parameters& delta) {
   const auto fits = [](const VELTNDArrayDescriptor& tensor) {
-    return !tensor.data || is_gradient_type(tensor.data_type);
+    return !tensor.data || is_one_of(tensor.data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt8,
+                                                        VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
+                                                        VELTDataTypeUInt16, VELTDataTypeUInt32});
   };
-  bool result = fits(delta.input_descriptor.data_desc) && fits(delta.input_descriptor.hidden_desc) &&
-                fits(delta.input_descriptor.cell_state_desc) && fits(delta.output_descriptor.data_desc) &&
-                fits(delta.output_descriptor.hidden_desc);
+  const lstm_descriptor &inputs = delta.input_descriptor, &results = delta.output_descriptor;
+  bool result = fits(inputs.data_desc) && fits(inputs.hidden_desc) && fits(inputs.cell_state_desc) &&
+                fits(results.data_desc) && fits(results.hidden_desc);
   for (const auto gate : lstm_gates) result = result && fits((delta.*gate).bias);
   for_each_written(delta, [&](const VELTNDArrayDescriptor& tensor) {
     result = result && (!tensor.data || with_type(tensor.data_type, [](auto) {}));

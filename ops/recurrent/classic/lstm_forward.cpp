@@ -58,7 +58,7 @@ struct classic_layer {
   void end_step(size_t t, range rows) const {
     if (dropout)
       drop_rows(run, *dropout, cache.random_state(), place, t, rows, cache.at(lstm_hidden, place, t, rows.begin),
-                run.row, cache.at(lstm_dropped, place, t, rows.begin), run.row);
+                cache.at(lstm_dropped, place, t, rows.begin), run.row);
   }
   void end(size_t b, const float* h, const float* c) const {
     const auto& [data, hidden, cell_state] = run.of.output_descriptor;

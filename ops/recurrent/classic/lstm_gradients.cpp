@@ -9,12 +9,6 @@
 
 namespace velt {
 
-bool is_gradient_type(VELTDataType type) {
-  constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt8,   VELTDataTypeInt16,
-                                    VELTDataTypeInt32,   VELTDataTypeUInt8,   VELTDataTypeUInt16, VELTDataTypeUInt32};
-  return std::ranges::count(types, type) > 0;
-}
-
 void write_gradient(const VELTNDArrayDescriptor& to, size_t offset, const float* row, size_t n, bool adds) {
   if (!to.data) return;
   with_type(to.data_type, [&]<class T>(std::type_identity<T>) {
@@ -28,17 +22,16 @@ void write_gradient(const VELTNDArrayDescriptor& to, size_t offset, const float*
 namespace {
 
 // c (sources x units) = the sum over `rows` of source times delta.
-int multiply(const lstm_run& run, const lstm_deltas& deltas, size_t gate, const met_rows& sources, range rows,
-             size_t source_count, const view& c) {
+int multiply(const lstm_run& run, const float* deltas, const met_rows& sources, range rows, const view& c) {
   const size_t n = rows.end - rows.begin;
-  const float* const of_gate = deltas.gates + gate * run.row + rows.begin * deltas.column;
-  return gemm_batch(float_columns(sources.data + rows.begin * sources.stride, source_count, n, sources.stride),
-                    turned(float_columns(of_gate, run.units, n, deltas.column)), c, {}, 1, 0, {}, run.threads);
+  const view met = float_columns(sources.data + rows.begin * sources.stride, c.size[0], n, sources.stride),
+             delta = float_columns(deltas + rows.begin * run.gates_row(), run.units, n, run.gates_row());
+  return gemm_batch(met, turned(delta), c, {}, 1, 0, {}, run.threads);
 }
 
 // Every step adds to integers, and each sum is rounded.
-int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_deltas& deltas, size_t gate,
-                     const met_rows& sources, float* memory) {
+int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const float* deltas, const met_rows& sources,
+                     float* memory) {
   const view product = float_columns(memory, to.sources, to.units, to.sources);
   const size_t bytes = element_bytes(to.tensor.data_type);
   const auto for_each_element = [&](const auto& f) {
@@ -47,7 +40,7 @@ int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_delt
   };
   for_each_element([&](size_t at, float) { std::fill_n(static_cast<char*>(to.tensor.data) + at * bytes, bytes, 0); });
   for (size_t t = 0; t < run.steps; ++t) {
-    if (multiply(run, deltas, gate, sources, {run.first_row(t), run.first_row(t + 1)}, to.sources, product)) return -1;
+    if (multiply(run, deltas, sources, {run.first_row(t), run.first_row(t + 1)}, product)) return -1;
     for_each_element([&](size_t at, float x) {
       ndarray_set_float(to.tensor, at, ndarray_get_float(to.tensor, at) + x);
     });
@@ -57,28 +50,26 @@ int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_delt
 
 }  // namespace
 
-int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const lstm_deltas& deltas, size_t gate,
-                          const met_rows& sources, float* memory) {
+int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const float* deltas, const met_rows& sources,
+                          float* memory) {
   if (!to || to.sources == 0) return 0;
-  if (!is_gemm_float(gemm_type(to.tensor.data_type)))
-    return add_step_by_step(run, to, deltas, gate, sources, memory);
-  return multiply(run, deltas, gate, sources, {0, run.all_rows()}, to.sources, turned(as_floats(to, nullptr)));
+  if (!is_gemm_float(gemm_type(to.tensor.data_type))) return add_step_by_step(run, to, deltas, sources, memory);
+  return multiply(run, deltas, sources, {0, run.all_rows()}, turned(as_floats(to, nullptr)));
 }
 
-void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place,
-                         const lstm_deltas& deltas, size_t gate, float* memory) {
+void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place, const float* deltas,
+                         float* memory) {
   const auto [to, offset] = find_bias(bias, place);
   if (!to.data) return;
-  const float* const rows = deltas.gates + gate * run.row;
   std::fill_n(memory, run.units, 0.0f);
   if (!is_floating(to.data_type)) {
     write_gradient(to, offset, memory, run.units, false);
     for (size_t i = 0; i < run.all_rows(); ++i)
-      write_gradient(to, offset, rows + i * deltas.column, run.units, true);
+      write_gradient(to, offset, deltas + i * run.gates_row(), run.units, true);
     return;
   }
   for (size_t i = 0; i < run.all_rows(); ++i)
-    for (size_t j = 0; j < run.units; ++j) memory[j] += rows[i * deltas.column + j];
+    for (size_t j = 0; j < run.units; ++j) memory[j] += deltas[i * run.gates_row() + j];
   write_gradient(to, offset, memory, run.units, false);
 }
 

@@ -174,14 +174,13 @@ int lstm_init(lstm_layer_parameters& layer) {
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
   const bool drops = layer.dropout > 0;
   const uint64_t state = drops ? 256 : 0, units = std::max<uint64_t>(layer.hidden_size, 1);
-  std::optional<uint64_t> size = checked_add<uint64_t>(units, 15);
-  if (size) size = *size / 16 * 16;
+  std::optional<uint64_t> size = (units - 1) / 16 + 1;         // lines of 16 floats in a row
   const uint64_t factors[] = {std::max<uint64_t>(layer.batch_size, 1),
                               std::max<uint64_t>(layer.num_layers, 1),
                               std::max<uint64_t>(layer.seq_len, 1),
                               layer.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u,
                               drops ? 12u : 11u,
-                              sizeof(float)};
+                              16 * sizeof(float)};
   for (const uint64_t factor : factors) size = checked_mul(size, factor);
   size = checked_add(size, 63 + state);
   return size.value_or(std::numeric_limits<uint64_t>::max());
@@ -216,12 +215,11 @@ static std::span<const VELTNDArrayDescriptor> weights_of(const lstm_gate_paramet
 }
 
 lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_place place) {
-  const bool is_upper = place.layer > 0;
-  lstm_matrix found{weights_of(gate, source)[source == lstm_source::input && is_upper]};
+  const bool is_upper = source == lstm_source::input && place.layer > 0;
+  lstm_matrix found{weights_of(gate, source)[is_upper]};
   VELTNDArrayDescriptor& tensor = found.tensor;
   if (!tensor.data) return found;
-  const size_t layer = source == lstm_source::input && is_upper ? place.layer - 1 : place.layer;
-  found.first = place.direction * tensor.stride[2] + layer * tensor.stride[3];
+  found.first = place.direction * tensor.stride[2] + (place.layer - is_upper) * tensor.stride[3];
   found.sources = tensor.size[0], found.units = tensor.size[1];
   follow_pointer(tensor, found.first);
   return found;
@@ -307,12 +305,12 @@ dropout_filter* create_lstm_dropout(const lstm_run& run, uint32_t seed) {
 }
 
 void drop_rows(const lstm_run& run, const dropout_filter& dropout, const void* first_state, lstm_place place,
-               size_t step, range rows, const float* in, size_t in_stride, float* out, size_t out_stride) {
+               size_t step, range rows, const float* in, float* out, size_t stride) {
   if (rows.begin >= rows.end) return;
   dropout_filter own = dropout;
   std::memcpy(&own.state, first_state, sizeof own.state);
   dropout_advance_state(own, run.decisions_before(place, step) + rows.begin * run.units);
-  dropout_filter_apply(own, {rows.end - rows.begin, in, in_stride, out, out_stride});
+  dropout_filter_apply(own, {rows.end - rows.begin, in, stride, out, stride});
 }
 
 }  // namespace velt

@@ -80,6 +80,7 @@ struct lstm_run : layer_sizes {
   size_t rows(size_t step) const { return starts_[step + 1] - starts_[step]; }
   size_t first_row(size_t step) const { return starts_[step]; }
   size_t all_rows() const { return starts_[steps]; }
+  size_t gates_row() const { return lstm_gate_count * row; }   // floats for the units of all gates
 
   const lstm_gate_parameters& gate(size_t g) const { return of.*lstm_gates[g]; }
   bool has(lstm_source source, size_t g) const;
@@ -130,7 +131,7 @@ class lstm_cache {
 
 // Lets the elements of some rows drop that the forward pass lets drop.
 void drop_rows(const lstm_run& run, const dropout_filter& dropout, const void* first_state, lstm_place place,
-               size_t step, range rows, const float* in, size_t in_stride, float* out, size_t out_stride);
+               size_t step, range rows, const float* in, float* out, size_t stride);
 
 dropout_filter* create_lstm_dropout(const lstm_run& run, uint32_t seed);
 
