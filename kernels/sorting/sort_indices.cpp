@@ -24,8 +24,10 @@ struct sorted_row {
   void write(size_t i, entry e) const { indices[static_cast<ptrdiff_t>(i) * stride] = position_of(e); }
 };
 
-// Digits of the keys from the lowest on; each pass keeps the order of equal ones.
-template <unsigned Bits, unsigned Passes> bool sort_by_digits(size_t n, entry* from, entry* to, const sorted_row& out) {
+// Digits of the keys from the lowest on; each pass keeps the order of equal ones. The code begins at a line of the
+// cache: elsewhere its short loops may take half as long again while another thread shares the core.
+template <unsigned Bits, unsigned Passes>
+[[gnu::aligned(64)]] bool sort_by_digits(size_t n, entry* from, entry* to, const sorted_row& out) {
   constexpr size_t digits = size_t{1} << Bits;
   std::array<std::array<uint32_t, digits>, Passes> places{};
   const auto digit = [](entry e, unsigned pass) { return e >> (32 + pass * Bits) & (digits - 1); };
