@@ -62,7 +62,8 @@ int execute_argsort_op(const OpCall& call, const view& to, const view& from) {
   run_plan<2> rows;
   for (size_t k = 0; k < from.rank; ++k)
     if (k != axis) rows.nest.add(from.size[k], {to.stride[k], from.stride[k]});
-  rows.split = {n > 50 && !record.single_thread, rows.nest.rows(), 1, 1};       // a piece for each row
+  constexpr size_t cost = 32;                    // of an element, in those of a sum
+  rows.split = split_groups(rows.nest.rows(), 1, cost * n, record.single_thread);
   std::atomic<int> status = 0;
   run_pieces(rows, [&](const auto& offset, size_t) {
     if (!sort_indices(from.data_type, n, element_at(from, offset[1]), from.stride[axis],
