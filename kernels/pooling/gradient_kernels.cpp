@@ -83,10 +83,11 @@ template <class In> void find_taps(const pool_taps& p) {
 
 // A row with what is added to it.
 struct shared_row {
-  const pool_shares& p;
+  const float *row, *from;
+  int64_t taps;
   template <class Load> lanes add(size_t i, const Load& load) const {
-    lanes sum = load(p.row + i);
-    for (int64_t k = 0; k < p.taps; ++k) sum = sum + load(p.from + i + k);
+    lanes sum = load(row + i);
+    for (int64_t k = 0; k < taps; ++k) sum = sum + load(from + i + k);
     return sum;
   }
   lanes load(size_t i) const { return add(i, lanes::load); }
@@ -94,8 +95,8 @@ struct shared_row {
     return add(i, [n](const float* from) { return lanes::load(partial(from, n).raw); });
   }
 };
-void add_shares(const pool_shares& p) {
-  each_block<f32>(p.row, p.n, [](lanes sum) { return sum; }, shared_row{p});
+void add_shares(float* row, const float* from, size_t n, int64_t taps) {
+  each_block<f32>(row, n, [](lanes sum) { return sum; }, shared_row{row, from, taps});
 }
 
 // What the windows of a line give to a block of elements.

@@ -9,7 +9,6 @@
 namespace velt {
 namespace {
 
-constexpr bool has_pads(const window_axis& axis) { return axis.before != 0 || padding_after(axis) != 0; }
 constexpr bool has_narrow_pads(const window_axis& axis) {
   return axis.before < axis.window && padding_after(axis) < axis.window;
 }
@@ -36,9 +35,10 @@ window_axis cut(window_axis axis, int64_t first, int64_t count) {
   return axis;
 }
 
-// Calls f(first, the axis from there on) for the outputs from `first` to `end`, as many at a time as `tile` has.
-template <class F> void each_tile(const window_axis& axis, const window_axis& tile, int64_t first, int64_t end, F&& f) {
-  for (; first < end; first += tile.out) f(first, cut(axis, first, std::min(tile.out, end - first)));
+// Calls f(first, the axis from there on) for all outputs, as many at a time as `tile` has.
+template <class F> void each_tile(const window_axis& axis, const window_axis& tile, F&& f) {
+  for (int64_t first = 0; first < axis.out; first += tile.out)
+    f(first, cut(axis, first, std::min(tile.out, axis.out - first)));
 }
 
 // Memory for a `pool_room`. Some more is read behind the last line.
@@ -70,9 +70,9 @@ void find_largest_taps(VELTDataType type, const pool_taps& line) {
 // last bits, and so it can't follow the time that each would need.
 constexpr pool_planes::way pool_planes::ways[way_count] = {
     {&pool_planes::plan_whole_plane, &pool_planes::average_plane, false},
-    {&pool_planes::plan_lines, &pool_planes::pool_by_lines, false},
+    {&pool_planes::plan_lines, &pool_planes::pool_windows<&pool_functions::by_lines>, false},
     {&pool_planes::lay_out, &pool_planes::pool_laid_out, true},
-    {&pool_planes::plan_windows, &pool_planes::pool_one_by_one, true},
+    {&pool_planes::plan_windows, &pool_planes::pool_windows<&pool_functions::one_by_one>, true},
 };
 
 pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out,
@@ -89,14 +89,16 @@ pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to
 
 void pool_planes::run(const void* in, void* out, size_t images, range rows) const {
   if (images == 0 || rows.begin >= rows.end) return;
-  (this->*ways[way_].run)(static_cast<const std::byte*>(in), static_cast<std::byte*>(out), images, rows);
+  const auto first = static_cast<int64_t>(rows.begin), count = static_cast<int64_t>(rows.end) - first;
+  (this->*ways[way_].run)({static_cast<const std::byte*>(in), static_cast<std::byte*>(out), images, first,
+                           cut(pool_.rows, first, count)});
 }
 
-template <class F> void pool_planes::each_image(const std::byte* in, std::byte* out, size_t images, F&& f) const {
-  for (; images > 0; --images) {
-    f(in, out);
-    in += in_.image * static_cast<ptrdiff_t>(element_bytes(from_));
-    out += out_.image * static_cast<ptrdiff_t>(element_bytes(to_));
+template <class F> void pool_planes::each_image(piece some, F&& f) const {
+  for (; some.images > 0; --some.images) {
+    f(some);
+    some.in += in_.image * static_cast<ptrdiff_t>(element_bytes(from_));
+    some.out += out_.image * static_cast<ptrdiff_t>(element_bytes(to_));
   }
 }
 
@@ -105,25 +107,25 @@ template <class F> void pool_planes::each_image(const std::byte* in, std::byte* 
 bool pool_planes::plan_whole_plane() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
   if (!has_plain_lines_ || pool_.function != pool_function::average || rows.out != 1 || columns.out != 1 ||
-      rows.window != rows.in || columns.window > columns.in || has_pads(rows) || has_pads(columns))
+      rows.window != rows.in || columns.window > columns.in || rows.before != 0 || columns.before != 0)
     return false;
   if (pool_.divisor != pool_divisor::none) factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
   return true;
 }
 
-void pool_planes::average_plane(const std::byte* in, std::byte* out, size_t images, range) const {
+void pool_planes::average_plane(const piece& some) const {
   const auto rows = static_cast<size_t>(pool_.rows.window), columns = static_cast<size_t>(pool_.columns.window);
-  each_image(in, out, images, [&](const std::byte* from, std::byte* to) {
+  each_image(some, [&](const piece& image) {
     float sum = 0;
     if (in_.line == static_cast<ptrdiff_t>(columns)) {
-      sum = functions_.sum(from, rows * columns);
+      sum = functions_.sum(image.in, rows * columns);
     } else {
       for (size_t row = 0; row < rows; ++row)
-        sum += functions_.sum(from + static_cast<ptrdiff_t>(row * element_bytes(from_)) * in_.line, columns);
+        sum += functions_.sum(image.in + static_cast<ptrdiff_t>(row * element_bytes(from_)) * in_.line, columns);
     }
     sum *= factor_;
-    if (narrows()) *reinterpret_cast<half*>(to) = to_half(sum);
-    else *reinterpret_cast<float*>(to) = sum;
+    if (narrows()) *reinterpret_cast<half*>(image.out) = to_half(sum);
+    else *reinterpret_cast<float*>(image.out) = sum;
   });
 }
 
@@ -143,30 +145,8 @@ bool pool_planes::plan_lines() {
       column_scales_ = count_along(columns, pool_.divisor, true), row_scales_ = count_along(rows, pool_.divisor, true);
     return true;
   }
-  if (!divides || pool_.divisor != pool_divisor::window || pool_.order != pool_order::lines || columns.step != 2)
-    return false;
-  row_scales_.assign(static_cast<size_t>(rows.out), 1.0f / static_cast<float>(rows.window * columns.window));
-  return in_order_ = true;
-}
-
-void pool_planes::pool_by_lines(const std::byte* in, std::byte* out, size_t images, range part) const {
-  const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
-  const window_axis rows = cut(pool_.rows, first, end - first);
-  functions_.by_lines({.in = in,
-                       .out = out + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)),
-                       .images = images,
-                       .in_image = in_.image,
-                       .out_image = out_.image,
-                       .in_line = in_.line,
-                       .out_line = out_.line,
-                       .rows = rows,
-                       .columns = pool_.columns,
-                       .column_factors = column_scales_.data(),
-                       .row_factors = row_scales_.data() + (row_scales_.empty() ? 0 : first),
-                       .function = pool_.function,
-                       .leaves_out_nans = pool_.leaves_out_nans,
-                       .in_order = in_order_,
-                       .narrows = narrows()});
+  return divides && pool_.divisor == pool_divisor::window && pool_.order == pool_order::lines && columns.step == 2 &&
+         plan_windows();
 }
 
 // --- Windows one by one ----------------------------------------------------------------------------------------------
@@ -183,23 +163,17 @@ bool pool_planes::plan_windows() {
   return true;
 }
 
-void pool_planes::pool_one_by_one(const std::byte* in, std::byte* out, size_t images, range part) const {
-  const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
-  const pool_axes axes{pool_.depth, cut(pool_.rows, first, end - first), pool_.columns};
-  each_image(in, out, images, [&](const std::byte* from, std::byte* to) {
-    functions_.one_by_one(from, in_, pool_.function, pool_.order, results(to, axes, 0, first, 0));
-  });
+template <auto kernel> void pool_planes::pool_windows(const piece& some) const {
+  (functions_.*kernel)({some.in, in_, some.images, pool_.function, pool_.order, pool_.leaves_out_nans,
+                        results(some.out, {pool_.depth, some.rows, pool_.columns}, 0, some.first, 0)});
 }
 
 // Those of these axes, which begin at this place among all outputs.
 pool_results pool_planes::results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row,
                                   int64_t column) const {
   const ptrdiff_t at = depth * out_.depth + row * out_.line + column * out_.column;
-  pool_results made{out + at * static_cast<ptrdiff_t>(element_bytes(to_)),
-                    out_,
-                    axes,
-                    {.factor = factor_, .roots = pool_.function == pool_function::l2},
-                    narrows()};
+  out += at * static_cast<ptrdiff_t>(element_bytes(to_));
+  pool_results made{out, out_, axes, {.factor = factor_, .roots = pool_.function == pool_function::l2}, narrows()};
   if (!column_scales_.empty()) {
     made.scale.columns = column_scales_.data() + column, made.scale.rows = row_scales_.data() + row;
     if (!is_flat_) made.scale.depth = depth_scales_.data() + depth;
@@ -287,30 +261,24 @@ void pool_planes::list_sums() {
       for (int64_t y = 0; y < lines; ++y) add(y, x);
 }
 
-void pool_planes::pool_laid_out(const std::byte* in, std::byte* out, size_t images, range part) const {
-  const auto n = static_cast<int64_t>(images);
-  if (is_flat_) return pool_tiles(in, out, {.in = n, .out = n}, part);             // images as the planes of one
-  each_image(in, out, images,
-             [&](const std::byte* from, std::byte* to) { pool_tiles(from, to, pool_.depth, part); });
+void pool_planes::pool_laid_out(const piece& some) const {
+  const auto images = static_cast<int64_t>(some.images);
+  if (is_flat_) return pool_tiles(some, {.in = images, .out = images});            // images as the planes of one
+  each_image(some, [&](const piece& image) { pool_tiles(image, pool_.depth); });
 }
 
-void pool_planes::pool_tiles(const std::byte* in, std::byte* out, const window_axis& whole, range part) const {
+void pool_planes::pool_tiles(const piece& image, const window_axis& whole) const {
   pool_room room = room_;
   room.data = thread_memory<room_memory>().data;
-  const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
-  each_tile(whole, tile_.depth, 0, whole.out, [&](int64_t z, const window_axis& depth) {
-    each_tile(pool_.rows, tile_.rows, first, end, [&](int64_t y, const window_axis& rows) {
-      each_tile(pool_.columns, tile_.columns, 0, pool_.columns.out, [&](int64_t x, const window_axis& columns) {
-        const pool_results to = results(out, {depth, rows, columns}, z, y, x);
+  each_tile(whole, tile_.depth, [&](int64_t z, const window_axis& depth) {
+    each_tile(image.rows, tile_.rows, [&](int64_t y, const window_axis& rows) {
+      each_tile(pool_.columns, tile_.columns, [&](int64_t x, const window_axis& columns) {
+        const pool_results to = results(image.out, {depth, rows, columns}, z, image.first + y, x);
         set_axes(room, to.axes);
-        if (pool_.function == pool_function::maximum) {            // which walk all that lies between lines
-          set_distances(room);
-          functions_.lay_out(room, in, in_, pool_.function);
-          table_.join_maxima(room, pool_.order);
-        } else {
-          functions_.lay_out(room, in, in_, pool_.function);
-          table_.join_sums(room, sums_, to.scale);
-        }
+        if (pool_.function == pool_function::maximum) set_distances(room);         // all between lines is walked
+        functions_.lay_out(room, image.in, in_, pool_.function);
+        if (pool_.function == pool_function::maximum) table_.join_maxima(room, pool_.order);
+        else table_.join_sums(room, sums_, to.scale);
         table_.write(room, to);
       });
     });

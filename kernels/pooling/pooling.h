@@ -63,9 +63,16 @@ class pool_planes {
   bool is_slow() const { return ways[way_].is_slow; }
 
  private:
+  struct piece {                                         // some rows of the results, from `first` on
+    const std::byte* in;
+    std::byte* out;
+    size_t images;
+    int64_t first;
+    window_axis rows;
+  };
   struct way {
     bool (pool_planes::*plan)();                         // false for a pool that it doesn't take
-    void (pool_planes::*run)(const std::byte* in, std::byte* out, size_t images, range rows) const;
+    void (pool_planes::*run)(const piece& some) const;
     bool is_slow;
   };
   static const way ways[way_count];
@@ -74,18 +81,17 @@ class pool_planes {
   bool plan_lines();
   bool lay_out();
   bool plan_windows();
-  void average_plane(const std::byte* in, std::byte* out, size_t images, range rows) const;
-  void pool_by_lines(const std::byte* in, std::byte* out, size_t images, range rows) const;
-  void pool_laid_out(const std::byte* in, std::byte* out, size_t images, range rows) const;
-  void pool_one_by_one(const std::byte* in, std::byte* out, size_t images, range rows) const;
+  void average_plane(const piece& some) const;
+  template <auto kernel> void pool_windows(const piece& some) const;
+  void pool_laid_out(const piece& some) const;
 
   bool narrows() const { return to_ == VELTDataTypeFloat16; }
-  template <class F> void each_image(const std::byte* in, std::byte* out, size_t images, F&& f) const;
+  template <class F> void each_image(piece some, F&& f) const;
   pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
   void list_sums();
   void set_axes(pool_room& room, const pool_axes& axes) const;
   void set_distances(pool_room& room) const;
-  void pool_tiles(const std::byte* in, std::byte* out, const window_axis& depth, range rows) const;
+  void pool_tiles(const piece& image, const window_axis& depth) const;
 
   pooling pool_;
   VELTDataType from_, to_;
@@ -95,7 +101,6 @@ class pool_planes {
   const bool is_flat_;                                   // images have no depth
   const bool has_plain_lines_;                           // nor gaps in lines or windows
   size_t way_;
-  bool in_order_ = false;
   // What sums are multiplied by, and then divided by for each output along the axes; by lines, there are factors.
   float factor_ = 1;
   std::vector<float> depth_scales_, row_scales_, column_scales_;

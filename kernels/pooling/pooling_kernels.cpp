@@ -164,20 +164,22 @@ struct kept_lines {
 // Windows share K - S lines with those below them, unless they are summed in order. Where planes are pooled in parts,
 // `kept` takes along what these lines gave. Where the image may end within a block, the part has only this one.
 template <class Pool, int K, int S, class In, bool may_end>
-[[gnu::flatten]] void pool_blocks(const pool_plane& given, const pool_part& part, kept_lines* kept) {
+[[gnu::flatten]] void pool_blocks(const pool_call& call, const pool_part& part, kept_lines* kept) {
   constexpr int shared = Pool::in_order ? 0 : K - S;
   constexpr bool is_one = may_end || S == 1, scales_lines = Pool::scales && !Pool::in_order;
-  const pool_plane p = given;                             // a copy that no store can change
-  const int64_t begin = part.column * S - p.columns.before, blocks = is_one ? 1 : part.blocks, last = part.last,
-                n = may_end ? p.columns.out - part.column : pool_block, lines = p.rows.in;
+  const pool_strides in_strides = call.strides;           // copies, which no store can change
+  const auto [results, out_strides, axes, scale, narrows] = call.results;
+  const auto& [depth, rows, columns] = axes;
+  const int64_t begin = part.column * S - columns.before, blocks = is_one ? 1 : part.blocks, last = part.last,
+                n = may_end ? columns.out - part.column : pool_block, lines = rows.in;
   auto row = [&] {
-    if constexpr (may_end) return bounded_row<In>{nullptr, -begin, p.columns.in - begin, Pool::start};
+    if constexpr (may_end) return bounded_row<In>{nullptr, -begin, columns.in - begin, Pool::start};
     else return endless_row<In>{};
   }();
   block inside[K];
   for (int k = 1; k < K && may_end && !Pool::adds; ++k)
-    inside[k] = block::load(lane_numbers) < block(static_cast<float>((p.columns.in - begin - k + S - 1) / S));
-  const float* const factors = scales_lines ? p.column_factors + part.column : nullptr;
+    inside[k] = block::load(lane_numbers) < block(static_cast<float>((columns.in - begin - k + S - 1) / S));
+  const float* const factors = scales_lines ? scale.columns + part.column : nullptr;
   const block own_factors = scales_lines ? block::load(factors) : block(1.0f);
   kept_lines own = kept[0];                              // where the compiler finds registers
   kept_lines* const above = is_one ? &own : kept;
@@ -190,7 +192,7 @@ template <class Pool, int K, int S, class In, bool may_end>
       const block before = x[std::max(0, k - 1)];
       x[k] = top + k < 0 ? block(Pool::start) : Pool::below(before);
       if (top + k < 0 || top + k >= lines) continue;
-      row.data = from + k * p.in_line + column * S;
+      row.data = from + k * in_strides.line + column * S;
       x[k] = reduce_line<Pool, K, S>(row, before, may_end ? inside : nullptr);
       if (scales_lines) x[k] = x[k] * (is_one ? own_factors : block::load(factors + column));
     }
@@ -198,18 +200,18 @@ template <class Pool, int K, int S, class In, bool may_end>
 
   const auto first = static_cast<int64_t>(part.rows.begin), end = static_cast<int64_t>(part.rows.end);
   for (size_t plane = part.planes.begin; plane < part.planes.end; ++plane) {
-    int64_t top = first * S - p.rows.before;
-    const auto* in = static_cast<const typename In::type*>(p.in) + static_cast<ptrdiff_t>(plane) * p.in_image +
-                     top * p.in_line + begin;
-    ptrdiff_t out = static_cast<ptrdiff_t>(plane) * p.out_image + first * p.out_line + part.column;
+    int64_t top = first * S - rows.before;
+    const auto* in = static_cast<const typename In::type*>(call.in) +
+                     static_cast<ptrdiff_t>(plane) * in_strides.image + top * in_strides.line + begin;
+    ptrdiff_t out = static_cast<ptrdiff_t>(plane) * out_strides.image + first * out_strides.line + part.column;
     for (int64_t i = 0; i < blocks && shared > 0 && first == 0; ++i) {
       block x[K] = {};
       reduce_lines.template operator()<0, shared>(in, top, column_of(i), x);
 #pragma GCC unroll 4
       for (int k = 0; k < shared; ++k) above[i].of[k] = x[k];
     }
-    for (int64_t o = first; o < end; ++o, top += S, in += S * p.in_line, out += p.out_line) {
-      const block factor(Pool::scales ? p.row_factors[o] : 1.0f);
+    for (int64_t o = first; o < end; ++o, top += S, in += S * in_strides.line, out += out_strides.line) {
+      const block factor(scales_lines ? scale.rows[o] : scale.factor);
       for (int64_t i = 0; i < blocks; ++i) {
         const int64_t column = column_of(i);
         block x[K] = {};
@@ -219,8 +221,8 @@ template <class Pool, int K, int S, class In, bool may_end>
 #pragma GCC unroll 4
         for (int k = 0; k < shared; ++k) above[i].of[k] = x[S + k];
         const block result = Pool::of_window(Pool::in_order ? x[K - 1] : join_all<Pool>(x), factor);
-        if (std::is_same_v<In, f16> && p.narrows) store_first<f16>(static_cast<half*>(p.out) + out + column, result, n);
-        else store_first<f32>(static_cast<float*>(p.out) + out + column, result, n);
+        if (std::is_same_v<In, f16> && narrows) store_first<f16>(static_cast<half*>(results) + out + column, result, n);
+        else store_first<f32>(static_cast<float*>(results) + out + column, result, n);
       }
     }
   }
@@ -230,8 +232,8 @@ template <class Pool, int K, int S, class In, bool may_end>
 // What a window size and a step have code of their own for.
 struct small_pool {
   int64_t reach = 0;                                     // of the elements that a block reads
-  void (*inside)(const pool_plane&, const pool_part&, kept_lines*) = nullptr;
-  void (*at_ends)(const pool_plane&, const pool_part&, kept_lines*) = nullptr;
+  void (*inside)(const pool_call&, const pool_part&, kept_lines*) = nullptr;
+  void (*at_ends)(const pool_call&, const pool_part&, kept_lines*) = nullptr;
 };
 template <class Pool, int K, int S, class In>
 constexpr small_pool small = {taps_reach<K, S>, pool_blocks<Pool, K, S, In, false>, pool_blocks<Pool, K, S, In, true>};
@@ -243,32 +245,33 @@ template <class In>
 constexpr small_pool pools_in_order[3] = {small<sum_in_order, 2, 2, In>, small<sum_in_order, 3, 2, In>,
                                           small<sum_in_order, 4, 2, In>};
 
-template <class In> const small_pool& find_small_pool(const pool_plane& p) {
-  const int64_t window = p.columns.window - 2, step = p.columns.step - 1;
-  if (p.in_order) return pools_in_order<In>[window];
-  if (p.function == pool_function::average) return small_pools<sum, In>[window][step];
-  if (p.function == pool_function::l2) return small_pools<root_of_squares, In>[window][step];
-  return (p.leaves_out_nans ? small_pools<maximum_number, In> : small_pools<maximum, In>)[window][step];
+template <class In> const small_pool& find_small_pool(const pool_call& call) {
+  const window_axis& columns = call.results.axes.columns;
+  const int64_t window = columns.window - 2, step = columns.step - 1;
+  if (call.function == pool_function::average)
+    return call.results.scale.columns ? small_pools<sum, In>[window][step] : pools_in_order<In>[window];
+  if (call.function == pool_function::l2) return small_pools<root_of_squares, In>[window][step];
+  return (call.leaves_out_nans ? small_pools<maximum_number, In> : small_pools<maximum, In>)[window][step];
 }
 
 // As much is pooled at a time as the nearest cache has memory for: some rows of a large plane, or several small planes.
-void pool_lines(const pool_plane& p, const small_pool& pool, size_t element_bytes) {
+void pool_lines(const pool_call& call, const small_pool& pool, size_t element_bytes) {
   constexpr int64_t n = pool_block, most_blocks = 16;
-  const window_axis& columns = p.columns;
+  const auto& [depth, lines, columns] = call.results.axes;
   const int64_t last = columns.out - n, most_together = columns.step == 1 ? 1 : most_blocks;
   const auto is_inside = [&](int64_t column) {
     const int64_t begin = column * columns.step - columns.before;
     return begin >= 0 && begin + pool.reach <= columns.in;
   };
-  const auto height = static_cast<size_t>(p.rows.out),
+  const auto height = static_cast<size_t>(lines.out),
              row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in) * columns.step) * element_bytes,
              rows = std::min(height, std::max<size_t>(4, bytes_ahead / row_bytes)),
              planes = rows < height ? 1 : std::max<size_t>(1, bytes_ahead / (row_bytes * height));
   kept_lines kept[most_blocks] = {};
   for (int64_t strip = 0; strip < columns.out; strip += most_blocks * n)
-    for (size_t plane = 0; plane < p.images; plane += planes)
+    for (size_t plane = 0; plane < call.images; plane += planes)
       for (size_t row = 0; row < height; row += rows) {
-        const range some_planes{plane, std::min(p.images, plane + planes)},
+        const range some_planes{plane, std::min(call.images, plane + planes)},
             some_rows{row, std::min(height, row + rows)};
         const int64_t end = std::min(columns.out, strip + most_blocks * n);
         for (int64_t column = strip, blocks = 0; column < end; column += blocks * n) {
@@ -279,13 +282,13 @@ void pool_lines(const pool_plane& p, const small_pool& pool, size_t element_byte
           }
           const int64_t first = blocks ? std::min(column, last) : column;
           const pool_part part{first, std::max<int64_t>(1, blocks), blocks ? last - first : 0, some_planes, some_rows};
-          (blocks ? pool.inside : pool.at_ends)(p, part, kept + (column - strip) / n);
+          (blocks ? pool.inside : pool.at_ends)(call, part, kept + (column - strip) / n);
           blocks = part.blocks;
         }
       }
 }
-template <class In> void by_lines(const pool_plane& p) {
-  pool_lines(p, find_small_pool<In>(p), sizeof(typename In::type));
+template <class In> void by_lines(const pool_call& call) {
+  pool_lines(call, find_small_pool<In>(call), sizeof(typename In::type));
 }
 
 // --- Windows that are laid out -------------------------------------------------------------------------------------
@@ -536,38 +539,39 @@ void write(const pool_room& room, const pool_results& r) {
 
 // --- Windows of any size -------------------------------------------------------------------------------------------
 
-template <class In>
-void one_by_one(const void* in, const pool_strides& strides, pool_function function, pool_order order,
-                const pool_results& r) {
-  const auto& [depth, rows, columns] = r.axes;
-  const pool_scale& scale = r.scale;
-  const auto pool_window = [&](const window_axis::taps& deep, const window_axis::taps& high,
-                               const window_axis::taps& wide) {
-    float result = function == pool_function::maximum ? -infinity : 0;
-    const auto join = [&](int64_t line, int64_t column) {
-      const auto* x = static_cast<const typename In::type*>(in) + deep.place * strides.depth +
-                      (high.place + line * rows.dilation) * strides.line +
-                      (wide.place + column * columns.dilation) * strides.column;
-      for (int64_t i = 0; i < deep.count; ++i, x += depth.dilation * strides.depth) {
-        const float element = prepared(function, to_float(*x));
-        result = function == pool_function::maximum ? max(element, result) : element + result;
-      }
-    };
-    const bool by_lines = order == pool_order::lines;
-    for (int64_t i = 0; i < (by_lines ? high : wide).count; ++i)
-      for (int64_t k = 0; k < (by_lines ? wide : high).count; ++k) by_lines ? join(i, k) : join(k, i);
+template <class In> void one_by_one(const pool_call& call) {
+  const pool_strides& in = call.strides;
+  const auto& [out, strides, axes, scale, narrows] = call.results;
+  const auto& [depth, rows, columns] = axes;
+  const bool is_maximum = call.function == pool_function::maximum;
+  const auto pool_window = [&](const auto* first, int64_t deep, int64_t high, int64_t wide) {
+    ptrdiff_t down = rows.dilation * in.line, right = columns.dilation * in.column;
+    if (call.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
+    float result = is_maximum ? -infinity : 0;
+    for (int64_t i = 0; i < high; ++i)
+      for (int64_t k = 0; k < wide; ++k)
+        for (int64_t z = 0; z < deep; ++z) {
+          const auto x = first[i * down + k * right + z * depth.dilation * in.depth];
+          const float element = prepared(call.function, to_float(x));
+          result = is_maximum ? max(element, result) : element + result;
+        }
     result *= scale.factor;
     return scale.roots ? sqrt(result) : result;
   };
-  for (int64_t z = 0; z < depth.out; ++z)
-    for (int64_t y = 0; y < rows.out; ++y)
-      for (int64_t x = 0; x < columns.out; ++x) {
-        float result = pool_window(taps_inside(depth, z), taps_inside(rows, y), taps_inside(columns, x));
-        if (scale.columns) result /= scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
-        const ptrdiff_t at = z * r.strides.depth + y * r.strides.line + x * r.strides.column;
-        if (r.narrows) static_cast<half*>(r.out)[at] = to_half(result);
-        else static_cast<float*>(r.out)[at] = result;
-      }
+  for (ptrdiff_t image = 0; image < static_cast<ptrdiff_t>(call.images); ++image)
+    for (int64_t z = 0; z < depth.out; ++z)
+      for (int64_t y = 0; y < rows.out; ++y)
+        for (int64_t x = 0; x < columns.out; ++x) {
+          const window_axis::taps deep = taps_inside(depth, z), high = taps_inside(rows, y),
+                                  wide = taps_inside(columns, x);
+          const auto* const first = static_cast<const typename In::type*>(call.in) + image * in.image +
+                                    deep.place * in.depth + high.place * in.line + wide.place * in.column;
+          float result = pool_window(first, deep.count, high.count, wide.count);
+          if (scale.columns) result /= scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
+          const ptrdiff_t at = image * strides.image + z * strides.depth + y * strides.line + x * strides.column;
+          if (narrows) static_cast<half*>(out)[at] = to_half(result);
+          else static_cast<float*>(out)[at] = result;
+        }
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {

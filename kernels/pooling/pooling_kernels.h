@@ -21,22 +21,6 @@ struct pool_strides { ptrdiff_t depth = 0, line = 0, column = 1, image = 0; };
 
 struct pool_axes { window_axis depth, rows, columns; };
 
-// Planes whose windows are reduced along each line first. Windows are those of the kernel, in both directions; lines
-// have no gaps.
-struct pool_plane {
-  const void* in;
-  void* out;
-  size_t images;
-  ptrdiff_t in_image, out_image, in_line, out_line;
-  const window_axis &rows, &columns;
-  // What sums along a line, and then sums of these, are multiplied by: a number for each column and row of outputs.
-  const float *column_factors, *row_factors;
-  pool_function function;
-  bool leaves_out_nans;                  // of maxima
-  bool in_order;                         // sums take element after element, at steps of 2; rows have the whole factor
-  bool narrows;                          // results are fp16, as elements then are
-};
-
 // What the windows of some outputs see, as floats and with the padding. Along each axis those elements come first that
 // lie whole steps from the first one, then their neighbours, which are the next phase, and so on: 0 3 6, 1 4 7, 2 5 8
 // at a step of 3. So whatever neighbouring windows have at one place lies side by side, from plane to plane, too.
@@ -84,6 +68,17 @@ struct pool_results {
   bool narrows;                          // they are fp16, not fp32
 };
 
+// The windows of some images.
+struct pool_call {
+  const void* in;
+  pool_strides strides;
+  size_t images;
+  pool_function function;
+  pool_order order;                      // of sums
+  bool leaves_out_nans;                  // of maxima
+  pool_results results;                  // of the first image
+};
+
 // Which element of each window is the first of its largest ones, for one line of outputs.
 struct pool_taps {
   const void* in;                        // the plane
@@ -92,14 +87,6 @@ struct pool_taps {
   int64_t row;                           // of outputs
   // The element, and its number in the window, line by line; -1 where none is larger than -infinity.
   float *most, *taps;
-};
-
-// Adds from[i], from[i + 1], ... to each element of a row, `taps` of them one after another.
-struct pool_shares {
-  float* row;
-  const float* from;
-  size_t n;
-  int64_t taps;
 };
 
 // Which windows a block of neighbouring elements lies in: the first one, and how many windows further on each element
@@ -119,8 +106,10 @@ struct pool_repeats {
 
 // What reads elements of a type.
 struct pool_functions {
-  void (*by_lines)(const pool_plane&);
-  void (*one_by_one)(const void* in, const pool_strides&, pool_function, pool_order, const pool_results&);
+  // Small windows in lines without gaps. The scale has factors for sums along each line, and then for sums of these.
+  // If it has only one for all, sums take element after element, at steps of 2.
+  void (*by_lines)(const pool_call&);
+  void (*one_by_one)(const pool_call&);
   void (*lay_out)(const pool_room&, const void* in, const pool_strides&, pool_function);
   float (*sum)(const void* elements, size_t n);
 };
@@ -133,7 +122,8 @@ struct pool_table {
 };
 struct pool_gradient_table {
   void (*find_taps[pool_types::size])(const pool_taps&);
-  void (*add_shares)(const pool_shares&);
+  // Adds from[i], from[i + 1], ... to each element of a row, `taps` of them one after another.
+  void (*add_shares)(float* row, const float* from, size_t n, int64_t taps);
   void (*repeat)(const pool_repeats&);
 };
 

@@ -36,9 +36,9 @@ window_shares::window_shares(const window_axis& rows, const window_axis& columns
 void window_shares::add_to_row(float* row, const float* spread, bool rounds) const {
   const auto add = for_this_processor(pool_gradients_of).add_shares;
   const auto n = static_cast<size_t>(columns_.in);
-  if (!rounds) return add({row, spread, n, columns_.window});
+  if (!rounds) return add(row, spread, n, columns_.window);
   for (int64_t k = 0; k < columns_.window; ++k) {
-    add({row, spread + k, n, 1});
+    add(row, spread + k, n, 1);
     for (size_t x = 0; x < n; ++x) row[x] = to_float(to_bf16(row[x]));
   }
 }
