@@ -58,8 +58,7 @@ template <size_t N> int run_channels(const OpCall& call, VELTActivationFunction 
     std::array<view, N> operands;
     operands.fill(count_channels(tensors[0], 1, 1));
     std::ranges::copy(tensors, operands.begin());
-    made = plan_elementwise<N>(operands, run_rule::longest);
-    made.split = split_activation(made.nest.rows(), made.nest.run, function, single_thread);
+    made = plan_activation<N>(operands, function, single_thread);
     return true;
   });
   if (!plan) return -1;
@@ -121,9 +120,7 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const SizedPlan<run_plan<2>> plan(call, [&](run_plan<2>& made) {
     std::array<view, 2> tensors;
     if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1])) return false;
-    made = plan_elementwise<2>(tensors, run_rule::longest);
-    if (made.nest.run != 0)
-      made.split = split_activation(made.nest.rows(), made.nest.run, record.function, !record.runs.use_dispatch);
+    made = plan_activation<2>(tensors, record.function, !record.runs.use_dispatch);
     return true;
   });
   return plan ? run_elementwise(call, record, *plan) : -1;

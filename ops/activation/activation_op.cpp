@@ -25,10 +25,8 @@ int check_floating(const Operation& op, const char* types, const char* same, uin
 }
 
 IR::gen::Operation call_with_parameters(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
-  IR::gen::Operation call = make_call(op, tensors, kernel_id, {"output"}, {"input"});
+  IR::gen::Operation call = make_call(op, tensors, kernel_id, {"output"}, {"input", "alpha?", "beta?"});
   call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_during}};
-  for (const char* name : {"alpha", "beta"})
-    if (const Tensor* tensor = op.find_input(name)) call.inputs.push_back(tensors.at(tensor));
   return call;
 }
 
@@ -71,9 +69,7 @@ int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
     call.kernel_id = KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !single_thread;
   } else {
-    run_plan<2> plan = plan_elementwise<2>(std::array{view_of(*to), view_of(*from)}, run_rule::longest);
-    plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
-    record.runs = store_runs(plan);
+    record.runs = store_runs(plan_activation<2>({view_of(*to), view_of(*from)}, function, single_thread));
   }
   call.set_parameters(record);
   builder.add_operation(std::move(call));
@@ -113,10 +109,10 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
   const Tensor *from = input("input"), *to = output("output");
   IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);
   velt_graph_activation_params record{to->data_type, function, 0, 0, {}};
-  const bool single_thread = is_single_threaded(*this) || function != VELTActivationFunctionSoftplus;
+  const bool single_thread = is_single_threaded(*this);
   if (any_operand_dynamic(*this)) {
     call.kernel_id = KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC;
-    record.runs.use_dispatch = !is_single_threaded(*this);
+    record.runs.use_dispatch = !single_thread;
   } else {
     const auto spatial = [](const Tensor* tensor) {
       view rest = view_of(*tensor);
@@ -125,10 +121,7 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
       std::copy_n(rest.stride + 2, rest.rank, rest.stride);
       return rest;
     };
-    run_plan<2> plan = plan_elementwise<2>(std::array{spatial(to), spatial(from)}, run_rule::longest);
-    plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
-    plan.split.single_thread = is_single_threaded(*this);
-    record.runs = store_runs(plan);
+    record.runs = store_runs(plan_activation<2>({spatial(to), spatial(from)}, function, single_thread));
     for (size_t d = 0; d < 2; ++d) {
       const size_t entry = record.runs.non_contig_rank + d;
       record.runs.non_contig_size[entry] = from->shape[d];

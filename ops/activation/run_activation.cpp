@@ -7,13 +7,6 @@
 
 namespace velt {
 
-work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread) {
-  const activation_function* row = find_activation_function(function);
-  work_split split = split_elementwise(rows, run, true, single_thread || !row || row->cheap);
-  split.single_thread = single_thread;
-  return split;
-}
-
 // In blocks, which are fp32 while they are computed.
 void activate_converted(const VELTActivation& activation, const activation_elements& out,
                         const activation_elements& in, size_t n) {

@@ -1,8 +1,7 @@
 // The one runner of activations, for graphs and classic layers. Plans come from `plan_elementwise`: every element is
 // computed on its own, in the same way in runs of any length.
 //
-//   run_plan<2> plan = plan_elementwise<2>(std::array{y, x}, run_rule::longest);
-//   plan.split = split_activation(plan.nest.rows(), plan.nest.run, relu.function, false);
+//   const run_plan<2> plan = plan_activation<2>({y, x}, relu.function, false);
 //   run_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
 #pragma once
 
@@ -14,15 +13,22 @@
 
 namespace velt {
 
-// Transcendental functions are cut into pieces of about 65536 elements, the others never.
-work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread);
+inline bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->cheap; }
+
+// The plan of a graph. Transcendental functions are cut into pieces of about 65536 elements, the others never.
+template <size_t N>
+run_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
+  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  plan.split = split_elementwise(plan.nest.rows(), plan.nest.run, true, single_thread || !is_transcendental(function));
+  plan.split.single_thread = single_thread;
+  return plan;
+}
 
 // The plan of a classic layer, for operands of equal sizes.
 template <size_t N>
 run_plan<N> plan_classic(const std::array<view, N>& operands, VELTActivationFunction function, size_t threads) {
   run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
-  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, !find_activation_function(function)->cheap,
-                             threads);
+  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, is_transcendental(function), threads);
   return plan;
 }
 

@@ -22,7 +22,6 @@ namespace {
 
 constexpr size_t block = 2048;  // elements of a gradient that are staged as fp32 at a time
 
-bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->cheap; }
 bool is_gumbel(VELTActivationFunction function) {
   return function == VELTActivationFunctionGumbel || function == VELTActivationFunctionGumbelMax;
 }

@@ -36,16 +36,10 @@ view with_data(view tensor, const void* data) {
 
 bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayDescriptor& output) {
   if (!check_activation_layer({output, output, activation, 0})) return false;
-  switch (activation.function) {
-    // Nothing computes these on an output.
-    case VELTActivationFunctionIntegerLinearSaturate:
-    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
-    case VELTActivationFunctionGumbel:
-    case VELTActivationFunctionGumbelMax:
-      return refuse<false>("VELT Activation Apply: activation function not supported");
-    default:
-      return true;
-  }
+  // Nothing computes the others on an output.
+  return is_layer_activation(activation.function) ||
+         activation.function == VELTActivationFunctionPReLUPerChannel ||
+         refuse<false>("VELT Activation Apply: activation function not supported");
 }
 
 bool is_elementwise_activation(const VELTActivation& activation) {
