@@ -81,6 +81,19 @@ cpu_set_t process_affinity() {
   return processors;
 }
 
+kept_processor::kept_processor() {
+  CPU_ZERO(&here_);
+  if (sched_getaffinity(0, sizeof before_, &before_) != 0) before_ = here_;
+  CPU_SET(sched_getcpu(), &here_);
+  sched_setaffinity(0, sizeof here_, &here_);
+}
+
+kept_processor::~kept_processor() {
+  cpu_set_t now;
+  if (sched_getaffinity(0, sizeof now, &now) == 0 && CPU_EQUAL(&now, &here_))
+    sched_setaffinity(0, sizeof before_, &before_);
+}
+
 unsigned physical_core_count() {
   const cpu_set_t processors = process_affinity();
   cpu_set_t cores;                                     // each as its first processor

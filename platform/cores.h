@@ -8,6 +8,19 @@ namespace velt::platform {
 // The processors that the process was given (not those that the calling thread was pinned to).
 cpu_set_t process_affinity();
 
+// Keeps the calling thread on the processor where it is, for as long as this lives. Who moves the thread meanwhile has
+// the last word.
+class kept_processor {
+ public:
+  kept_processor();
+  ~kept_processor();
+  kept_processor(const kept_processor&) = delete;
+  kept_processor& operator=(const kept_processor&) = delete;
+
+ private:
+  cpu_set_t before_, here_;
+};
+
 // How many cores the control groups have time for that `membership` lists, with their files below `root`: containers
 // limit the time of all threads together, and stop them all when it is used up. Without a limit, more than there are.
 unsigned cores_of_time(const char* membership, const char* root);

@@ -16,6 +16,7 @@
 #include <chrono>
 #include <exception>
 #include <memory>
+#include <optional>
 #include <thread>
 #include <utility>
 
@@ -29,21 +30,23 @@
 namespace velt::platform {
 namespace {
 
+using clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
 // Loops often follow each other within microseconds, and waking a thread takes as long; the last items of a loop may
 // take a hundred.
-constexpr auto spin_time = std::chrono::microseconds(200);
+constexpr auto spin_time = 200us;
 
-// Looks for a condition again and again. Who `gives_way` offers its core to others between the looks, which costs next
-// to nothing on a core of its own.
-template <class Condition> bool spin_until(Condition condition, bool gives_way) {
-  const auto end = std::chrono::steady_clock::now() + spin_time;
+// Looks for a condition again and again, and calls `between` now and then.
+template <class Condition, class Between> bool spin_until(Condition condition, Between between) {
+  const auto end = clock::now() + spin_time;
   do {
     for (int i = 0; i < 32; ++i) {
       if (condition()) return true;
       _mm_pause();
     }
-    if (gives_way) sched_yield();
-  } while (std::chrono::steady_clock::now() < end);
+    between();
+  } while (clock::now() < end);
   return false;
 }
 
@@ -54,6 +57,48 @@ void sleep_while(std::atomic<uint32_t>& word, uint32_t value) {
 void wake(std::atomic<uint32_t>& word, unsigned threads) {
   syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, threads, nullptr, nullptr, 0);
 }
+
+// How a helper gets on with others on its core. Whenever it waits for work it offers them the core, and so loses its
+// turns where nobody waits for it. On a core of its own that costs next to nothing. But where somebody computes without
+// end, each offer costs a whole turn: there it sleeps instead, for the system lets sleepers go first when they wake. It
+// stays on this core, or might wake on that of the thread that called it. After a while it tries an offer again.
+class shared_core {
+ public:
+  void offer() {
+    const auto begin = clock::now();
+    sched_yield();
+    const auto end = clock::now();
+    lost_turns_ = end - begin > whole_turn ? lost_turns_ + 1 : 0;
+    if (lost_turns_ < 3) return;
+    next_offer_ = end + time_between_offers;
+    place_.emplace();
+  }
+
+  // Whether to sleep rather than to look for work. Answers late where help has been worth less than waking takes.
+  bool is_contested() {
+    if (!place_) return false;
+    if (gain_ < -most_loss) {
+      std::this_thread::sleep_until(next_offer_);
+      gain_ /= 2;
+    }
+    if (clock::now() >= next_offer_) place_.reset();
+    return place_.has_value();
+  }
+
+  // For a loop: how long the helper worked, and how long after the beginning it came.
+  void count_help(clock::duration work, clock::duration delay) {
+    usual_delay_ += delay > usual_delay_ ? 1us : -1us;                     // goes to the median
+    gain_ = std::min<clock::duration>(gain_ + work - usual_delay_, most_loss);
+  }
+
+ private:
+  static constexpr auto whole_turn = 2500us, most_loss = 1000us, time_between_offers = 100'000us;
+
+  unsigned lost_turns_ = 0;                            // in a row
+  clock::time_point next_offer_;
+  std::optional<kept_processor> place_;                // while the core is contested
+  clock::duration usual_delay_{}, gain_{};
+};
 
 // One running loop. Its plain fields are written while no helper can enter, and read after one has entered.
 class alignas(64) job {
@@ -69,6 +114,7 @@ class alignas(64) job {
     arithmetic_ = _mm_getcsr() & ~_MM_EXCEPT_MASK;
     failure_ = nullptr;
     failed_.store(false, std::memory_order_relaxed);
+    opened_ = clock::now();
     door_.store(seats * seat, std::memory_order_release);
   }
 
@@ -83,6 +129,8 @@ class alignas(64) job {
   void leave() {
     if (door_.fetch_sub(1, std::memory_order_release) == (caller_sleeps | 1)) wake(door_, 1);
   }
+
+  clock::time_point opened() const { return opened_; }
 
   // A helper rounds as the caller does, and takes tiny numbers for zeros where the caller does.
   void compute_like_caller() const {
@@ -101,7 +149,7 @@ class alignas(64) job {
   // The caller's end: nobody enters any more, and those inside have left. Answers what an item threw.
   std::exception_ptr close() {
     const auto is_empty = [&] { return door_.load(std::memory_order_acquire) == 0; };
-    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty, false)) {
+    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty, [] {})) {
       for (uint32_t inside = door_.fetch_or(caller_sleeps) & ~caller_sleeps; inside != 0;
            inside = door_.load(std::memory_order_acquire) & ~caller_sleeps)
         sleep_while(door_, inside | caller_sleeps);
@@ -136,6 +184,7 @@ class alignas(64) job {
   parallel_body body_ = nullptr;
   void* context_ = nullptr;
   unsigned arithmetic_ = 0;
+  clock::time_point opened_;
   std::exception_ptr failure_;
   alignas(64) std::atomic<uint32_t> door_ = 0;
   alignas(64) std::atomic<bool> failed_ = false;
@@ -193,8 +242,8 @@ class pool {
   }
 
   [[noreturn]] void help(unsigned number) {
-    for (;;) {
-      uint32_t open = wait_for_jobs();
+    for (shared_core core;;) {
+      uint32_t open = wait_for_jobs(core);
       for (unsigned skip = number % static_cast<unsigned>(std::popcount(open)); skip > 0; --skip) open &= open - 1;
       const auto slot = static_cast<unsigned>(std::countr_zero(open));
       job& other = jobs_[slot];
@@ -203,8 +252,11 @@ class pool {
       if (worker == 1) board_.fetch_and(~(1u << slot));   // that was the last seat
       else wake_sleepers(2);
       other.compute_like_caller();
+      const auto begin = clock::now();
+      const clock::duration delay = begin - other.opened();
       other.work(worker, number + 1);
       other.leave();
+      core.count_help(clock::now() - begin, delay);
     }
   }
 
@@ -213,12 +265,10 @@ class pool {
     if (sleepers_.load() != 0) wake(board_, threads);
   }
 
-  // On a busy core a helper loses its turns here, where nobody waits for it, and comes back with a whole one: it seldom
-  // has to stop in the middle of an item.
-  uint32_t wait_for_jobs() {
+  uint32_t wait_for_jobs(shared_core& core) {
     uint32_t open = 0;
     const auto look = [&] { return (open = board_.load(std::memory_order_relaxed)) != 0; };
-    while (!spin_until(look, true)) {
+    while (core.is_contested() ? !look() : !spin_until(look, [&] { core.offer(); })) {
       sleepers_.fetch_add(1);
       sleep_while(board_, 0);
       sleepers_.fetch_sub(1);

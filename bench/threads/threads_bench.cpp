@@ -25,7 +25,8 @@ namespace velt {
 namespace {
 
 using clock = std::chrono::steady_clock;
-constexpr auto warm_up = std::chrono::milliseconds(100), time_of_runs = std::chrono::milliseconds(400);
+constexpr auto warm_up = std::chrono::milliseconds(40), time_of_runs = std::chrono::milliseconds(80);
+constexpr int rounds = 8;                          // in new programs each: cores are never shared the same way
 
 struct situation {
   const char* name;
@@ -98,8 +99,7 @@ struct result {
   double mean = 0, slowest = 0;                    // of all runs, and of the slowest twentieth
 };
 
-result measure(velt_graph_t graph, const situation& where, run_times& times) {
-  times.count = 0;
+void measure(velt_graph_t graph, const situation& where, run_times& times) {
   std::vector<pid_t> busy, copies;
   for (int i = 0; i < where.busy; ++i)
     busy.push_back(start([] { for (volatile bool on = true; on;) {} }));
@@ -107,6 +107,9 @@ result measure(velt_graph_t graph, const situation& where, run_times& times) {
     copies.push_back(start([&] { if (!where.cores || limit_time(where.cores)) run_graph(graph, times); }));
   for (const pid_t copy : copies) waitpid(copy, nullptr, 0);
   for (const pid_t program : busy) kill(program, SIGKILL), waitpid(program, nullptr, 0);
+}
+
+result read_result(run_times& times) {
   const size_t count = times.count;
   const auto mean_of = [&](size_t n) {
     return std::accumulate(times.seconds, times.seconds + n, 0.0) / static_cast<double>(n);
@@ -126,20 +129,21 @@ velt_graph_t compile(const model& of, bool single_thread) {
 }
 
 int run(const std::string& wanted) {
-  run_times& times = *static_cast<run_times*>(
-      mmap(nullptr, sizeof(run_times), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  run_times* const times = static_cast<run_times*>(      // by single_thread
+      mmap(nullptr, 2 * sizeof(run_times), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   std::printf("%-28s %10s %10s %8s %8s\n", "", "1 thread", "default", "mean", "slowest");
   for (const model& of : models) {
     velt_graph_t graphs[2] = {};                   // by single_thread
     for (const situation& where : situations) {
       const std::string name = std::string(of.name) + "/" + where.name;
       if (name.find(wanted) == std::string::npos) continue;
-      result results[2];
-      for (const bool single_thread : {true, false}) {
-        if (!graphs[single_thread].data) graphs[single_thread] = compile(of, single_thread);
-        results[single_thread] = measure(graphs[single_thread], where, times);
-      }
-      const auto& [several, one] = results;
+      times[false].count = times[true].count = 0;
+      for (int round = 0; round < rounds; ++round)
+        for (const bool single_thread : {true, false}) {
+          if (!graphs[single_thread].data) graphs[single_thread] = compile(of, single_thread);
+          measure(graphs[single_thread], where, times[single_thread]);
+        }
+      const result several = read_result(times[false]), one = read_result(times[true]);
       std::printf("%-28s %7.2f ms %7.2f ms %8.2f %8.2f\n", name.c_str(), one.mean * 1e3, several.mean * 1e3,
                   several.mean / one.mean, several.slowest / one.slowest);
       std::fflush(stdout);

@@ -39,5 +39,28 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
   std::filesystem::remove_all(root);
 }
 
+TEST(Cores, AThreadIsKeptOnItsProcessorUntilSomebodyMovesIt) {
+  const auto affinity = [] {
+    cpu_set_t processors;
+    sched_getaffinity(0, sizeof processors, &processors);
+    return processors;
+  };
+  const cpu_set_t all = affinity();
+  if (CPU_COUNT(&all) == 1) GTEST_SKIP() << "there is one processor";
+  for (const bool moves : {false, true}) {
+    cpu_set_t others = all;
+    {
+      const kept_processor here;
+      const cpu_set_t kept = affinity();
+      EXPECT_EQ(CPU_COUNT(&kept), 1);
+      CPU_XOR(&others, &all, &kept);
+      if (moves) sched_setaffinity(0, sizeof others, &others);
+    }
+    const cpu_set_t after = affinity();
+    EXPECT_TRUE(CPU_EQUAL(&after, moves ? &others : &all));
+  }
+  sched_setaffinity(0, sizeof all, &all);
+}
+
 }  // namespace
 }  // namespace velt::platform
