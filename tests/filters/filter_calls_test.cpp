@@ -43,13 +43,13 @@ VELTFilter layer_of(size_t inputs, const float* weights) {
 }
 constexpr float weights[] = {1, 2, 3, 4, 5, 6};
 
-VELTFilter product_of_two() {
-  const tensor_contraction_layer_parameters layer{"a_i, b_i -> c_i", 1, 0, tensor({2}), tensor({2}), tensor({2})};
+VELTFilter product_of_two(const char* operation = "a_i, b_i -> c_i") {
+  const tensor_contraction_layer_parameters layer{operation, 1, 0, tensor({2}), tensor({2}), tensor({2})};
   return VELTFilterCreateLayerTensorContraction(&layer, nullptr);
 }
 
 TEST(FilterCalls, RefuseWithOneMessageAndTouchNothing) {
-  const owner layer = layer_of(3, weights), product = product_of_two();
+  const owner layer = layer_of(3, weights), product = product_of_two(), square = product_of_two("a_i, a_i -> c_i");
   filter_record loss{filter_type::loss}, group{filter_type::group_normalization}, lstm{filter_type::lstm},
       wild{filter_type{77}};
   float x[3] = {1, 2, 3}, y[2] = {-1, -1};
@@ -57,9 +57,10 @@ TEST(FilterCalls, RefuseWithOneMessageAndTouchNothing) {
   const auto forward = [&](VELTFilter f, size_t n = 1, size_t stride = 0) {
     return [=, &x, &y] { return VELTFilterApplyBatch(f, n, x, stride, y, 2); };
   };
-  const auto backward = [&](VELTFilter f, const VELTNDArrayDescriptor* out_delta) {
+  const auto backward = [&](VELTFilter f, const VELTNDArrayDescriptor* out_delta,
+                            const VELTNDArrayDescriptor* in_delta = nullptr) {
     return [=, &x] {
-      return VELTFilterApplyBackwardBatch(f, 1, x, 0, nullptr, 0, nullptr, 0, out_delta, 0, nullptr, nullptr);
+      return VELTFilterApplyBackwardBatch(f, 1, x, 0, in_delta, 0, nullptr, 0, out_delta, 0, nullptr, nullptr);
     };
   };
   const struct {
@@ -79,6 +80,8 @@ TEST(FilterCalls, RefuseWithOneMessageAndTouchNothing) {
       {backward(nullptr, &delta), "filter is NULL"},
       {backward(layer, nullptr), "out_delta is NULL"},
       {backward(layer, &no_data), "out_delta->data is NULL"},
+      {backward(layer, &delta, &no_data), "data of a gradient is NULL"},
+      {backward(square, &delta, &no_data), "inA_delta->data is NULL"},
       {backward(&loss, &delta), "Invalid filter"},
       {backward(product, &delta), "Tensor Contraction filter expects more than one input"},
       {[&] { return VELTFilterApplyTwoInput(nullptr, x, x, y); }, "VELTFilterApplyTwoInputBatch: invalid argument"},

@@ -159,8 +159,10 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
       {wanted.in_delta.descriptor, "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
       {wanted.weights_delta, "VELT Fully Connected Backward: weights delta only support float32 or bfloat16"},
       {wanted.bias_delta, "VELT Fully Connected Backward: bias delta only support float32 or bfloat16"}};
-  for (const auto& [delta, message] : asked)
+  for (const auto& [delta, message] : asked) {
     if (delta && !is_delta(delta->data_type)) return refuse(message);
+    if (delta && !delta->data) return refuse("VELT Fully Connected Backward: data of a gradient is NULL");
+  }
   if (std::ranges::none_of(asked, [](const auto& each) { return each.delta != nullptr; })) return 0;
   const auto is_sparse = [](const descriptor& w) { return w.layout == VELTDataLayoutFullyConnectedSparse; };
   if (is_sparse(filter->layer.w_desc) || (wanted.weights_delta && is_sparse(*wanted.weights_delta)))

@@ -252,6 +252,7 @@ struct gradient_of {
 
   int run(size_t batch_size, const contraction_gradient& gradient, const view& out_delta, size_t out_delta_stride,
           float beta, const void* other, size_t other_stride) const {
+    if (!gradient.delta->data) return refuse_with_errno("VELT Tensor Contraction: %s->data is NULL", name);
     view delta;
     if (ndarray_to_canonical(*gradient.delta, delta) != 0)
       return refuse_with_errno("VELT Tensor Contraction: %s descriptor is illegal", name);
