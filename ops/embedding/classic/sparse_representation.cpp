@@ -206,8 +206,6 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArr
   } catch (const std::exception&) {
     return false;
   }
-  const bool is_own = dictionary && dictionary->data == filter.dictionary.data;
-  filter.has_ended = is_own;
   if (accumulators != 0 && accumulators != filter.optimizer.accumulators())
     return complain_of(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
                        filter.optimizer.accumulators());
@@ -215,6 +213,8 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArr
   for (size_t i = 0; i < accumulators; ++i)
     if (!check_accumulator(filter, given ? given[i] : nullptr, i, to[i])) return false;
 
+  const bool is_own = dictionary && dictionary->data == filter.dictionary.data;
+  filter.has_ended = is_own;
   const size_t n = filter.item_floats(), rank = filter.item_rank();
   for (size_t row = 0; row < filter.item_count(); ++row) {
     filter.catch_up(row);

@@ -304,8 +304,10 @@ TEST(SparseEmbedding, RefusesWhatHasNoData) {
   const VELTNDArrayDescriptor* accumulators[2] = {};
   EXPECT_EQ(VELTSparseGetRepresentation(each.filter, 2, nullptr, &steps, nullptr, nullptr, nullptr), -1);
   EXPECT_EQ(VELTSparseSetRepresentation(each.filter, 2, nullptr, 1, 0, nullptr, nullptr), -1);
-  EXPECT_EQ(VELTSparseEmbeddingGetDense(each.filter, nullptr, 2, accumulators), -1);
+  const auto own = shaped(VELTDataLayout2DLastMajor, {width, rows}, VELTDataTypeFloat32, each.table.data());
+  EXPECT_EQ(VELTSparseEmbeddingGetDense(each.filter, &own, 2, accumulators), -1);
   EXPECT_EQ(VELTSparseEmbeddingGetDense(each.filter, nullptr, 2, nullptr), -1);
+  EXPECT_EQ(VELTSparseEmbeddingGetDense(each.filter, &own, 0, nullptr), 0);    // nothing was lost
 }
 
 TEST(SparseEmbedding, RefusesOptimizersThatItDoesNotHave) {
