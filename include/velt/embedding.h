@@ -27,7 +27,7 @@ VELT_API VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_paramet
 /* --- Dictionaries that are trained row by row ------------------------------------------------------------------
 
    Only the rows that occur in a step are touched. What others have missed, momentum and weight decay, they take when
-   they are next read, with the same result. */
+   they are next read, with the same result. Here a negative index is refused, unless it is the padding's. */
 
 /* Zeros choose the defaults. */
 typedef struct sparse_embedding_filter_parameters {
