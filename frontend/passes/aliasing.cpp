@@ -164,7 +164,8 @@ class storage_sharing {
       return nullptr;
     std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
     if (!view) return nullptr;
-    if (!view->is_contiguous()) {
+    // A buffer without gaps takes the place of one that a called function writes with strides.
+    if (!view->is_contiguous() || !tensor->is_contiguous()) {
       const std::vector<Operation*> others = block_.bound_by(tensor);
       if (!std::all_of(others.begin(), others.end(),
                        [&](Operation* other) { return other == op || other->can_use_view(*tensor, *view); }))
