@@ -91,7 +91,8 @@ struct KernelRow : KernelName {
   bool finds_own_sizes = false;
   // Only places an operand inside another one's memory, and writes nothing.
   bool is_alias = false;
-  // Finds elements also where channels lie in groups; all others go by strides alone.
+  // Finds elements also where channels lie in groups, or leaves them to the operations that it runs; all others go by
+  // strides alone.
   bool reads_groups = false;
   // Runs the operation and some of those behind it as one, where that is faster, with the same results: all sizes are
   // final. Answers how many; 0: none, each is to be executed on its own.
@@ -99,6 +100,10 @@ struct KernelRow : KernelName {
 };
 constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
+  return row;
+}
+constexpr KernelRow reads_groups(KernelRow row) {
+  row.reads_groups = true;
   return row;
 }
 constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row) {

@@ -44,13 +44,19 @@ bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
 }
 
 // A loop's variable and its first value lie around the blocks. Its next value lies in the body, or where the variable
-// does: nobody else makes room for it.
+// does: nobody else makes room for it. Their copies go by strides.
 bool has_room_for_variable(const Operands& operands, const while_params& loop, uint32_t i) {
   const auto is_around = [&](const IR::SerializedTensor& memory) {
     return memory.id.storage() != IR::Storage::workspace || memory.subgraph <= operands.subgraph;
   };
   const IR::SerializedTensor &variable = memory_of(operands.graph, operands.output(loop.variable(i)).id),
                              &next = memory_of(operands.graph, operands.output(loop.body_result(i)).id);
+  const auto lies_in_groups = [&](const IR::SerializedTensor& tensor) {
+    return resolve_version(operands.graph, tensor).layout >= IR::Layout::interleaved;
+  };
+  if (lies_in_groups(operands.output(loop.variable(i))) || lies_in_groups(operands.output(loop.body_result(i))) ||
+      lies_in_groups(operands.input(i)))
+    return false;
   const bool is_in_body = next.subgraph >= loop.body_block &&
                           next.subgraph <= operands.graph.subgraphs[loop.body_block].nested_end;
   return is_around(variable) && is_around(memory_of(operands.graph, operands.input(i).id)) &&
@@ -121,13 +127,14 @@ int leave_shapes(const ShapeCall&) { return 0; }
 
 constexpr KernelRow rows[] = {
     plain_kernel(named<KERNEL_MISC_SHAPE>, 1, 1, execute_misc_shape_op),
-    kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
-                            deduce_in_order_shapes),
-    kernel<cond_params>(named<KERNEL_SUBGRAPH_COND>, 1, 1, execute_subgraph_cond_op, deduce_cond_shapes),
-    kernel<while_params>(named<KERNEL_SUBGRAPH_WHILE>, 2, 0, execute_subgraph_while_op, deduce_while_shapes),
-    kernel<subgraph_params>(named<KERNEL_SUBGRAPH_DYNAMIC_PLANNING>, 0, 0, execute_subgraph_dynamic_planning_op,
-                            leave_shapes),
-    kernel<call_params>(named<KERNEL_CALL>, 0, 0, execute_call_op, deduce_call_shapes),
+    reads_groups(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
+                                         deduce_in_order_shapes)),
+    reads_groups(kernel<cond_params>(named<KERNEL_SUBGRAPH_COND>, 1, 1, execute_subgraph_cond_op, deduce_cond_shapes)),
+    reads_groups(
+        kernel<while_params>(named<KERNEL_SUBGRAPH_WHILE>, 2, 0, execute_subgraph_while_op, deduce_while_shapes)),
+    reads_groups(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_DYNAMIC_PLANNING>, 0, 0,
+                                         execute_subgraph_dynamic_planning_op, leave_shapes)),
+    reads_groups(kernel<call_params>(named<KERNEL_CALL>, 0, 0, execute_call_op, deduce_call_shapes)),
     plain_kernel(named<KERNEL_SUBGRAPH_OUTPUTS_SINK>, 0, 0, do_nothing, leave_shapes),
 };
 

@@ -342,11 +342,6 @@ constexpr KernelRow copy_record(KernelName name) {
   return row;
 }
 
-constexpr KernelRow reads_groups(KernelRow row) {
-  row.reads_groups = true;
-  return row;
-}
-
 constexpr KernelRow transpose_of_absent_hardware(KernelName name) {
   return plain_kernel(name, 1, 1, execute_for_absent_hardware);
 }
