@@ -8,6 +8,7 @@
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
+#include "ops/data_movement/interleave_op.h"
 #include "ops/data_movement/static_copy.h"
 
 #include <algorithm>
@@ -78,6 +79,7 @@ class precision_change {
     for (Tensor* output : outputs_)
       if (counts_.contains(output) != keeps_arguments) cast_output(output);
     if (down_) post_order(function_, [&](Subgraph& block) { return keep_fp32(block), true; });
+    post_order(function_, [&](Subgraph& block) { return cast_beside_groups(block), true; });
     post_order(function_, [&](Subgraph& block) { return match_calls(block), true; });
     return 1;
   }
@@ -261,6 +263,24 @@ class precision_change {
           original = wide;
         }
         if (original) op->set_input(name, original);
+      }
+      return 0;
+    });
+  }
+
+  // Copies into groups of neighbours, and out of them, change no type.
+  void cast_beside_groups(Subgraph& block) {
+    block.visit_operations([&](Operation* op) {
+      Tensor *from = op->find_input("input"), *to = op->find_output("output");
+      if (!dynamic_cast<const op::copy_interleave*>(op) || from->data_type == to->data_type) return 0;
+      if (from->is_buffer() || from->as_mutable()) {
+        Tensor* read = add_clone(block, *to, to->name() + "_from_groups", from->data_type);
+        op->set_output("output", read);
+        insert_copy(block, cast("conversion behind groups"), read, to);
+      } else {
+        Tensor* written = add_clone(block, *from, from->name() + "_for_groups", to->data_type);
+        insert_copy(block, cast("conversion for groups"), from, written);
+        op->set_input("input", written);
       }
       return 0;
     });
