@@ -105,7 +105,7 @@ class state_accesses {
     for (Operation* reader : function_.users_of(version).snapshot()) {
       op::copy* copy = reader->reads(version) ? plain_copy(reader) : nullptr;
       Tensor* snapshot = copy ? copy->output("output") : nullptr;
-      if (!snapshot || snapshot->as_mutable()) continue;
+      if (!snapshot || storage_root(snapshot)->as_mutable()) continue;      // written into a state, or a part of it
       bool needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
       const std::vector<Operation*> users = function_.users_of(snapshot).snapshot();
       for (Operation* user : users)
