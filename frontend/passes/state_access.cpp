@@ -37,6 +37,7 @@ class state_accesses {
     Tensor* value = write->input("input");
     Operation* source = value->as_mutable() ? nullptr : function_.sole_producer_of(value);
     if (!source || has_blocks(*source) || !(next->is_contiguous() || source->can_use_view(*value, *next))) return;
+    if (source->writes(before)) return;    // both versions at once, in the same memory
 
     TensorSet earlier;                     // what exists before the state may change
     for (Tensor* tensor : write->order_after()) earlier.insert(tensor);
