@@ -249,10 +249,10 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 // --- Building them -----------------------------------------------------------------------------------
 
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  size_t count = 0;
+  TensorSet bound;         // the first values of variables, too: converted ones may take their place there
   for (const Subgraph* block : blocks)
     for (Tensor* tensor : block->captured_tensors(false))
-      if (!op.reads(tensor) && !op.writes(tensor)) op.set_input(numbered("input", count++), tensor);
+      if (!op.writes(tensor) && bound.insert(tensor).second) op.set_input(numbered("input", bound.size() - 1), tensor);
 }
 
 static Operation* runner_of(const Subgraph& block) {
