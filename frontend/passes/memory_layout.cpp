@@ -42,10 +42,7 @@ uint64_t place_shape_workspace(GraphInternal& graph) {
     if (tensor.id.storage() != IR::Storage::shape_workspace) continue;
     size = align_up(size, std::max<uint64_t>(1, tensor.link));
     const_cast<IR::SerializedTensor&>(tensor).data_offset = size;
-    const TensorShape shape = get_tensor_declared_shape(graph, tensor);
-    uint64_t bytes = element_bytes(shape.data_type);
-    for (uint32_t i = 0; i < shape.rank; ++i) bytes *= uint64_t(shape.sizes[i]);
-    size += bytes;
+    size += uint64_t(shape_byte_size(get_tensor_declared_shape(graph, tensor)));
   }
   return size;
 }
