@@ -59,7 +59,8 @@ template <class V, class In> V load_blocks(const In& in, size_t i) {
   else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
   else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lanes_of<V> / 2)};
 }
-template <class Out, class V> void store_blocks(typename Out::type* out, const V& x) {
+// Inlined by force: for a call, several blocks would go through memory.
+template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(typename Out::type* out, const V& x) {
   if constexpr (std::is_same_v<V, lanes>) {
     Out::store(out, x);
   } else if constexpr (std::is_same_v<Out, f32>) {

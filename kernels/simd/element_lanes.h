@@ -7,6 +7,7 @@
 #include "kernels/simd/twice.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 namespace velt::VELT_ISA {
@@ -96,13 +97,16 @@ template <class E, class T> struct sixteen_bits {
   static lanes round(lanes x) { return E::widen(E::narrow(x)); }
   static words mask(lanes m) { return mask_of_words(bits_of(m)); }
   static words pattern(float x) { return {_mm_set1_epi16(static_cast<short>(from_float<T>(x).bits))}; }
+#ifdef __AVX512F__
+  static lane_pair load_pair(const T* p) {
+    return E::widen_pair(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
+  }
+#endif
 };
 
 struct f16 : sixteen_bits<f16, half> {
 #ifdef __AVX512F__
-  static lane_pair load_pair(const half* p) {
-    return _mm512_cvtph_ps(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
-  }
+  static lane_pair widen_pair(__m256i x) { return _mm512_cvtph_ps(x); }
   static void store_pair(half* p, lane_pair x) {
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
   }
@@ -146,20 +150,13 @@ struct f16 : sixteen_bits<f16, half> {
 
 struct b16 : sixteen_bits<b16, bf16> {
 #ifdef __AVX512F__
-  static lane_pair load_pair(const bf16* p) {
-    const __m256i raw = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
-    return _mm512_castsi512_ps(_mm512_slli_epi32(_mm512_cvtepu16_epi32(raw), 16));
+  static lane_pair widen_pair(__m256i x) {
+    return _mm512_castsi512_ps(_mm512_slli_epi32(_mm512_cvtepu16_epi32(x), 16));
   }
-  // The steps of `narrow`, a NaN's among them.
   static void store_pair(bf16* p, lane_pair x) {
-    const __m512i bits = _mm512_castps_si512(x.v), upper = _mm512_srli_epi32(bits, 16), one = _mm512_set1_epi32(1);
-    const __m512i odd = _mm512_and_si512(upper, one), half = _mm512_set1_epi32(0x7fff);
-    const __m512i rounded = _mm512_srli_epi32(_mm512_add_epi32(_mm512_add_epi32(bits, half), odd), 16);
-    const __mmask16 is_lost = _mm512_testn_epi32_mask(upper, _mm512_set1_epi32(0x7f));
-    const __m512i nan = _mm512_mask_or_epi32(upper, is_lost, upper, one);
-    const __m512i result = _mm512_mask_mov_epi32(rounded, _mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q), nan);
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_cvtepi32_epi16(result));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(narrow_both(x, x)));
   }
+  static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, narrow_both(x.a, x.b)); }
 #endif
   static lanes widen(words x) { return from_bits(upper_words(x)); }
   // The steps of to_bf16(float), eight at a time. A NaN is rare, and has a path of its own.
@@ -178,6 +175,34 @@ struct b16 : sixteen_bits<b16, bf16> {
     const int_lanes lost = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
     return to_words(select(bits_of(is_nan(x)), upper | lost, rounded(x)));
   }
+#ifdef __AVX512F__
+  // The same for two registers, whose upper halves are taken at once.
+  static __m512i narrow_both(lane_pair a, lane_pair b) {
+    constexpr auto places = [] {
+      std::array<uint16_t, 32> upper{};
+      for (size_t i = 0; i < upper.size(); ++i) upper[i] = static_cast<uint16_t>(2 * i + 1);
+      return upper;
+    }();
+    __m512i x = rounded_bits(a), y = rounded_bits(b);
+    if (_mm512_cmp_ps_mask(a.v, b.v, _CMP_UNORD_Q)) [[unlikely]]
+      x = keep_nan(a, x), y = keep_nan(b, y);
+    return _mm512_permutex2var_epi16(x, _mm512_loadu_si512(places.data()), y);
+  }
+  // What is added, 0x7fff and 1 for an odd number, is subtracted as its opposite: -0x8000, or 1 more for an even one.
+  static __m512i rounded_bits(lane_pair x) {
+    constexpr int not_a_where_c_else_b = 0x4e;
+    const __m512i bits = _mm512_castps_si512(x.v), upper = _mm512_srli_epi32(bits, 16);
+    return _mm512_sub_epi32(bits, _mm512_ternarylogic_epi32(upper, _mm512_set1_epi32(-0x8000), _mm512_set1_epi32(1),
+                                                            not_a_where_c_else_b));
+  }
+  static __m512i keep_nan(lane_pair x, __m512i rounded) {
+    const __m512i bits = _mm512_castps_si512(x.v);
+    const __mmask16 is_nan = _mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q),
+                    is_lost = _mm512_mask_testn_epi32_mask(is_nan, bits, _mm512_set1_epi32(0x7f0000));
+    return _mm512_mask_or_epi32(_mm512_mask_mov_epi32(rounded, is_nan, bits), is_lost, bits,
+                                _mm512_set1_epi32(0x10000));
+  }
+#endif
 };
 
 // Rounds fp16 intermediates, but keeps what would become infinite only by rounding. Other types pass.
