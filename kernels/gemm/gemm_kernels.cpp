@@ -176,6 +176,25 @@ constexpr size_t most_thin_columns = 2;
 constexpr size_t most_thin_columns = 1;
 #endif
 
+// The first four of eight elements of four rows, and the last four. Those of 16 bits find their places before they are
+// widened: half as many registers take fewer steps.
+struct quarters {
+  twice<lanes> first, last;
+};
+template <class Element, class T> quarters load_quarters(const T* a, const T* b, const T* c, const T* d) {
+#ifdef __AVX512F__
+  if constexpr (sizeof(T) == 2) {
+    const auto two = [](const T* lower, const T* upper) {
+      return _mm256_inserti128_si256(_mm256_castsi128_si256(Element::load_raw(lower).v), Element::load_raw(upper).v, 1);
+    };
+    const __m256i x = two(a, c), y = two(b, d);
+    return {Element::widen_pair(_mm256_unpacklo_epi64(x, y)), Element::widen_pair(_mm256_unpackhi_epi64(x, y))};
+  }
+#endif
+  const twice<lanes> x(Element::load(a), Element::load(b)), y(Element::load(c), Element::load(d));
+  return {even_quarters(x, y), odd_quarters(x, y)};
+}
+
 // Products p to end of eight rows by some columns, in both of which values of p are neighbours: four sums by p % 4.
 // A pair of registers holds those of rows r, r + 4, r + 2 and r + 6. What lies `ahead` in the rows is fetched.
 template <class Element, size_t Columns>
@@ -191,10 +210,9 @@ void dot_products(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t a
   for (; end - p >= 8; p += 8) {
     for (size_t r = 0; r < 8 && ahead && p % 16 == 0; ++r) __builtin_prefetch(row(r) + ahead);
     for (size_t r = 0; r < 2; ++r) {
-      const twice<lanes> x(Element::load(row(r)), Element::load(row(r + 4))),
-          y(Element::load(row(r + 2)), Element::load(row(r + 6)));
-      add(r, even_quarters(x, y), p);
-      add(r, odd_quarters(x, y), p + 4);
+      const auto [first, last] = load_quarters<Element>(row(r), row(r + 4), row(r + 2), row(r + 6));
+      add(r, first, p);
+      add(r, last, p + 4);
     }
   }
   if (end - p >= 4) {
