@@ -98,21 +98,40 @@ template <> class few_entries<uint8_t> {
 
 #ifdef __AVX512BW__
 
+// The entries at some places of a table in n registers. Two registers answer by the lowest bits of a place; each higher
+// bit chooses between two answers.
+template <class T, size_t n> __m512i entries_at(__m512i places, const __m512i* table) {
+  constexpr bool are_words = sizeof(T) == 2;
+  if constexpr (n == 1) {
+    return are_words ? _mm512_permutexvar_epi16(places, *table) : _mm512_permutexvar_epi32(places, *table);
+  } else if constexpr (n == 2) {
+    return are_words ? _mm512_permutex2var_epi16(table[0], places, table[1])
+                     : _mm512_permutex2var_epi32(table[0], places, table[1]);
+  } else {
+    constexpr int bit = n / 2 * 64 / sizeof(T);
+    const __m512i low = entries_at<T, n / 2>(places, table), high = entries_at<T, n / 2>(places, table + n / 2);
+    if constexpr (are_words)
+      return _mm512_mask_mov_epi16(low, _mm512_test_epi16_mask(places, _mm512_set1_epi16(bit)), high);
+    else return _mm512_mask_mov_epi32(low, _mm512_test_epi32_mask(places, _mm512_set1_epi32(bit)), high);
+  }
+}
+
 template <size_t count> class few_entries<uint16_t, count> {
  public:
-  explicit few_entries(const uint16_t* table)
-      : low_(count == 16 ? _mm512_castsi256_si512(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table)))
-                         : _mm512_loadu_si512(table)),
-        high_(count == 16 ? low_ : _mm512_loadu_si512(table + 32)) {}
+  explicit few_entries(const uint16_t* table) {
+    if (count == 16) parts_[0] = _mm512_castsi256_si512(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table)));
+    for (size_t i = 0; i < count / 32; ++i) parts_[i] = _mm512_loadu_si512(table + 32 * i);
+  }
+  void store(uint16_t* out, __m256i codes) const { _mm512_storeu_si512(out, of(_mm512_cvtepu8_epi16(codes))); }
   void store(uint16_t* out, __m128i codes) const {
-    const __m512i places = _mm512_castsi256_si512(_mm256_cvtepu8_epi16(codes)),
-                  entries = count == 16 ? _mm512_permutexvar_epi16(places, low_)
-                                        : _mm512_permutex2var_epi16(low_, places, high_);
+    const __m512i entries = of(_mm512_castsi256_si512(_mm256_cvtepu8_epi16(codes)));
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_castsi512_si256(entries));
   }
 
  private:
-  __m512i low_, high_;
+  static constexpr size_t registers = (count + 31) / 32;
+  __m512i of(__m512i places) const { return entries_at<uint16_t, registers>(places, parts_); }
+  __m512i parts_[registers];
 };
 
 template <size_t count> class few_entries<uint32_t, count> {
@@ -121,16 +140,7 @@ template <size_t count> class few_entries<uint32_t, count> {
     for (size_t i = 0; i < count / 16; ++i) parts_[i] = _mm512_loadu_si512(table + 16 * i);
   }
   void store(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, of(codes)); }
-  __m512i of(__m128i codes) const {
-    const __m512i places = _mm512_cvtepu8_epi32(codes);
-    if constexpr (count == 16) {
-      return _mm512_permutexvar_epi32(places, parts_[0]);
-    } else {
-      const __m512i low = _mm512_permutex2var_epi32(parts_[0], places, parts_[1]),
-                    high = _mm512_permutex2var_epi32(parts_[2], places, parts_[3]);
-      return _mm512_mask_mov_epi32(low, _mm512_test_epi32_mask(places, _mm512_set1_epi32(32)), high);
-    }
-  }
+  __m512i of(__m128i codes) const { return entries_at<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), parts_); }
 
  private:
   __m512i parts_[count / 16];
@@ -184,6 +194,11 @@ template <> class few_entries<uint32_t> {
 
 template <class T, class Entries> void look_up_few(T* out, const uint8_t* codes, size_t n, const Entries& table) {
   size_t i = 0;
+#ifdef __AVX512BW__
+  if constexpr (sizeof(T) == 2)                      // whole registers
+    for (; n - i >= 32; i += 32)
+      table.store(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
+#endif
   for (; n - i >= 16; i += 16) table.store(out + i, load_codes(codes + i));
   if (i == n) return;
   T last[16];
@@ -194,8 +209,10 @@ template <class T, class Entries> void look_up_few(T* out, const uint8_t* codes,
 template <class T> void look_up(void* result, const uint8_t* codes, size_t n, const void* entries, size_t count) {
   T* const out = static_cast<T*>(result);
 #ifdef __AVX512BW__
-  if constexpr (sizeof(T) > 1)
+  if constexpr (sizeof(T) > 1) {
     if (count == 64) return look_up_few(out, codes, n, few_entries<T, 64>(static_cast<const T*>(entries)));
+    if (count == 256) return look_up_few(out, codes, n, few_entries<T, 256>(static_cast<const T*>(entries)));
+  }
 #endif
   if (count > 16) {
     const T* const table = static_cast<const T*>(entries);
