@@ -25,7 +25,7 @@ namespace velt {
 namespace {
 
 constexpr size_t most_rows = 32;                     // more are worth restoring everything first
-constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: some products arrange their rows for each
+constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: products arrange their rows for each part
 
 // Weights that can be restored row by row: single ones in any order, or some neighbours from a multiple of `sharing`
 // on, since so many share their scales or a palette. `restore` answers 0 for success.
@@ -36,14 +36,14 @@ struct stored_weights {
 };
 
 // Calls multiply(columns, their weights) for all columns, which are rows of the weights. False, perhaps with some of
-// them computed, where that is not possible. A part has `most` bytes of weights, or fewer if threads would go without.
-template <class F> bool multiply_in_parts(const stored_weights& stored, size_t most, size_t threads, F&& multiply) {
+// them computed, where that is not possible. Threads take several parts.
+template <class F> bool multiply_in_parts(const stored_weights& stored, size_t threads, F&& multiply) {
   constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
   const view& weights = stored.all;
   const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
                unit = std::lcm(group, stored.sharing),
-               share = columns / (2 * thread_count_for(threads)),
-               together = std::max(std::clamp(share, small_part / row, most / row) / unit, size_t{1}) * unit;
+               share = columns / (8 * thread_count_for(threads)),          // so that the last ones end together
+      together = std::max(std::clamp(share, small_part / row, large_part / row) / unit, size_t{1}) * unit;
   threads = std::min(thread_count_for(threads), columns / together);
   if (threads == 0) return false;
   std::atomic<bool> is_done = true;
@@ -65,7 +65,7 @@ bool multiply_layer(const stored_weights& weights, const OpCall& product) {
   if (!found || found->x.size[1] > most_rows || is_softmax(found->activation.function) || found->w.stride[0] != 1 ||
       !reads_rows(weights.all, found->w.size[1], found->w.size[0], static_cast<size_t>(found->w.stride[1])))
     return false;
-  return multiply_in_parts(weights, small_part, found->single_thread, [&](range columns, void* restored) {
+  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* restored) {
     view w = found->w, y = found->y, bias = found->bias;
     w.data = restored;
     w.size[1] = y.size[0] = columns.end - columns.begin;
@@ -82,7 +82,7 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
       !reads_rows(weights.all, found->columns, found->inner, found->right_row_stride) ||
       !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
     return false;
-  return multiply_in_parts(weights, large_part, found->single_thread, [&](range columns, void* restored) {
+  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* restored) {
     velt_graph_matmul_params part = *found;
     part.columns = columns.end - columns.begin;
     part.single_thread = 1;
