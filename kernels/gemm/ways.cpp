@@ -49,8 +49,9 @@ bool is_in_place(const gemm_product& of) {
 }
 
 // A few values of k, of any type.
+constexpr size_t most_widened_rows = 64;             // beyond, rounding one column after the other costs little
 bool is_shallow(const gemm_product& of) {
-  constexpr size_t most_rows = 16;                   // beyond, sums are worth their panels
+  const size_t most_rows = are_floats(of) ? gemm_most_shallow : most_widened_rows;         // beyond, panels pay
   return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
 }
 
@@ -234,7 +235,7 @@ bool is_line(const matrix& of, size_t rows, size_t columns, size_t count, ptrdif
 // single product may have a line for each of its rows.
 constexpr size_t widened_room = 1 << 11;
 void multiply_widened(const gemm_product& of) {
-  alignas(64) float values[3][widened_room], bias[gemm_most_shallow];
+  alignas(64) float values[3][widened_room], bias[most_widened_rows];
   gemm_product wide = of;
   matrix* const operands[] = {&wide.c, &wide.a, &wide.b};
   const size_t rows[] = {of.m, of.m, of.k}, columns[] = {of.n, of.k, of.n};
@@ -263,7 +264,8 @@ void multiply_widened(const gemm_product& of) {
     };
     if (of.beta != 0) copy(read_column, of.c, 0);
     copy(read_column, of.a, 1), copy(read_column, of.b, 2);
-    multiply_floats(wide);
+    if (is_shallow(wide)) multiply_floats(wide);
+    else way_of(wide).compute(wide);
     copy(write_column, of.c, 0);
   }
 }
