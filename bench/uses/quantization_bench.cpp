@@ -36,6 +36,10 @@ use palette(const char* name, const char* bits, const char* colours) {
                           colours + ", 1]{0.5})");
 }
 
+use dequantized(const char* name, const std::string& type) {
+  return stored(name, "dequantize(input: int8[2048, 2048]{4}, scale: " + type + "[2048]{0.5}, axis: 0)");
+}
+
 // A classic layer from 1024 numbers to 4096, for one row.
 use dense(const char* name, VELTDataType weights) {
   return layer(name, [=]() -> calls {
@@ -147,6 +151,8 @@ static const uses quantizations{
     beside(palette("2048 x 2048 weights in 2 bits", "2", "4"), "4 bits", palette("", "4", "16")),
     beside(palette("2048 x 2048 weights in 3 bits", "3", "8"), "4 bits", palette("", "4", "16")),
     beside(palette("2048 x 2048 weights in 6 bits", "6", "64"), "4 bits", palette("", "4", "16")),
+    beside(palette("2048 x 2048 weights in 8 bits", "8", "256"), "4 bits", palette("", "4", "16")),
+    beside(dequantized("2048 x 2048 weights in int8, restored to bf16", "bf16"), "fp32", dequantized("", "fp32")),
     beside(stored("2048 x 2048 weights in bytes, a scale for each row",
                   "constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[2048, 2048]{4}, "
                   "scale: fp32[2048]{0.5}, zero_point: int8[2048]{1})"),
