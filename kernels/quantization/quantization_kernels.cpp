@@ -261,12 +261,23 @@ template <class Element> run<Element> after(const run<Element>& in, size_t i) { 
 numbers_of_codes after(const numbers_of_codes& in, size_t i) { return {in.codes + i, in.table}; }
 const same<f32>& after(const same<f32>& in, size_t) { return in; }
 
+// Codes that are wanted soon: so few lines hold so much work that the processor sees none of the next ones. Inlined by
+// force, since this compiler drops calls that do nothing else.
+[[gnu::always_inline]] inline void fetch_codes(const void* from) {
+  __builtin_prefetch(static_cast<const char*>(from) + 4096);
+}
+template <class In> [[gnu::always_inline]] inline void fetch_codes(const In& in, size_t i) {
+  if constexpr (requires { requires sizeof(*in.data) == 1; }) fetch_codes(in.data + i);
+}
+
 // Blocks may be as short as a register.
 template <class Out, class F, class... In>
 [[gnu::always_inline]] inline void each_pair(typename Out::type* out, size_t n, F f, const In&... in) {
   size_t i = 0;
-  for (; n - i >= lanes_of<several_lanes>; i += lanes_of<several_lanes>)
+  for (; n - i >= lanes_of<several_lanes>; i += lanes_of<several_lanes>) {
+    (fetch_codes(in, i), ...);
     store_blocks<Out>(out + i, f(load_blocks<several_lanes>(in, i)...));
+  }
   for (; n - i >= lanes_of<twice<lanes>>; i += lanes_of<twice<lanes>>)
     store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
   if (i < n) each_block<Out>(out + i, n - i, f, after(in, i)...);
@@ -346,7 +357,10 @@ template <class T, class F, class Count>
   const lane_pair all = lane_pair::load(numbers);
   for (size_t i = 0; i < groups; ++scale, ++zero) {
     const results_of_codes<T> results(f(all, lane_pair(*scale), lane_pair(*zero)));
-    for (size_t k = 0; k < together && i < groups; ++k, ++i) results.store(out + 32 * i, codes + 16 * i);
+    for (size_t k = 0; k < together && i < groups; ++k, ++i) {
+      fetch_codes(codes + 16 * i);
+      results.store(out + 32 * i, codes + 16 * i);
+    }
   }
 }
 
