@@ -8,6 +8,12 @@
 namespace velt::VELT_ISA {
 namespace {
 
+// Codes that are wanted soon: so few lines hold so much work that the processor sees none of the next ones. Inlined by
+// force, since this compiler drops calls that do nothing else.
+[[gnu::always_inline]] inline void fetch_codes(const void* from) {
+  __builtin_prefetch(static_cast<const char*>(from) + 4096);
+}
+
 // --- Codes to bytes --------------------------------------------------------------------------------------------------
 
 __m128i load_codes(const uint8_t* codes) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes)); }
@@ -196,10 +202,15 @@ template <class T, class Entries> void look_up_few(T* out, const uint8_t* codes,
   size_t i = 0;
 #ifdef __AVX512BW__
   if constexpr (sizeof(T) == 2)                      // whole registers
-    for (; n - i >= 32; i += 32)
+    for (; n - i >= 32; i += 32) {
+      fetch_codes(codes + i);
       table.store(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
+    }
 #endif
-  for (; n - i >= 16; i += 16) table.store(out + i, load_codes(codes + i));
+  for (; n - i >= 16; i += 16) {
+    fetch_codes(codes + i);
+    table.store(out + i, load_codes(codes + i));
+  }
   if (i == n) return;
   T last[16];
   table.store(last, load_codes(codes + i, n - i));
@@ -261,11 +272,6 @@ template <class Element> run<Element> after(const run<Element>& in, size_t i) { 
 numbers_of_codes after(const numbers_of_codes& in, size_t i) { return {in.codes + i, in.table}; }
 const same<f32>& after(const same<f32>& in, size_t) { return in; }
 
-// Codes that are wanted soon: so few lines hold so much work that the processor sees none of the next ones. Inlined by
-// force, since this compiler drops calls that do nothing else.
-[[gnu::always_inline]] inline void fetch_codes(const void* from) {
-  __builtin_prefetch(static_cast<const char*>(from) + 4096);
-}
 template <class In> [[gnu::always_inline]] inline void fetch_codes(const In& in, size_t i) {
   if constexpr (requires { requires sizeof(*in.data) == 1; }) fetch_codes(in.data + i);
 }
