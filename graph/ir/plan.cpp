@@ -230,6 +230,7 @@ storage storage_of(const GraphInternal& graph, const IR::SerializedTensor& opera
     found.direct &= view.data_offset == 0 && (plain || broadcast);
     found.tensor = &get_tensor(graph, view.target());
   }
+  found.direct &= found.tensor->layout == IR::Layout::plain;
   return found;
 }
 
