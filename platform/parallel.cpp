@@ -92,7 +92,8 @@ class shared_core {
   }
 
  private:
-  static constexpr auto whole_turn = 2500us, most_loss = 1000us, time_between_offers = 100'000us;
+  // Systems give turns of 2 to 4 ms.
+  static constexpr auto whole_turn = 1500us, most_loss = 1000us, time_between_offers = 100'000us;
 
   unsigned lost_turns_ = 0;                            // in a row
   clock::time_point next_offer_;
