@@ -15,6 +15,15 @@ namespace platform {
 using parallel_body = void (*)(void* context, size_t index, size_t worker);
 // The untyped form behind the templates below. `limit` 0 means as many workers as there are cores.
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
+
+// While it lives, this thread's loops find other threads only if `is_allowed`. One at a time.
+class help_scope {
+ public:
+  explicit help_scope(bool is_allowed);
+  help_scope(const help_scope&) = delete;
+  ~help_scope();
+  bool was_wanted() const;                     // by any loop so far
+};
 }  // namespace platform
 
 // How many of `threads` threads a loop can find: there is one for each core. Whoever cuts short loops into a piece for

@@ -25,7 +25,7 @@ namespace velt {
 namespace {
 
 using clock = std::chrono::steady_clock;
-constexpr auto warm_up = std::chrono::milliseconds(40), time_of_runs = std::chrono::milliseconds(80);
+constexpr auto warm_up = std::chrono::milliseconds(100), time_of_runs = std::chrono::milliseconds(80);
 constexpr int rounds = 8;                          // in new programs each: cores are never shared the same way
 
 struct situation {

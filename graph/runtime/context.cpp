@@ -117,6 +117,7 @@ void fill(GraphInternal& context) {
   context.memory->operand_counts = count_operands(context);
   context.memory->plans.resize(context.operation_count);
   if (context.subgraph_count > context.function_count) context.memory->ready.resize(context.operation_count);
+  context.memory->help.resize(context.functions.size());
   context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));
   if (any_function_has_dynamic_sizes(context)) {
     copy_dynamic_shape_tables(context);

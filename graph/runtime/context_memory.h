@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/ir/graph_view.h"
+#include "graph/runtime/help_choice.h"
 
 #include <array>
 #include <memory>
@@ -55,6 +56,7 @@ struct ContextMemory {
   std::vector<uint32_t> operand_counts;        // by tensor
   std::vector<KeptPlan> plans;                 // by operation
   std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks
+  std::vector<HelpChoice> help;                // by function, for the current sizes
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
   bool is_called = false;                      // a graph has called what runs, not a user
@@ -83,7 +85,9 @@ inline void forget_places(GraphInternal& context) {
 
 // After a size or stride has changed: what was planned for others is planned anew.
 inline void forget_plans(GraphInternal& context) {
-  if (context.memory) ++context.memory->sizes;
+  if (!context.memory) return;
+  ++context.memory->sizes;
+  for (HelpChoice& choice : context.memory->help) choice = {};
 }
 
 }  // namespace velt

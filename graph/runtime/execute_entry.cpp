@@ -8,7 +8,9 @@
 #include "graph/runtime/execute.h"
 #include "graph/runtime/streaming.h"
 #include "graph/runtime/workspace.h"
+#include "platform/parallel.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 
@@ -21,6 +23,17 @@ struct UnbindArguments {
   GraphInternal& context;
   ~UnbindArguments() { context.bound_arguments = {}; }
 };
+
+// With as much help as has paid so far.
+int run_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
+  HelpChoice& choice = context.memory->help[function.position];
+  if (!choice.is_open()) return GraphExecute(context, function.top_subgraph);
+  const platform::help_scope help(!choice.is_alone());
+  const auto begin = std::chrono::steady_clock::now();
+  const int result = GraphExecute(context, function.top_subgraph);
+  choice.count(std::chrono::steady_clock::now() - begin, help.was_wanted());
+  return result;
+}
 
 int execute(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
             uint64_t workspace_size, void* workspace) {
@@ -42,7 +55,7 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
                   "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
                   "VELTGraphContextSetStreamingAdvanceCount.");
 
-  const int result = GraphExecute(context, function->top_subgraph);
+  const int result = run_and_measure(context, *function);
   if (result == 0)
     if (const int written = write_back_outputs(context, *function)) return written;
   if (is_streaming) advance_streaming_states(context);

@@ -71,6 +71,18 @@ TEST(Parallel, AllThreadsTakeTinyNumbersAsTheCallerDoes) {
   }
 }
 
+TEST(Parallel, LoopsWithoutHelpStayOnTheirThread) {
+  const std::thread::id caller = std::this_thread::get_id();
+  {
+    const platform::help_scope alone(false);
+    EXPECT_FALSE(alone.was_wanted());
+    parallel_apply(1000, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
+    EXPECT_TRUE(alone.was_wanted());
+    EXPECT_EQ(threads_at_hand(8), 1u);
+  }
+  EXPECT_EQ(threads_at_hand(1), 1u);
+}
+
 // Helpers give way to others on a busy core, and take part again when they have cores.
 TEST(Parallel, HelpersLeaveABusyCoreAndComeBack) {
   const auto meet = [] {                               // needs two threads at the same time

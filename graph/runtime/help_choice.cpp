@@ -1,0 +1,38 @@
+#include "graph/runtime/help_choice.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace velt {
+namespace {
+
+constexpr int usual_runs = 60, trial_runs = 4;
+constexpr float much_longer = 1.5f, shrinking = 15.f / 16;
+
+// Longer runs have operations that are worth any help, and a trial would be felt.
+constexpr HelpChoice::time short_run{1000};
+
+}  // namespace
+
+void HelpChoice::count(time run, bool wanted_help) {
+  if (stage_ == stage::first_run) {            // which also prepares memory
+    stage_ = wanted_help ? stage::usual : stage::closed;
+    return;
+  }
+  spent_ += run, ++runs_;
+  shortest_ = std::min(shortest_, run);
+  const bool is_trial = stage_ == stage::trial, is_lost = is_trial && spent_ > trial_runs * much_longer * other_way_;
+  if (!is_lost && runs_ < (is_trial ? trial_runs : usual_runs)) return;
+
+  const time usual = std::exchange(spent_, {}) / std::exchange(runs_, 0);
+  const bool stays = is_trial ? usual < other_way_ : shortest_ > short_run || other_way_ > much_longer * usual;
+  stage_ = is_trial || stays ? stage::usual : stage::trial;
+  if (stays) {
+    other_way_ *= shrinking;
+  } else {
+    alone_ = !alone_;
+    other_way_ = usual;
+  }
+}
+
+}  // namespace velt
