@@ -85,7 +85,7 @@ static bool verify(const random_op_params& record, const Operands& operands) {
                least = parameters + record.is_shaped_like + is_categorical;
   if (inputs < least || inputs > least + 1 || operands.output().rank > max_rank) return false;
   if (record.has_seed_input && !is(operands.input(inputs - 1), VELTDataTypeInt32)) return false;
-  return !is_categorical || (operands.output().rank > 0 && record.size() > 0 &&
+  return !is_categorical || (operands.output().rank > 0 && record.size() >= 0 &&
                              operands.input().rank == operands.output().rank &&
                              is(operands.input(), operands.type_of(operands.output())));
 }
