@@ -50,7 +50,9 @@ struct companion {
   void check_variadic(const IRTensorValueType& x) const {
     if (type->HasFixedRank() != x.HasFixedRank()) bad_shape(other_dimension);
   }
-  void check_known(const IRTensorValueType& x, size_t i) const {
+  // A whole axis has one scale, whatever its size turns out to be.
+  void check_known(const IRTensorValueType& x, size_t i, bool has_one_scale = false) const {
+    if (has_one_scale && size(i) == 1) return;
     if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) bad_shape(other_size);
   }
 };
@@ -81,7 +83,9 @@ void check_kbit_quantize(const IROperation& operation) {
   for (size_t i = 0; i < x.Rank(); ++i) {
     for (const companion& result : results) result.check_variadic(x);
     if (!x.HasFixedRank()) continue;
-    for (const companion& result : results) result.check_known(x, i);
+    const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
+    results[0].check_known(x, i);
+    for (const companion& scales : std::span(results).subspan(1)) scales.check_known(x, i, has_one_scale);
     const int64_t n = x.GetDimensions()[i], packed = results[0].size(i);
     if (n < 0) continue;
     // Two values of 4 bits share a byte.
@@ -111,7 +115,7 @@ void check_kbit_dequantize(const IROperation& operation) {
   const companion output{&result_type(operation, 0), "output has different rank to input x",
                          "output shape does not correspond to that of x",
                          "output shape does not correspond to that of x"};
-  std::vector<companion> by_rank = {scale}, by_size = {output, scale};
+  std::vector<companion> by_rank = {scale}, by_size = {scale};
   if (operation.IsParameterSet("zero_point")) {
     const companion zero_point{&argument_type(operation, "zero_point"), "zero_point has different rank to input x",
                                "zero_point shape does not correspond to that of x",
@@ -124,7 +128,9 @@ void check_kbit_dequantize(const IROperation& operation) {
   for (size_t i = 0; i < x.Rank(); ++i) {
     for (const companion& other : by_rank) other.check_variadic(x);
     if (!x.HasFixedRank()) continue;
-    for (const companion& other : by_size) other.check_known(x, i);
+    const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
+    output.check_known(x, i);
+    for (const companion& scales : by_size) scales.check_known(x, i, has_one_scale);
     const int64_t n = x.GetDimensions()[i], o = output.size(i), s = scale.size(i);
     if (n < 0) continue;
     if (o != wanted[i]) bad_shape("output shape does not match value of output_shape parameter");
