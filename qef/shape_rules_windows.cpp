@@ -247,7 +247,7 @@ problem resize(const shape& x, ints target, int64_t resized_dims, shape& result)
 problem crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
                     int64_t target_height, int64_t target_width, shape& result) {
   if (x.rank != 4) return wrong_rank("x", x, "[B, C, H, W]");
-  if (target_height < 1 || target_width < 1) return "the target sizes must be 1 or more";
+  if (target_height < 0 || target_width < 0) return "the target sizes must not be negative";
   if (roi) {
     const shape& r = *roi;
     if (r.rank != 5 || !may_equal(r[1], 1) || (r[2] >= 0 && r[2] != 4 && r[2] != 5) || !may_equal(r[3], 1) ||
