@@ -128,6 +128,11 @@ template <class Op> int add_product(Reading<op::matmul>& reading, Tensor* x, Ten
   return made.finish();
 }
 
+// Whether a single number of another type is an operand, which only matrix products take.
+bool scales_another_type(const Tensor& x, const Tensor& y) {
+  return x.data_type != y.data_type && (x.num_elements() == 1 || y.num_elements() == 1);
+}
+
 // A vector, or a matrix of one row or column; all sizes are known.
 bool is_line(const Tensor& tensor) {
   const auto units = std::ranges::count(tensor.shape, 1);
@@ -142,7 +147,8 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
     bool transpose_x = reading.constant("transpose_x", false), transpose_y = reading.constant("transpose_y", false);
     Tensor* out = reading.output_now("output", 0);
     const auto is_matrix = [](const Tensor& tensor) { return tensor.rank() <= 2 && !tensor.has_dynamic_shape(); };
-    if (!has_bf16({x, y, out}) && is_matrix(*x) && is_matrix(*y) && is_line(*out) && (is_line(*x) || is_line(*y))) {
+    if (!has_bf16({x, y, out}) && is_matrix(*x) && is_matrix(*y) && is_line(*out) && (is_line(*x) || is_line(*y)) &&
+        !scales_another_type(*x, *y)) {
       const Tensor* whole = out;
       for (Tensor** tensor : {&x, &y, &out})
         if (is_line(**tensor)) *tensor = as_vector(reading, *tensor, whole);
