@@ -106,6 +106,17 @@ function main(x: fp32[2, 4]) opset tza18 {
   EXPECT_EQ(kinds, (std::vector<std::string>{"relu", "add", "matvec"}));
 }
 
+// Dashes stand for bounds that mean nothing; the masks say why.
+TEST(Reading, SlicesSayWhatTheyTake) {
+  const Reading reading(
+      "function main(x: fp32[?, 5, 6]) opset tza18 { y = slice_by_index(x: x, begin: [0, 1, 2], "
+      "end: [0, 2, 4], end_mask: [true, false, false], squeeze_mask: [false, true, false]) return y }");
+  ASSERT_TRUE(reading.program) << reading.messages;
+  const Function& function = *reading.program->functions[0];
+  EXPECT_EQ(function.sole_producer_of(function.output_list[0])->to_string(),
+            "y = slice_by_index(x=x, begin=[0,-,2], end=[-,-,4], end_mask=[1,0,0], squeeze_mask=[0,1,0])");
+}
+
 TEST(Reading, FollowsCallsOfTheNamedFunction) {
   const struct { const char* function; std::vector<std::string> read; } good[] = {
       {"leaf", {"leaf"}}, {"once", {"once", "leaf"}}, {"hidden", {"hidden", "leaf"}}};

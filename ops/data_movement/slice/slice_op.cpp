@@ -195,7 +195,7 @@ std::string slice_base::list_bounds() const {
 // --- slice ---------------------------------------------------------------------------------------------------------
 
 std::string slice::to_string() const {
-  const auto listed = [&](const list& values, const list& mask) {
+  const auto list_known = [&](const list& values, const list& mask) {
     std::string text;
     for (size_t k = 0; k < values.size(); ++k)
       text += (k ? "," : "") + (squeeze_mask[k] || mask[k] ? "-" : std::to_string(values[k]));
@@ -203,7 +203,7 @@ std::string slice::to_string() const {
   };
   const list none(begin.size(), 0);
   const auto bounds = [&](const char* name, const list& values, const list& mask) {
-    return std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : listed(values, mask));
+    return std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : list_known(values, mask));
   };
   std::string text = output("output")->name() + " = slice_by_index(x=" + input("input")->name() +
                      bounds("begin", begin, begin_mask) + bounds("end", end, end_mask);
@@ -211,7 +211,7 @@ std::string slice::to_string() const {
   for (const auto& [name, mask] : {std::pair{"begin_mask", &begin_mask}, std::pair{"end_mask", &end_mask},
                                    std::pair{"squeeze_mask", &squeeze_mask}})
     if (find_input(name) || !all_are(*mask, 0))
-      text += std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : listed(*mask, none));
+      text += std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : listed(*mask, ","));
   return text + ")" + (dynamic_alias_only ? " DYNAMIC_ALIAS_ONLY" : "");
 }
 
