@@ -73,12 +73,13 @@ int execute_argsort_op(const OpCall& call, const view& to, const view& from) {
   return status;
 }
 
+// An axis may turn out to be shorter than the list, whether or not the other sizes are known: zeros follow then.
 int deduce_topk_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_topk_params>(call);
-  QEF::shape result;
-  const std::string problem = QEF::shape_rules::topk(input_sizes(call), record.k, record.axis, {&result, 1});
+  QEF::shape result = input_sizes(call);
+  result[static_cast<size_t>(record.axis)] = record.k;
   for (size_t i = 0; i < call.op.output_count; ++i)
-    if (const int status = write_sizes(call, problem, result, i)) return status;
+    if (const int status = write_sizes(call, {}, result, i)) return status;
   return 0;
 }
 
