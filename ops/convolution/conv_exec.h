@@ -17,6 +17,7 @@ template <class Record> window_axis axis_of(const Record& record, size_t k, int6
   return axis;
 }
 
+inline constexpr char other_channels[] = "VELT convolution: the input has other channels than the weights";
 inline constexpr char kernel_too_large[] =
     "VELT convolution: Error in shape deduction: dilated kernel size should not be "
     "smaller than padded input.";

@@ -18,12 +18,12 @@ int conv_3d::validate() {
   if (const int failure = check_types(*this, types, "conv op only supports bf16, fp16 and fp32 operands"))
     return failure;
   return can_convolve_volumes(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
-             ? check_windows({input("input"), output("output")})
+             ? check_windows({output("output")})       // the run compares the input's channels with the weights
              : invalid(*this, unsupported, "conv op does not support this mix of operand types");
 }
 
 bool conv_3d::sees_unknown_sizes() const {
-  return has_unknown_sizes(input("input"), 2) || has_unknown_sizes(output("output"), 2);
+  return has_unknown_sizes(input("input"), 1) || has_unknown_sizes(output("output"), 2);
 }
 
 SupportedUnits conv_3d::supported_target_units() const {

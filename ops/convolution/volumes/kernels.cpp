@@ -132,7 +132,8 @@ int execute_conv_trans_3d_sme2_op(const OpCall& call) { return execute_for_sme2<
 int execute_conv_3d_op(const OpCall& call) {
   const volume_call v{call};
   if (element_count(v.output) == 0) return 0;
-  if (!v.has_data() || !v.fits(v.output.size[1], v.input.size[1] / v.record.groups)) return -1;
+  if (!v.has_data()) return -1;
+  if (!v.fits(v.output.size[1], v.input.size[1] / v.record.groups)) return call.fail(2, other_channels);
   const VELTDataType precision = precision_of(v.record, v.weights.data_type, v.output.data_type);
   try {
     const packed_floats weights(v.weights, precision, v.single_thread);
@@ -153,7 +154,8 @@ int execute_conv_3d_op(const OpCall& call) {
 int execute_conv_trans_3d_intel_op(const OpCall& call) {
   const volume_call v{call};
   if (element_count(v.output) == 0) return 0;
-  if (!v.has_data() || !v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return -1;
+  if (!v.has_data()) return -1;
+  if (!v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return call.fail(2, other_channels);
   try {
     const packed_floats weights(v.weights, 0, v.single_thread);
     return spread_by_places(v.with(weights.data()));

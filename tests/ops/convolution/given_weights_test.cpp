@@ -28,12 +28,27 @@ TEST(GivenWeights, MustFillTheirLayer) {
 }
 
 TEST(GivenInputs, HaveTheChannelsOfTheWeights) {
-  text_model model("function main(x: fp32[1, ?, 3]) opset tza18 { y = conv(x: x, weight: fp32[1, 4, 2]{1}, "
-                   "pad_type: \"valid\") return y }");
-  ASSERT_TRUE(model.ready()) << model.error;
-  EXPECT_EQ(model.run({{"x", {{1, 4, 3}, std::vector<float>(12, 1)}}})["y"], (fp32_tensor{{1, 1, 2}, {8, 8}}));
-  EXPECT_TRUE(model.run({{"x", {{1, 5, 3}, std::vector<float>(15, 1)}}}).empty());
-  EXPECT_NE(model.error.find("other channels than the weights"), std::string::npos) << model.error;
+  struct {
+    std::string op, more, weights;
+    std::vector<int64_t> sizes;
+    std::vector<float> y;
+  } layers[] = {
+      {"conv", "", "1, 4", {1, 1, 2}, {8, 8}},
+      {"conv", "1, 1, ", "1, 4", {1, 1, 1, 1, 2}, {8, 8}},
+      {"conv_transpose", "1, 1, ", "4, 1", {1, 1, 1, 1, 4}, {4, 8, 8, 4}}};
+  for (const auto& [op, more, weights, sizes, y] : layers) {
+    text_model model("function main(x: fp32[1, ?, " + more + "3]) opset tza18 { y = " + op + "(x: x, weight: fp32[" +
+                     weights + ", " + more + "2]{1}, pad_type: \"valid\") return y }");
+    ASSERT_TRUE(model.ready()) << model.error;
+    const auto ones = [&](int64_t channels) {
+      std::vector<int64_t> x(sizes.size(), 1);
+      x[1] = channels, x.back() = 3;
+      return fp32_tensor{x, std::vector<float>(size_t(3 * channels), 1)};
+    };
+    EXPECT_EQ(model.run({{"x", ones(4)}})["y"], (fp32_tensor{sizes, y})) << op;
+    EXPECT_TRUE(model.run({{"x", ones(5)}}).empty());
+    EXPECT_NE(model.error.find("other channels than the weights"), std::string::npos) << model.error;
+  }
 }
 
 TEST(GivenGradients, MustBeThoseOfTheConvolution) {
