@@ -79,9 +79,11 @@ void conv_3d::lower() {
     bias = around.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)", [](copy&) {});
     bias->data_type = result->data_type;
   }
-  Tensor* const spread =
-      around.add<reshape>("reshape", bias, {1, bias->num_elements(), 1, 1, 1}, "reshape(" + bias->name() + ")",
-                          [&](reshape& op) { op.attributes = attributes; });
+  const auto keep_attributes = [&](Operation& op) { op.attributes = attributes; };
+  if (bias->rank() != 1)
+    bias = around.add<reshape>("reshape", bias, {result->shape[1]}, "flat(" + bias->name() + ")", keep_attributes);
+  Tensor* const spread = around.add<copy>("expand_dims", bias, {1, bias->shape[0], 1, 1, 1},
+                                          "reshape(" + bias->name() + ")", keep_attributes);
   Tensor* const sums = add_clone(*owner, *result, "pre_bias(" + result->name() + ")");
   auto add = make_internal<binary_arithmetic>("add", location, "add");
   remove_input("bias");
