@@ -11,15 +11,23 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// [C, O / G, ...] becomes [O, C / G, ...], its kernels turned round in every direction.
+// [C, O / G, ...] becomes [O, C / G, ...], its kernels turned round in every direction. C may come with the run.
 Tensor* turn_weights(conv& of, Tensor* weights) {
   neighbour_builder builder(of);
   const auto copy_attributes = [&](Operation& op) { op.attributes = of.attributes; };
+  const auto reshaped = [&](Tensor* from, const size_list& shape) {
+    return builder.add<reshape>("reshape", from, shape, "reshape(" + from->name() + ")", [&](reshape& op) {
+      copy_attributes(op);
+      if (!from->has_dynamic_shape()) return;
+      std::vector<int32_t> sizes;
+      for (const int64_t size : shape) sizes.push_back(static_cast<int32_t>(std::max<int64_t>(size, -1)));
+      op.set_input("shape", of.owner->add_tensor(TensorConstant::make_int32("shape(" + from->name() + ")", sizes)));
+    });
+  };
   size_list shape = weights->shape;
-  shape[0] /= of.groups;
+  if (shape[0] >= 0) shape[0] /= of.groups;
   shape.insert(shape.begin(), of.groups);
-  Tensor* grouped =
-      builder.add<reshape>("reshape", weights, shape, "reshape(" + weights->name() + ")", copy_attributes);
+  Tensor* grouped = reshaped(weights, shape);
   std::swap(shape[1], shape[2]);
   Tensor* swapped =
       builder.add<permute>("permute", grouped, shape, "permute(" + grouped->name() + ")", [&](permute& op) {
@@ -27,10 +35,9 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
         if (shape.size() == 5) op.perm.push_back(4);
         copy_attributes(op);
       });
-  shape[1] *= shape[0];
+  if (shape[1] >= 0) shape[1] *= shape[0];
   shape.erase(shape.begin());
-  Tensor* ordered =
-      builder.add<reshape>("reshape", swapped, shape, "reshape(" + swapped->name() + ")", copy_attributes);
+  Tensor* ordered = reshaped(swapped, shape);
   return builder.add<reverse>("reverse", ordered, shape, "reverse(" + ordered->name() + ")", [&](reverse& op) {
     op.axes = {2};
     if (shape.size() == 4) op.axes.push_back(3);
