@@ -166,9 +166,21 @@ int deduce_conv_dynamic_shape(const ShapeCall& call) {
 
 namespace {
 
-// Gradients of weights and bias have known sizes; that of the input has the input's.
+// A gradient has the sizes of what it belongs to; there are as many biases as kernels.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
-  return op_params<conv_gradient_params>(call).has_input_grad ? write_sizes(call, {}, input_sizes(call, 1)) : 0;
+  const auto& record = op_params<conv_gradient_params>(call);
+  const QEF::shape weights = input_sizes(call, 2);
+  const struct {
+    bool is_wanted;
+    QEF::shape sizes;
+  } gradients[] = {
+      {record.has_input_grad != 0, input_sizes(call, 1)},
+      {record.has_weight_grad != 0, weights},
+      {record.has_bias_grad != 0, {weights[0]}}};
+  size_t next = 0;
+  for (const auto& [is_wanted, sizes] : gradients)
+    if (is_wanted && write_sizes(call, {}, sizes, next++)) return -1;
+  return 0;
 }
 
 template <class Record> int expand_input(const OpCall& call) {

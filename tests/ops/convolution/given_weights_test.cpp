@@ -53,17 +53,19 @@ TEST(GivenInputs, HaveTheChannelsOfTheWeights) {
 
 TEST(GivenGradients, MustBeThoseOfTheConvolution) {
   text_model model(
-      "function main(dy: fp32[?, 1, ?, ?], x: fp32[?, 1, ?, ?]) opset tza18 { dw = conv_grad(dy: dy, x: x, "
-      "weight: fp32[1, 1, 2, 2]{1}, has_input_grad: false, has_weight_grad: true, has_bias_grad: false, "
-      "pad_type: \"valid\") return dw }");
+      "function main(dy: fp32[?, 1, ?, ?], x: fp32[?, 1, ?, ?], w: fp32[?, ?, 2, 2]) opset tza18 { dw, db = "
+      "conv_grad(dy: dy, x: x, weight: w, has_input_grad: false, has_weight_grad: true, has_bias_grad: true, "
+      "pad_type: \"valid\") return dw, db }");
   ASSERT_TRUE(model.ready()) << model.error;
   const auto ones = [](std::vector<int64_t> sizes) {
     return fp32_tensor{sizes, std::vector<float>(size_t(sizes[0] * sizes[2] * sizes[3]), 1)};
   };
-  EXPECT_EQ(model.run({{"dy", ones({1, 1, 2, 1})}, {"x", ones({1, 1, 3, 2})}})["dw"],
-            (fp32_tensor{{1, 1, 2, 2}, {2, 2, 2, 2}}));
+  const fp32_tensor w = ones({1, 1, 2, 2}), x = ones({1, 1, 3, 2});
+  auto gradients = model.run({{"dy", ones({1, 1, 2, 1})}, {"x", x}, {"w", w}});
+  EXPECT_EQ(gradients["dw"], (fp32_tensor{{1, 1, 2, 2}, {2, 2, 2, 2}})) << model.error;
+  EXPECT_EQ(gradients["db"], (fp32_tensor{{1}, {2}}));
   for (const std::vector<int64_t>& others : {std::vector<int64_t>{1, 1, 1, 1}, {1, 1, 2, 2}, {2, 1, 2, 1}}) {
-    EXPECT_TRUE(model.run({{"dy", ones(others)}, {"x", ones({1, 1, 3, 2})}}).empty());
+    EXPECT_TRUE(model.run({{"dy", ones(others)}, {"x", x}, {"w", w}}).empty());
     EXPECT_NE(model.error.find("does not fit the convolution"), std::string::npos) << model.error;
   }
 }
