@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <thread>
@@ -27,9 +28,10 @@ void* allocate(const filter_parameters* parameters, size_t alignment, size_t siz
 
 // Takes `size` more bytes of the arena, or none.
 void* claim(prealloc_arena& arena, size_t size, const char* complaint) {
-  const uint64_t before = arena.used.fetch_add(size);
-  if (before <= arena.capacity && size <= arena.capacity - before) return arena.base + before;
-  arena.used.fetch_sub(size);
+  const std::atomic_ref used(arena.used);
+  const uint64_t before = used.fetch_add(size);
+  if (before <= arena.capacity && size <= arena.capacity - before) return static_cast<std::byte*>(arena.base) + before;
+  used.fetch_sub(size);
   return refuse<nullptr>(complaint);
 }
 
@@ -66,17 +68,17 @@ void* filter_realloc(const growing_filter_parameters* parameters, void* memory, 
   return refuse<nullptr>("reallocation failed, size=%zu", size);
 }
 
-preallocated_filter_parameters copy_filter_parameters(const filter_parameters* parameters) {
-  preallocated_filter_parameters copy;
+kept_filter_parameters copy_filter_parameters(const filter_parameters* parameters) {
+  kept_filter_parameters copy;
   static_cast<filter_parameters&>(copy) = parameters ? *parameters : filter_parameters{};
-  if (copy.flags & preallocated_memory) copy = *static_cast<const preallocated_filter_parameters*>(parameters);
+  if (copy.flags & VELTFlagsPreallocatedMemory) copy = *static_cast<const kept_filter_parameters*>(parameters);
   return copy;
 }
 
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
   if (!arena.measure_only) return claim(arena, size, "VELT: memory usage exceeded capacity\n");
-  arena.used.fetch_add(size);
+  std::atomic_ref(arena.used).fetch_add(size);
   return nullptr;
 }
 
@@ -84,23 +86,25 @@ void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
   if (arena.measure_only) {
     const uint64_t needed = align_up(uint64_t{size}, uint64_t{scratch_unit});
-    uint64_t seen = arena.used.load();
-    while (seen < needed && !arena.used.compare_exchange_weak(seen, needed)) {}
+    const std::atomic_ref used(arena.used);
+    uint64_t seen = used.load();
+    while (seen < needed && !used.compare_exchange_weak(seen, needed)) {}
     return nullptr;
   }
-  for (unsigned wait = 0; arena.busy.exchange(true); wait = 2 * wait + 1) {
+  const std::atomic_ref busy(arena.busy);
+  for (unsigned wait = 0; busy.exchange(true); wait = 2 * wait + 1) {
     if (wait > 2047) return refuse<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
     if (wait > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait));
   }
   void* memory = claim(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
-  if (!memory) arena.busy.store(false);
+  if (!memory) busy.store(false);
   return memory;
 }
 
 void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size) {
   if (!memory) return;
-  arena.used.fetch_sub(size);
-  arena.busy.store(false);
+  std::atomic_ref(arena.used).fetch_sub(size);
+  std::atomic_ref(arena.busy).store(false);
 }
 
 bool map_file_read_only(mapped_file& file, const char* path) {

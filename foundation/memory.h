@@ -4,7 +4,6 @@
 
 #include <velt/types.h>
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -33,25 +32,15 @@ struct growing_filter_parameters : filter_parameters {
 // Resizes a block; on failure the old one stays valid. Without own functions the result is aligned to 16 bytes only.
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size);
 
-// A block of memory that layers are built in. With `measure_only` set nothing is handed out, and `used` adds up to the
-// capacity that will be needed. Records placed here are aligned to 8 bytes at best.
-struct prealloc_arena {
-  std::byte* base = nullptr;
-  bool measure_only = false;
-  uint64_t capacity = 0;
-  std::atomic<uint64_t> used = 0;
-  std::atomic<bool> busy = false;
+// What a layer keeps of its parameters: the caller's preallocated_filter_parameters, if the flags say so. Records in an
+// arena are aligned to 8 bytes at best.
+struct kept_filter_parameters : filter_parameters {
+  uint64_t memory_count = 0;
+  prealloc_arena* memory = nullptr;
 };
-
-// Parameters whose flags hold this bit are followed by the caller's arenas: the first one for the layer, the next one
-// for its calls. Such a layer allocates nothing.
-inline constexpr VELTFlags preallocated_memory = 1u << 24;
-struct preallocated_filter_parameters : filter_parameters {
-  uint64_t arena_count = 0;
-  prealloc_arena* arenas = nullptr;
-};
+static_assert(sizeof(kept_filter_parameters) == sizeof(preallocated_filter_parameters));
 // A copy that has no arenas unless the flag is set; null gives the defaults.
-preallocated_filter_parameters copy_filter_parameters(const filter_parameters* parameters);
+kept_filter_parameters copy_filter_parameters(const filter_parameters* parameters);
 
 // Memory that stays. Null when it does not fit, when the arena only measures, and for a size of 0.
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena);

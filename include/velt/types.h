@@ -95,7 +95,8 @@ typedef struct {
 
 typedef uint32_t VELTFlags;
 enum {
-  VELTFlagsUseClientPtr = 1     /* the layer reads the caller's weights where they are, instead of a copy */
+  VELTFlagsUseClientPtr = 1,    /* the layer reads the caller's weights where they are, instead of a copy */
+  VELTFlagsPreallocatedMemory = 0x1000000      /* the parameters are preallocated_filter_parameters */
 };
 
 /* How a classic layer is made and run. All of it is optional: zeros choose the defaults. */
@@ -105,6 +106,22 @@ typedef struct filter_parameters {
   int (*allocate)(void** memory, size_t alignment, size_t size);   /* 0 is success */
   void (*release)(void* memory);
 } filter_parameters;
+
+/* A block of the caller's memory. What layers take of it comes back when the caller sets `used` to 0, after they ended. */
+typedef struct prealloc_arena {
+  void* base;
+  bool measure_only;            /* gives nothing: creators answer null, calls do nothing, `used` is what they need */
+  uint64_t capacity;
+  uint64_t used;
+  bool busy;
+} prealloc_arena;
+
+/* Activations, pools and fully connected layers that allocate nothing. */
+typedef struct preallocated_filter_parameters {
+  filter_parameters base;       /* with VELTFlagsPreallocatedMemory among its flags */
+  uint64_t memory_count;        /* 2 */
+  prealloc_arena* memory;       /* the first one for layers, the second for their calls, one at a time */
+} preallocated_filter_parameters;
 
 /* A classic layer. Made by the creators of its family, freed by VELTFilterDestroy. */
 typedef void* VELTFilter;

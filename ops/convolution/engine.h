@@ -18,8 +18,8 @@ struct convolution_engine {
 };
 
 // Callers may only want to know how much of their memory a layer takes. Convolutions take none.
-inline bool only_measures(const preallocated_filter_parameters& parameters) {
-  return parameters.flags & preallocated_memory && parameters.arenas && parameters.arenas->measure_only;
+inline bool only_measures(const kept_filter_parameters& parameters) {
+  return parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory && parameters.memory->measure_only;
 }
 
 // For a layer that is sound, with its strides and pads filled in. Null, with a message, when no engine takes it.

@@ -57,7 +57,7 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
 
 void neighbor_lists::destroy(neighbor_lists* lists) {
   if (!lists) return;
-  const preallocated_filter_parameters parameters = lists->parameters_;
+  const kept_filter_parameters parameters = lists->parameters_;
   filter_free(&parameters, lists);
 }
 

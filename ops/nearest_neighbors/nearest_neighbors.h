@@ -28,7 +28,7 @@ class neighbor_lists {
   size_t capacity_, features_, k_, stride_;
   size_t count_ = 0, listed_ = 0;
   VELTDataType type_;
-  preallocated_filter_parameters parameters_;
+  kept_filter_parameters parameters_;
 
   float* samples_;        // [features][stride]
   float* last_;           // [capacity]: the greatest distance of each list

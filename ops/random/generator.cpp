@@ -17,7 +17,7 @@ random_generator* create_random_generator(VELTRandomGeneratorMethod method, uint
 
 void destroy_random_generator(random_generator* generator) {
   if (!generator) return;
-  const preallocated_filter_parameters parameters = generator->parameters;
+  const kept_filter_parameters parameters = generator->parameters;
   generator->~random_generator();
   filter_free(&parameters, generator);
 }

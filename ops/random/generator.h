@@ -13,7 +13,7 @@ namespace velt {
 
 struct random_generator {
   random_stream stream;
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
   std::mutex lock;                             // held by every call that reads or moves the stream
 };
 

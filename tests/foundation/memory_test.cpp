@@ -30,7 +30,7 @@ TEST(Memory, AllocationAndItsFailures) {
 
 TEST(Memory, ArenaHandsOutWhatFits) {
   alignas(64) std::byte memory[100];
-  prealloc_arena arena;
+  prealloc_arena arena{};
   arena.base = memory;
   arena.capacity = sizeof memory;
   test::LogCapture log;
@@ -49,7 +49,7 @@ TEST(Memory, ArenaHandsOutWhatFits) {
 }
 
 TEST(Memory, MeasuringArenaAddsUp) {
-  prealloc_arena arena;
+  prealloc_arena arena{};
   arena.measure_only = true;
   for (size_t size : {10, 20}) EXPECT_EQ(prealloc_claim_persistent(size, arena), nullptr);
   EXPECT_EQ(arena.used, 30u);

@@ -3,6 +3,7 @@
 
 #include <math.h>
 #include <stdio.h>
+#include <stdlib.h>
 
 static int failures = 0;
 
@@ -50,6 +51,27 @@ static void fully_connected(void) {
   expect_status("a call for another family", VELTNormalizationFilterApplyBatch(filter, 1, x, 0, y, 0, false), -1);
   expect_status("a call for two inputs", VELTFilterApplyTwoInput(filter, x, x, y), -1);
   VELTFilterDestroy(filter);
+}
+
+/* Layers in the caller's memory: first they tell how much they need. */
+static void without_allocations(void) {
+  const float w[] = {1, 2, 3, 4}, x[] = {1, 2};
+  const fully_connected_layer_parameters layer = {
+      .i_desc = vector(2, NULL), .w_desc = tensor(VELTDataLayoutRowMajorMatrix, 2, 2, w), .o_desc = vector(2, NULL)};
+  prealloc_arena memory[2] = {{.measure_only = true}, {.measure_only = true}};
+  const preallocated_filter_parameters parameters = {
+      .base = {.flags = VELTFlagsPreallocatedMemory}, .memory_count = 2, .memory = memory};
+  expect_status("a measured layer", VELTFilterCreateLayerFullyConnected(&layer, &parameters.base) != NULL, 0);
+  void* const blocks[2] = {malloc(memory[0].used), malloc(1 << 20)};
+  memory[0] = (prealloc_arena){.base = blocks[0], .capacity = memory[0].used};
+  VELTFilter filter = VELTFilterCreateLayerFullyConnected(&layer, &parameters.base);
+  float y[2] = {0};
+  expect_status("a measured call", VELTFilterApply(filter, x, y), 0);
+  memory[1] = (prealloc_arena){.base = blocks[1], .capacity = memory[1].used};
+  expect_status("a call in the caller's memory", VELTFilterApply(filter, x, y), 0);
+  expect("y in the caller's memory", y, (const float[]){5, 11}, 2);
+  VELTFilterDestroy(filter);
+  for (int i = 0; i < 2; ++i) free(blocks[i]);
 }
 
 static void contraction(void) {
@@ -131,6 +153,7 @@ static void missing_families(void) {
 int main(void) {
   VELTSetup();
   fully_connected();
+  without_allocations();
   contraction();
   activation();
   arithmetic();

@@ -33,7 +33,7 @@ int sparsify_places(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescrip
     return refuse("VELT Fully Connected Sparse: insufficient memory allocated memory to sparsify COO");
   if (values.size[0] == 0) return refuse("VELT Fully Connected Sparse: Number of nonzeros is 0");
   if (!is_readable(values)) return -1;
-  const preallocated_filter_parameters parameters = copy_filter_parameters(request.parameters);
+  const kept_filter_parameters parameters = copy_filter_parameters(request.parameters);
   const call_memory own(parameters, request.workspace ? std::nullopt : std::optional(bytes), 1);
   void* const matrix = request.workspace ? request.workspace : own.data;
   if (!matrix) return refuse("VELT Fully Connected Sparse: failed to allocate memory to sparsify COO");

@@ -166,9 +166,9 @@ static int apply_to_indices(const activation_filter& filter, const filter_call& 
 
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return refuse("VELT Activation: invalid argument");
-  const preallocated_filter_parameters& parameters = filter.parameters;
+  const kept_filter_parameters& parameters = filter.parameters;
   const bool only_measures =
-      parameters.flags & preallocated_memory && parameters.arena_count > 1 && parameters.arenas[1].measure_only;
+      parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && parameters.memory[1].measure_only;
   if (call.batch_size == 0 || only_measures) return 0;
   const activation_layer_parameters& layer = filter.layer;
   const bool in_place = call.in == call.out;
@@ -368,7 +368,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
   if (!deltas.out_delta || !deltas.out_delta->data)
     return refuse("VELT Activation Apply Backward: out_delta must not be NULL");
   if (call.batch_size == 0) return 0;
-  if (filter.parameters.flags & preallocated_memory)
+  if (filter.parameters.flags & VELTFlagsPreallocatedMemory)
     return refuse("VELT Activation Backward: preallocated memory isn't supported");
   const activation_layer_parameters& layer = filter.layer;
   if (is_indexed(layer.input_desc.data_type)) return differentiate_at_indices(filter, call, deltas);

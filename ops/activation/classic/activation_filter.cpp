@@ -137,14 +137,14 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
 
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters) {
-  const preallocated_filter_parameters own = copy_filter_parameters(parameters);
-  const bool is_preallocated = own.flags & preallocated_memory;
+  const kept_filter_parameters own = copy_filter_parameters(parameters);
+  const bool is_preallocated = own.flags & VELTFlagsPreallocatedMemory;
   void* memory;
   if (is_preallocated) {
-    if (own.arena_count < 2)
+    if (own.memory_count < 2)
       return refuse<nullptr>("VELT Activation: number of memory descriptor is lower than expected\n");
-    memory = prealloc_claim_persistent(sizeof(activation_filter), own.arenas[0]);
-    if (own.arenas[0].measure_only) return nullptr;
+    memory = prealloc_claim_persistent(sizeof(activation_filter), own.memory[0]);
+    if (own.memory[0].measure_only) return nullptr;
     if (!memory) return refuse<nullptr>("VELT Activation: claiming pre allocated memory failed");
   } else {
     memory = filter_alloc(parameters, sizeof(activation_filter));
@@ -164,9 +164,9 @@ activation_filter* create_vector_activation_filter(const vector_descriptor& in, 
 
 void destroy_activation_filter(activation_filter* filter) {
   if (!filter) return;
-  const preallocated_filter_parameters parameters = filter->parameters;
+  const kept_filter_parameters parameters = filter->parameters;
   filter_free(&parameters, filter->channel_slopes);
-  if (!(parameters.flags & preallocated_memory)) filter_free(&parameters, filter);
+  if (!(parameters.flags & VELTFlagsPreallocatedMemory)) filter_free(&parameters, filter);
 }
 
 int direct_apply_activation_batch(const activation_layer_parameters& layer, const filter_parameters* parameters,

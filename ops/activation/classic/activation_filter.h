@@ -12,7 +12,7 @@ namespace velt {
 struct activation_filter : filter_record {
   activation_layer_parameters layer;  // with strides and scales filled in
   float* channel_slopes;              // of VELTActivationFunctionPReLUPerChannel, one for each channel
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
   size_t packed_size;                 // elements of an item where it is one run in both tensors; else 0
 
   size_t channels() const { return layer.input_desc.size[2]; }

@@ -25,7 +25,7 @@ const convolution_filter& as_convolution(const filter_record& record) {
 
 void destroy(filter_record* record) {
   auto* const filter = static_cast<convolution_filter*>(record);
-  const preallocated_filter_parameters parameters = filter->parameters;
+  const kept_filter_parameters parameters = filter->parameters;
   filter_free(&parameters, filter->weights ? filter->weights : filter->bias);      // which share their memory
   filter_free(&parameters, filter);
 }

@@ -20,7 +20,7 @@ constexpr bool is_by_input(VELTDataLayout layout) {
 // Calls change nothing here, so one filter may run on many threads.
 struct convolution_filter : filter_record {
   conv_layer_parameters layer;       // with strides and pads filled in
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
   convolution_kind kind;
   convolution_engine engine;
   // The layer's own, as forward calls read them: weights in the order of `convolution_shape`, or panels. Null where

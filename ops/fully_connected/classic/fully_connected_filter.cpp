@@ -264,10 +264,10 @@ void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_
 // but the tiny layers.
 class scratch_claim {
  public:
-  scratch_claim(const preallocated_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
+  scratch_claim(const kept_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
                 bool as_tiny) {
-    if (!(parameters.flags & preallocated_memory) || parameters.arena_count < 2) return;
-    arena_ = parameters.arenas + 1;
+    if (!(parameters.flags & VELTFlagsPreallocatedMemory) || parameters.memory_count < 2) return;
+    arena_ = parameters.memory + 1;
     const descriptor& w = layer.w_desc;
     if (w.layout == VELTDataLayoutFullyConnectedSparse) size_ = sparse_scratch_size(layer, rows);
     if (w.layout == VELTDataLayoutColumnMajorMatrix && !as_tiny)
@@ -287,7 +287,7 @@ class scratch_claim {
   void* memory_ = nullptr;
 };
 
-int apply(const layer_parameters& layer, const preallocated_filter_parameters& parameters, bool as_tiny, size_t rows,
+int apply(const layer_parameters& layer, const kept_filter_parameters& parameters, bool as_tiny, size_t rows,
           const void* x, size_t x_stride, void* y, size_t y_stride) {
   const std::span block = sparse_weights_of(layer.w_desc);
   if (rows == 0 && block.empty()) return 0;
@@ -352,8 +352,8 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
                                                       const filter_parameters* parameters, size_t batch_count) {
   fully_connected_filter filter{
       {filter_type::fully_connected}, copy_filter_parameters(parameters), description, nullptr};
-  const bool is_preallocated = filter.parameters.flags & preallocated_memory;
-  if (is_preallocated && filter.parameters.arena_count == 0) return refuse<nullptr>(failed_allocation);
+  const bool is_preallocated = filter.parameters.flags & VELTFlagsPreallocatedMemory;
+  if (is_preallocated && filter.parameters.memory_count == 0) return refuse<nullptr>(failed_allocation);
   layer_parameters& layer = filter.layer;
   converted_weights converted{filter.parameters};
   const auto is_sound = [&] {
@@ -372,7 +372,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
     return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
   const uint64_t copies = has_copies ? sizes.total(layer) : 0, record = sizeof filter + alignof(fully_connected_filter);
   const auto allocate = [&](uint64_t bytes) {
-    return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.arenas)
+    return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.memory)
                                                    : filter_alloc(&filter.parameters, bytes));
   };
   // Callers who measured their arenas expect two claims for all but the tiny layers, the first in whole pages.
@@ -383,7 +383,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   } else {
     filter.memory = memory = allocate(copies + record);
   }
-  if (is_preallocated && filter.parameters.arenas->measure_only) return nullptr;
+  if (is_preallocated && filter.parameters.memory->measure_only) return nullptr;
   if (!memory || !filter.memory) return refuse<nullptr>(failed_allocation);
   if (has_copies) copy_operands(layer, sizes, memory);
   else filter.own_weights = std::exchange(converted.data, nullptr);
@@ -396,7 +396,7 @@ void fully_connected_filter_destroy(fully_connected_filter* filter) {
   if (!filter) return;
   const filter_parameters parameters = filter->parameters;       // they are freed with the filter
   filter_free(&parameters, filter->own_weights);
-  if (parameters.flags & preallocated_memory) return;
+  if (parameters.flags & VELTFlagsPreallocatedMemory) return;
   filter_free(&parameters, filter->memory);
 }
 
@@ -430,7 +430,7 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   const size_t rows = rows_of(description.i_desc, layer.i_desc);
   if (!check_rows(rows, rows_of(description.o_desc, layer.o_desc)) || !check_strides(layer.o_desc, rows < 2 ? 1 : 2))
     return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
-  const preallocated_filter_parameters own = copy_filter_parameters(parameters);
+  const kept_filter_parameters own = copy_filter_parameters(parameters);
   if (get_global_config().parameter_dumps) {
     const fully_connected_filter filter{{filter_type::fully_connected}, own, layer, nullptr};
     const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};

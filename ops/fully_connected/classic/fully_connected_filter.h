@@ -12,7 +12,7 @@ namespace velt {
 
 // Nothing changes a filter after its creation, so one may run on many threads.
 struct fully_connected_filter : filter_record {
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
   // As checked: images are vectors, strides and scales are filled in, data is the filter's own copy or the caller's.
   fully_connected_layer_parameters layer;
   void* memory;                              // the filter and its copies

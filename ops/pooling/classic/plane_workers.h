@@ -14,15 +14,15 @@ class plane_workers {
  public:
   // `bytes` for each worker; layers that must not allocate claim at least `claimed` bytes for each from their arena,
   // and leave it alone if that is 0.
-  plane_workers(const preallocated_filter_parameters& parameters, size_t bytes, std::optional<size_t> claimed)
+  plane_workers(const kept_filter_parameters& parameters, size_t bytes, std::optional<size_t> claimed)
       : parameters_(parameters), workers_(std::max<size_t>(1, thread_count_of(parameters))) {
-    const bool has_arena = parameters.flags & preallocated_memory && parameters.arena_count > 1 && claimed != size_t{0};
+    const bool has_arena = parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && claimed != size_t{0};
     const auto each = has_arena && claimed ? std::optional(std::max(bytes, *claimed)) : has_arena ? claimed : bytes;
     const auto all =
         each && *each < size_t{1} << 47 ? checked_mul(each_ = align_up(*each, size_t{16384}), workers_) : std::nullopt;
     if (!all) { failed_ = true; return; }
     size_ = bytes || has_arena ? *all : 0;
-    if (has_arena) arena_ = parameters.arenas + 1;
+    if (has_arena) arena_ = parameters.memory + 1;
     memory_ =
         static_cast<std::byte*>(arena_ ? prealloc_claim_scratch(size_, *arena_) : filter_alloc(&parameters_, size_));
     failed_ = size_ != 0 && !memory_ && !only_measures();
@@ -51,7 +51,7 @@ class plane_workers {
   }
 
  private:
-  const preallocated_filter_parameters& parameters_;
+  const kept_filter_parameters& parameters_;
   size_t workers_, each_ = 0, size_ = 0;
   prealloc_arena* arena_ = nullptr;
   std::byte* memory_ = nullptr;

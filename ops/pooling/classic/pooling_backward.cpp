@@ -161,7 +161,7 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
     to.type = in_delta->data_type, to.data = in_delta->data, to.item_stride = gradients.in_delta_stride;
     // Layers in memory of the caller's sum bf16 in floats only where both flags ask for it.
     const bool is_bf16 = to.type == VELTDataTypeBFloat16,
-               rounds = is_bf16 && filter.parameters.flags & preallocated_memory &&
+               rounds = is_bf16 && filter.parameters.flags & VELTFlagsPreallocatedMemory &&
                         !keeps_narrow_sums(filter.parameters);
     const size_t elements = to.shape.size[0] * to.shape.size[1],
                  bytes = is_bf16 && !rounds ? elements * sizeof(float) : 0;

@@ -109,22 +109,22 @@ bool keeps_bias(const pooling_layer_parameters& layer) {
 }
 
 // Memory for the record, and behind it for the bias.
-void* claim_record(const preallocated_filter_parameters& parameters, size_t size) {
-  if (!(parameters.flags & preallocated_memory)) {
+void* claim_record(const kept_filter_parameters& parameters, size_t size) {
+  if (!(parameters.flags & VELTFlagsPreallocatedMemory)) {
     void* const memory = filter_alloc(&parameters, size);
     return memory ? memory : refuse<nullptr>("VELT Pooling: failed to allocate context");
   }
-  if (parameters.arena_count != 2)
+  if (parameters.memory_count != 2)
     return refuse<nullptr>("VELT Pooling: Internal Memory size %zu doesn't match expected %d\n",
-                           size_t(parameters.arena_count), 2);
-  void* const memory = prealloc_claim_persistent(align_up(size, size_t{4096}), parameters.arenas[0]);
-  if (memory || parameters.arenas[0].measure_only) return memory;
+                           size_t(parameters.memory_count), 2);
+  void* const memory = prealloc_claim_persistent(align_up(size, size_t{4096}), parameters.memory[0]);
+  if (memory || parameters.memory[0].measure_only) return memory;
   return refuse<nullptr>("VELT Pooling: claiming pre allocated memory failed");
 }
 
 void destroy(filter_record* record) {
-  const preallocated_filter_parameters parameters = static_cast<pooling_filter*>(record)->parameters;
-  if (!(parameters.flags & preallocated_memory)) filter_free(&parameters, record);
+  const kept_filter_parameters parameters = static_cast<pooling_filter*>(record)->parameters;
+  if (!(parameters.flags & VELTFlagsPreallocatedMemory)) filter_free(&parameters, record);
 }
 
 const pooling_filter& as_pool(const filter_record& record) { return static_cast<const pooling_filter&>(record); }

@@ -11,7 +11,7 @@ namespace velt {
 
 // Calls change nothing here, so one filter may run on many threads.
 struct pooling_filter : filter_record {
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
   pooling_layer_parameters layer;        // with strides, steps and dilations filled in
   window_axis rows, columns;
   uint64_t padded_width, padded_height;  // of the input with all its padding

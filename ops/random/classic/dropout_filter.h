@@ -18,7 +18,7 @@ struct dropout_filter : filter_record {
   view input, output;                          // their dimensions in the order of the words
   view given_input, given_output;              // as the layer's descriptors have them
   struct streams { pcg32_stream forward, backward; } state;
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
 };
 
 extern const filter_family dropout_family;

@@ -15,7 +15,7 @@ struct resize_filter : filter_record {
   int32_t method;                        // 0 nearest, 1 linear
   view input, output;                    // in the order of the descriptors' dimensions
   bool align_corners;
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
 };
 
 extern const filter_family resize_family;

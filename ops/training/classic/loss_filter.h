@@ -12,7 +12,7 @@ namespace velt {
 // Calls change nothing here, so one filter may run on many threads.
 struct loss_filter : filter_record {
   loss_layer_parameters layer;                 // with the sizes and strides of the first five dimensions filled in
-  preallocated_filter_parameters parameters;
+  kept_filter_parameters parameters;
   size_t input_width;                          // elements of an item
 };
 

@@ -260,11 +260,11 @@ TEST(ConvolutionFilter, KeepsNoWeightsWhereMemoryIsShort) {
 
 TEST(ConvolutionFilter, ComputesNothingWhereMemoryIsMeasured) {
   Layer layer({4, 4, 4}, {3, 3, 4, 6}, {2, 2, 6}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters&) {});
-  prealloc_arena arena;
-  preallocated_filter_parameters parameters{};
-  parameters.flags = preallocated_memory;
-  parameters.arena_count = 1;
-  parameters.arenas = &arena;
+  prealloc_arena arena{};
+  kept_filter_parameters parameters{};
+  parameters.flags = VELTFlagsPreallocatedMemory;
+  parameters.memory_count = 1;
+  parameters.memory = &arena;
   layer.filter.reset(VELTFilterCreateLayerConvolution(&layer.p, &parameters));
   ASSERT_TRUE(layer.filter);
   arena.measure_only = true;

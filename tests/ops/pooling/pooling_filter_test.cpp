@@ -268,11 +268,11 @@ TEST(ClassicPooling, GradientsWorkWithoutScratch) {
       return made;
     }();
     alignas(64) std::byte record[4096];
-    prealloc_arena arenas[2];
+    prealloc_arena arenas[2] = {};
     arenas[0].base = record, arenas[0].capacity = sizeof(record), arenas[1].measure_only = true;
-    preallocated_filter_parameters parameters{};
-    parameters.flags = preallocated_memory | wide_sums, parameters.thread_count = 1;
-    parameters.arena_count = 2, parameters.arenas = arenas;
+    kept_filter_parameters parameters{};
+    parameters.flags = VELTFlagsPreallocatedMemory | wide_sums, parameters.thread_count = 1;
+    parameters.memory_count = 2, parameters.memory = arenas;
     const VELTFilter filter = VELTFilterCreateLayerPooling(&l, &parameters);
     ASSERT_NE(filter, nullptr);
     std::vector<bf16> x(9), g(9, to_bf16(1)), delta(9, to_bf16(7));

@@ -194,12 +194,12 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
   const auto w = random_values(256 * 64, 5), x = random_values(256, 6);
   const fully_connected_layer_parameters layer{
       vector_of(256), matrix_of(64, 256, w.data(), VELTDataLayoutColumnMajorMatrix), vector_of(64), {}, {}};
-  prealloc_arena arenas[2];
+  prealloc_arena arenas[2] = {};
   arenas[0].measure_only = arenas[1].measure_only = true;
-  preallocated_filter_parameters parameters{};
-  parameters.flags = preallocated_memory;
-  parameters.arena_count = 2;
-  parameters.arenas = arenas;
+  kept_filter_parameters parameters{};
+  parameters.flags = VELTFlagsPreallocatedMemory;
+  parameters.memory_count = 2;
+  parameters.memory = arenas;
   EXPECT_EQ(fully_connected_filter_create(layer, &parameters, 0), nullptr);
   EXPECT_GE(arenas[0].used, 256 * 64 * sizeof(float));
 
