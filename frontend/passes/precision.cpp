@@ -22,9 +22,12 @@ constexpr uint32_t convert_arguments = 1u << 31;   // arguments change their typ
 constexpr uint32_t compute_in_fp32 = 1u << 30;     // only storage gets smaller
 
 // Operators that hand elements on as they are.
-constexpr std::string_view moving[] = {"concat", "copy", "expand_dims", "flatten2d", "gather", "identity", "reshape",
-                                       "reverse", "select", "slice_by_index", "slice_by_size", "slice_update", "split",
-                                       "squeeze", "stack", "tile", "transpose"};
+constexpr std::string_view moving[] = {
+    "concat", "copy", "expand_dims", "flatten2d", "gather", "gather_along_axis", "gather_nd", "identity", "list_gather",
+    "list_read", "list_scatter", "list_write", "pad", "read_state", "reshape", "reverse", "scatter",
+    "scatter_along_axis", "scatter_nd", "select", "slice_by_index", "slice_by_size", "slice_update", "split", "squeeze",
+    "stack", "tile", "transpose", "write_state"};
+constexpr std::string_view comparing[] = {"equal", "greater", "greater_equal", "less", "less_equal", "not_equal"};
 
 // Operators in which a single tiny number mostly keeps others from 0, and so must not become it.
 constexpr std::string_view guarding[] = {"add", "maximum", "real_div", "sub"};
@@ -117,13 +120,18 @@ class precision_change {
     }
   }
 
-  // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved, also out of a block. So does what a
-  // streaming function reads from its states: they would not stream if all of them had to be converted.
+  // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
+  // from run to run in a state. So does what a streaming function reads from its states: they would not stream if all of
+  // them had to be converted.
   void find_counts() {
     bool changed;
     const auto add = [&](Tensor* tensor) {
       if (tensor->data_type != from_ || counts_.contains(tensor)) return;
-      counts_.insert(tensor);
+      MutableTensor* state = tensor->as_mutable();
+      if (!state) counts_.insert(tensor);
+      else if (mode_ & convert_arguments) return;
+      else
+        for (state = state->first(); state; state = state->next()) counts_.insert(state);
       changed = true;
     };
     if (function_.options()->state_mode == StateMode::streaming && !(mode_ & convert_arguments))
@@ -132,7 +140,7 @@ class precision_change {
           for (Operation* user : function_.users_of(input))
             if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
     const auto add_results = [&](Operation* op) {
-      const bool moves = moves_counts(*op, op->inputs());
+      const bool moves = has_counts(op->inputs(), *op, moving);
       for (const auto& [name, tensor] : op->outputs())
         if (moves || op->stays_fp32(name, VELTDataTypeFloat16)) add(tensor);
       if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
@@ -147,9 +155,10 @@ class precision_change {
       post_order(function_, [&](Subgraph& block) { return block.visit_operations(add_results), true; });
     } while (changed);
   }
-  bool moves_counts(const Operation& op, const Operation::Bindings& operands) const {
+  bool has_counts(const Operation::Bindings& operands, const Operation& op,
+                  std::span<const std::string_view> kinds) const {
     return std::ranges::any_of(operands, [&](const auto& operand) { return counts_.contains(operand.second); }) &&
-           std::ranges::find(moving, std::string_view(op.kind)) != std::end(moving);
+           std::ranges::count(kinds, std::string_view(op.kind)) != 0;
   }
 
   // Whether an operation takes or gives an operand in fp32.
@@ -157,7 +166,8 @@ class precision_change {
     constexpr std::string_view first_value = "loop_var";           // which becomes the output of this number
     if (operand.starts_with(first_value))
       return counts_.contains(op.output("output" + std::string(operand.substr(first_value.size()))));
-    return moves_counts(op, op.outputs()) || op.stays_fp32(operand, to_);
+    return has_counts(op.outputs(), op, moving) || has_counts(op.inputs(), op, comparing) ||
+           op.stays_fp32(operand, to_);
   }
 
   bool keeps_type(Tensor* tensor) const {

@@ -7,6 +7,7 @@ namespace velt::graph_compiler::op {
 
 class list_op : public Operation {
  public:
+  bool knows_bf16() const override { return false; }
   // No part of a list is computed in place: it may move when it grows.
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   std::string to_string() const override { return output("output")->name() + " = " + std::string(kind) + "()"; }
