@@ -178,13 +178,13 @@ class partition {
     return owner != nullptr;
   }
 
-  // Whether shape deduction can compute the results: small values, from what it knows.
+  // Whether shape deduction can compute the results: small values, from what it knows. It reads and writes no buffers.
   bool is_deducible(const Operation& op) const {
     const auto is_small = [&](const auto& entry) {
       const Tensor *output = entry.second, *base = output->base();
       return belongs_here(*base) && !output->has_dynamic_shape() && !base->has_dynamic_shape() &&
              base->data_size_in_bytes() <= small_value && !base->is_function_output &&
-             !storage_root(output)->as_mutable();
+             !output->is_buffer() && !storage_root(output)->as_mutable();
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
            (dynamic_cast<const op::shape*>(&op) ||
