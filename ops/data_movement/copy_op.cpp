@@ -23,6 +23,10 @@ std::string copy::to_string() const {
          (dynamic_alias_only ? " DYNAMIC_ALIAS_ONLY" : "");
 }
 
+bool copy::is_between_halves() const {
+  return is_cast() && is_half(input("input")->data_type) && is_half(output("output")->data_type);
+}
+
 int copy::validate() {
   static constexpr VELTDataType types[] = {
       VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean, VELTDataTypeUInt1,
@@ -33,8 +37,7 @@ int copy::validate() {
     return std::find(std::begin(types), std::end(types), type) != std::end(types);
   };
   const bool packed = element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0;
-  const bool both_half = is_cast() && is_half(from->data_type) && is_half(to->data_type);
-  if (!knows(from->data_type) || !knows(to->data_type) || both_half || (packed && is_cast()))
+  if (!knows(from->data_type) || !knows(to->data_type) || is_between_halves() || (packed && is_cast()))
     return invalid(*this, unsupported, "copy from " + std::string(element_name(from->data_type)) + " to " +
                                           std::string(element_name(to->data_type)) + " is not supported"), -1;
   if (packed && !(from->is_contiguous() && to->is_contiguous()))

@@ -18,12 +18,14 @@ class copy : public Operation {
   uint8_t dropped = 0;               // bit k: dimension k of "input" vanishes; for dimensions of unknown size only
 
   bool is_cast() const { return input("input")->data_type != output("output")->data_type; }
+  bool is_between_halves() const;    // a cast from fp16 to bf16 or back, which only fp32 in between makes possible
 
   std::string to_string() const override;
   int validate() override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   bool is_elementwise() const override { return input("input")->rank() == output("output")->rank(); }
   bool has_same_attributes(const Operation&) const override { return true; }
+  bool stays_fp32(std::string_view, VELTDataType) const override { return is_between_halves(); }
 
   bool find_fusion() override;
   bool apply_fusion() override;
