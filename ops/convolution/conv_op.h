@@ -95,6 +95,7 @@ class conv_transpose_manipulate_input : public Operation {
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
+  bool knows_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -31,6 +31,7 @@ class reverse : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return is_of_slice; }
   bool find_fusion() override { return axes.empty(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
@@ -48,6 +49,7 @@ class reverse_sequence : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

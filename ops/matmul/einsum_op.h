@@ -14,6 +14,7 @@ class einsum : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

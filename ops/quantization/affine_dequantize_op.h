@@ -15,6 +15,7 @@ class affine_dequantize : public Operation {
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
+  bool knows_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
   // Whether the rows of a matrix have an int8 zero point and an fp16 scale each: what products read without restoring.
