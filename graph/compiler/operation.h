@@ -130,7 +130,7 @@ class Operation : public in_block_memory {
   // An operation that computes the output's shape from those of the inputs, and its name for each of them.
   struct ShapeCompanion { std::unique_ptr<Operation> op; std::map<std::string, std::string> inputs; };
   virtual ShapeCompanion make_shape_deduce_op() const { return {}; }
-  virtual bool can_partition() const { return true; }                  // shape deduction may run it ahead
+  virtual bool can_partition() const { return true; }    // shape deduction, which has no scratch memory, may run it
   struct Carried { Subgraph* subgraph; std::vector<Tensor*> tensors; };
   virtual std::vector<Carried> carried_tensors() const { return {}; }  // blocks that it runs, and what they read
   virtual TensorSet extra_dependencies() const { return {}; }          // memory that it uses without binding it

@@ -12,6 +12,7 @@ class sdpa : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
   bool knows_bf16() const override { return false; }
   bool find_fusion() override { return !has_kernel(); }
   bool apply_fusion() override;

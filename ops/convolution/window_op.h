@@ -25,6 +25,8 @@ template <size_t N> class window_op : public Operation {
   int64_t groups = 1;
   window_padding pad_type = pads_given;                  // anything else: the run works the pads out
 
+  bool can_partition() const override { return false; }
+
  protected:
   static constexpr std::array<int64_t, N> all_ones() {
     std::array<int64_t, N> result;

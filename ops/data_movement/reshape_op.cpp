@@ -63,9 +63,14 @@ SupportedUnits reshape_base::supported_target_units() const {
   return {units_for_run(*this, run).mask, true};
 }
 
-int reshape_base::finalize_kernel(TargetUnit) {
+bool reshape_base::needs_scratch() const {
   const Tensor *from = input("input"), *to = output("output");
-  if (!to->has_dynamic_shape() && (from->is_contiguous() || to->is_contiguous())) return 0;
+  return to->has_dynamic_shape() || !(from->is_contiguous() || to->is_contiguous());
+}
+
+int reshape_base::finalize_kernel(TargetUnit) {
+  if (!needs_scratch()) return 0;
+  const Tensor *from = input("input"), *to = output("output");
   auto scratch = std::make_unique<Tensor>("contiguous_scratch(for:" + to->name() + ")");
   scratch->data_type = from->data_type;
   scratch->set_shape({from->num_elements()});

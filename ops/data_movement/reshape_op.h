@@ -14,6 +14,7 @@ class reshape_base : public Operation {
   bool dynamic_alias_only = false;   // shares memory at run time, when the shapes are known
 
   int validate() override;
+  bool can_partition() const override { return !needs_scratch(); }
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
 
   bool can_constexpr_replace() const override;
@@ -30,6 +31,7 @@ class reshape_base : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
+  bool needs_scratch() const;
   // Messages for types that are not supported, and for types that differ.
   struct complaints { const char *types, *match; };
   virtual complaints type_complaints() const = 0;

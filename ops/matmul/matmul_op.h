@@ -23,6 +23,7 @@ class matmul : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
 
   // The rewrites of rewrites/.
   bool find_fusion() override;

@@ -14,6 +14,7 @@ class strided_matmul : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

@@ -23,6 +23,7 @@ class matvec : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
   bool find_fusion() override;
   bool apply_fusion() override;
   SupportedUnits supported_target_units() const override;

@@ -28,6 +28,7 @@ class pool : public Operation {
   explicit pool(const std::string& name);
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
   bool knows_bf16() const override { return false; }
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

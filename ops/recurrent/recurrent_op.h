@@ -27,6 +27,7 @@ class recurrent : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
   bool knows_bf16() const override { return false; }
   bool find_fusion() override { return !is_turned; }
   bool apply_fusion() override;

@@ -31,6 +31,7 @@ class resample : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
   bool stays_fp32(std::string_view operand, VELTDataType) const override { return operand == "coordinates"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   int finalize_kernel(TargetUnit unit) override;
@@ -44,6 +45,7 @@ class affine : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_partition() const override { return false; }
   bool stays_fp32(std::string_view operand, VELTDataType) const override { return operand == "transform_matrix"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   int finalize_kernel(TargetUnit unit) override;
