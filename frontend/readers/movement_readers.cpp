@@ -63,11 +63,12 @@ void join_alternating(Reading<op::concat>& reading, std::vector<Tensor*> values,
     sizes.insert(sizes.begin() + axis + 1, behind_axis);
     return sizes;
   };
-  std::vector<int64_t> sizes = values[0]->shape;         // of all: what one of them knows holds for the others
+  std::vector<int64_t> sizes = values[0]->shape;         // of all: open where those of one value are
   for (const Tensor* value : values)
-    for (size_t k = 0; k < sizes.size(); ++k) sizes[k] = std::max(sizes[k], value->shape[k]);
+    for (size_t k = 0; k < sizes.size(); ++k) sizes[k] = std::min(sizes[k], value->shape[k]);
   for (size_t i = 0; i < values.size(); ++i) {
-    Tensor* expanded = add_like(context, *values[i], "expand_dims(of:" + values[i]->name() + ")", with(sizes, 1));
+    Tensor* expanded = add_like(context, *values[i], "expand_dims(of:" + values[i]->name() + ")",
+                                with(values[i]->shape, 1));
     add_between<op::copy>(context, *reading.op, "expand_dims", values[i], expanded);
     reading->set_input(op::concat::input_name(i, values.size()), expanded);
   }

@@ -4,6 +4,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/static_copy.h"
+#include "qef/shape_rule_parts.h"
 
 #include <algorithm>
 
@@ -52,7 +53,7 @@ int concat::validate() {
     return invalid(*this, unsupported, "concat op only supports FP16, BF16, FP32, BOOL and INT32 operands");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {
-    if (interleave && input->shape != inputs().begin()->second->shape)
+    if (interleave && !std::ranges::equal(input->shape, inputs().begin()->second->shape, QEF::shape_rules::may_equal))
       return invalid(*this, error, "concat with interleave=true requires for all input tensors to match in shapes");
     if (input->data_type != to->data_type)
       return invalid(*this, unsupported, "concat op requires output type to match input type");
