@@ -66,7 +66,10 @@ template <class T> void sum_copies(const tiled_tensors& tensors, bool accumulate
 int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   tiled_tensors tensors;
   if (!check(in, out, tensors)) return -1;
-  if (get_data_size(in.data_type) == 0) return refuse_with_errno("VELT Tile: data type check failed\n");
+  // Elements move as bytes, whatever they stand for: as unsigned integers that are as wide.
+  const auto word = static_cast<VELTDataType>(0x40000 | 8 * get_data_size(in.data_type));
+  if (!find_element(word)) return refuse_with_errno("VELT Tile: data type check failed\n");
+  tensors.in.data_type = tensors.out.data_type = word;
   return tile_tensor(tensors.out, tensors.in, std::span(tensors.reps).first(tensors.in.rank));
 }
 

@@ -71,6 +71,17 @@ TEST(ClassicMovement, TilesAndTheirGradient) {
   for (size_t i = 0; i < 6; ++i) EXPECT_EQ(gradient[i], 2 * once[i]);
 }
 
+// An index into a table is copied like any byte.
+TEST(ClassicMovement, TilesWhateverBytesMean) {
+  for (const VELTDataType type : {VELTDataType{VELTDataTypeIndexed8}, VELTDataType{1}}) {
+    std::vector<uint8_t> x{1, 2}, y(4);
+    auto in = describe(x, row, {2}), out = describe(y, row, {4});
+    in.data_type = out.data_type = type;
+    EXPECT_EQ(VELTTile(&in, &out, nullptr), 0) << type;
+    EXPECT_THAT(y, ElementsAre(1, 2, 1, 2)) << type;
+  }
+}
+
 TEST(ClassicMovement, PadsAndTheirGradient) {
   constexpr VELTDataLayout turned = VELTDataLayout2DFirstMajor;
   for (const auto& [mode, layout] : {std::pair(VELTPaddingModeConstant, matrix), {VELTPaddingModeReflect, matrix},
