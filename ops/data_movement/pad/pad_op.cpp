@@ -112,6 +112,7 @@ int tile::validate() {
   if (from->rank() != to->rank()) return wrong(error, "tile requires input and output ranks to match");
   if (from->rank() > max_rank) return wrong(unsupported, "tile rank exceeds maximum supported dimension");
   if (from->data_type != to->data_type) return wrong(error, "tile requires input and output types to match");
+  if (element_bytes(from->data_type) == 0) return wrong(unsupported, "tile only supports operands of whole bytes");
   if (find_input("reps")) return 0;
   for (size_t k = 0; k < reps.size(); ++k) {
     if (reps[k] < 1) return wrong(error, "tile requires reps >= 1");

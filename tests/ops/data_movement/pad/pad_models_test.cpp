@@ -37,7 +37,8 @@ TEST(PadModels, AreRefusedWithTheReason) {
       {"y = pad(x: x, pad: [0, 4], mode: \"replicate\")", "pad size for dim 1 is too big for replicate mode"},
       {"y = pad(x: x, pad: [0, 4], mode: \"REFLECT\")", "Unsupported pad mode 'REFLECT'"},
       {"a: int32[2, 3] = cast(x: x) y = pad(x: a, pad: [0, 4])", "pad op only supports FP16 and FP32 operands"},
-      {"y = tile(x: x, reps: [0, 2])", "tile requires reps >= 1"}};
+      {"y = tile(x: x, reps: [0, 2])", "tile requires reps >= 1"},
+      {"y = tile(x: uint4[2]{1, 2}, reps: [2])", "tile only supports operands of whole bytes"}};
   for (const auto& [operations, reason] : cases) {
     const text_model model(function_of(operations));
     EXPECT_FALSE(model.ready()) << operations;
