@@ -7,10 +7,12 @@
 namespace velt::graph_compiler {
 namespace {
 
-// The next lower value: the function compares with "greater", models mean "greater or equal".
+// The next lower value: the function compares with "greater", models mean "greater or equal". Below -infinity there is
+// none.
 float below(half x) {
   const uint16_t bits = x.bits;
   if ((bits & 0x7fff) == 0) return to_float(half{0x8001});
+  if (bits == 0xfc00) return -INFINITY;
   return to_float(half{static_cast<uint16_t>(bits & 0x8000 ? bits + 1 : bits - 1)});
 }
 
