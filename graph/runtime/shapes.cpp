@@ -101,10 +101,15 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
     const int64_t bytes = bytes_of(id);
     return bytes >= 0 && static_cast<uint64_t>(bytes) <= capacity;
   };
+  // Scratch memory may be an input, which no other operation has as its output.
+  const auto is_planned = [&](IR::TensorId input) {
+    return input.storage() != Storage::workspace || context.tensor_capacities[input.index()] != IR::none;
+  };
   const auto operands = get_op_operands(context, op);
   const std::byte* uses = context.layout_info.data() + op.layout_offset;
   for (size_t k = op.output_count; k < operands.size(); ++k)
-    if (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && bytes_of(operands[k]) != bytes_of(operands[0]))
+    if (!is_planned(operands[k]) ||
+        (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && bytes_of(operands[k]) != bytes_of(operands[0])))
       return false;
   return std::ranges::all_of(get_op_outputs(context, op), has_place);
 }
