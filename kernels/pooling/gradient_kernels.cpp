@@ -30,21 +30,23 @@ template <class In> void find_tap(const pool_taps& p, const window_axis::taps& l
       if (const float x = to_float(line[k * p.columns.dilation * p.in_column]); x > most)
         most = x, found = (lines.first + i) * p.columns.window + places.first + k;
   }
-  p.most[window] = most, p.taps[window] = static_cast<float>(found);
+  p.most[window] = most, p.taps[window] = found;
 }
 
 template <class In> void find_taps(const pool_taps& p) {
   using T = typename In::type;
   const window_axis& columns = p.columns;
   const window_axis::taps lines = taps_inside(p.rows, p.row);
-  const bool in_blocks = p.in_column == 1 && columns.step <= 2;
+  // Blocks count in floats.
+  const bool counts_exactly = static_cast<double>(p.rows.window) * static_cast<double>(columns.window) <= 1 << 24;
+  const bool in_blocks = counts_exactly && p.in_column == 1 && columns.step <= 2;
   for (int64_t first = 0; first < columns.out; first += lanes_of<block>) {
     const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
                   begin = first * columns.step - columns.before;
     const bool is_inside =
         begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in;
     // Few windows leave the lanes idle; in large ones, a new maximum is rare.
-    if (!in_blocks && (n < 4 || columns.window * lines.count > 32)) {
+    if (!in_blocks && (!counts_exactly || n < 4 || columns.window * lines.count > 32)) {
       for (int64_t i = 0; i < n; ++i) find_tap<In>(p, lines, first + i);
       continue;
     }
@@ -77,7 +79,9 @@ template <class In> void find_taps(const pool_taps& p) {
       });
     }
     store_first<f32>(p.most + first, most, n);
-    store_first<f32>(p.taps + first, found, n);
+    float taps[lanes_of<block>];
+    found.store(taps);
+    for (int64_t i = 0; i < n; ++i) p.taps[first + i] = static_cast<int64_t>(taps[i]);
   }
 }
 

@@ -86,7 +86,8 @@ struct pool_taps {
   const window_axis &rows, &columns;
   int64_t row;                           // of outputs
   // The element, and its number in the window, line by line; -1 where none is larger than -infinity.
-  float *most, *taps;
+  float* most;
+  int64_t* taps;
 };
 
 // Which windows a block of neighbouring elements lies in: the first one, and how many windows further on each element

@@ -101,7 +101,8 @@ void give_to_maxima(const gradient_planes& planes) {
   const auto row = ptrdiff_t(in.shape.stride[1]), column = ptrdiff_t(in.shape.stride[0]);
   const auto n = static_cast<size_t>(f.columns.out);
   const tap_places places(f, ptrdiff_t(planes.line), 1);
-  std::vector<float> most(n), taps(n);
+  std::vector<float> most(n);
+  std::vector<int64_t> taps(n);
   planes.each([&](const gradient_plane& p) {
     const std::byte* const x = in.plane(p.item, p.channel);
     const float* results = p.results;

@@ -116,7 +116,7 @@ class forward_pass {
   // outside of every plane.
   void find_places(const std::byte* in, size_t at, const plane_rows& rows, range part) const {
     const tap_places places(f_, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]));
-    auto* const taps = static_cast<float*>(thread_memory(out_.size[0] * sizeof(float)));
+    auto* const taps = static_cast<int64_t*>(thread_memory(out_.size[0] * sizeof(int64_t)));
     const auto write = [&]<class Place>(Place* all) {
       for (auto y = int64_t(part.begin); y < int64_t(part.end); ++y) {
         find_largest_taps(in_.data_type, {in, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]), f_.rows, f_.columns,

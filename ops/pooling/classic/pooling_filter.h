@@ -37,11 +37,11 @@ class tap_places {
   tap_places(const pooling_filter& filter, ptrdiff_t line, ptrdiff_t column);
   // Calls f(window, the distance from the plane's first element to its tap) for the n windows of a row. It is negative
   // for windows without one.
-  template <class F> void each(int64_t row, const float* taps, size_t n, F&& f) const {
+  template <class F> void each(int64_t row, const int64_t* taps, size_t n, F&& f) const {
     const ptrdiff_t step = columns_.step * column_;
     ptrdiff_t first = (row * rows_.step - rows_.before) * line_ - columns_.before * column_;
     for (size_t x = 0; x < n; ++x, first += step) {
-      const auto tap = static_cast<int64_t>(taps[x]);
+      const int64_t tap = taps[x];
       f(x, tap < 0 ? -1 : first + (tap < std::ssize(near_) ? near_[tap] : distance(static_cast<size_t>(tap))));
     }
   }

@@ -92,6 +92,23 @@ TEST(ClassicPooling, PaddingAloneHasNoPlace) {
   VELTFilterDestroy(filter);
 }
 
+// Floats can't number the elements of a window that has more than 2^24.
+TEST(ClassicPooling, LargeWindowsHaveExactPlaces) {
+  const auto l = layer(VELTPoolingFunctionMax, 3, 3, 1, 8193, 1, 4096);
+  const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+  const std::vector<float> x{1, 5, 2, 0, 3, 0, 4, 0, 0};
+  std::vector<float> y(9), dy(9, 1);
+  std::vector<uint32_t> places(9);
+  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(filter, 1, x.data(), 0, y.data(), 0, VELTDataTypeUInt32, places.data(), 0),
+            0);
+  EXPECT_EQ(places, std::vector<uint32_t>(9, 1));
+  std::vector<float> dx(9);
+  const auto in = with(l.i_desc, dx.data()), out = with(l.o_desc, dy.data());
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, x.data(), 0, &in, 0, y.data(), 0, &out, 0, nullptr, nullptr), 0);
+  EXPECT_EQ(dx, (std::vector<float>{0, 9, 0, 0, 0, 0, 0, 0, 0}));
+  VELTFilterDestroy(filter);
+}
+
 // The last windows reach behind the image: averages divide by what they cover. Bias and activation follow; elements
 // between those of the result stay as they are.
 TEST(ClassicPooling, AveragesWithGapsAndActivation) {
