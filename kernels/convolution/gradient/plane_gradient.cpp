@@ -283,7 +283,7 @@ bool reads_planes(const convolution_shape& shape) {
   const std::vector<gradient_part> parts = plan_gradient(shape);
   const bool is_large = parts[0].order == gradient_order::large;
   if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
-  if (shape.rows.step % shape.columns.step != 0) return false;
+  if (shape.rows.out > 1 && shape.rows.step % shape.columns.step != 0) return false;
   // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, which are
   // soon arranged where a single image is narrow.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),

@@ -254,7 +254,11 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
              axis(32 * step, 3, static_cast<int64_t>(step), 1, 1), 2});
     check({2, 1, 2, outputs, axis(131, 3, 1, 2, 2), axis(203, 3, 1, 1, 1), 2});
     check({3, 2, 1, outputs, axis(19, 1, 1, 1, 0), axis(45, 1, 1, 1, 0), 2});
-    check({2, 1, 2, outputs, axis(1, 1, 1, 1, 0), axis(20003, 5, 1, 1, 2), 2});
+    for (const int64_t step : {1, 3}) {                    // signals, whose single row has no steps
+      const convolution_shape signal{2, 1, 2, outputs, axis(1, 3, 1, 1, 1), axis(20003, 5, step, 1, 2), 2};
+      EXPECT_TRUE(reads_planes(signal));
+      check(signal);
+    }
     for (const size_t width : {1, 8})                      // rows that follow each other
       check({1, 1, 2, outputs, axis(20003 / width, 5, 1, 1, 2), axis(width, 1, 1, 1, 0), 2});
   }
