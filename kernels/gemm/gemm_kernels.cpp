@@ -7,6 +7,26 @@
 namespace velt::VELT_ISA {
 namespace {
 
+// How much each build takes at a time, mostly what its registers hold:
+//   - passing_columns meet A while it arrives from memory. With more of them, the processor sees less of what it needs
+//     next, and both take their time one after the other;
+//   - last_rows by most_last_columns have four sums each;
+//   - most_thin_columns have their sums beside eight rows;
+//   - lines_at_once have groups_at_once of 16 rows each.
+#ifdef __AVX512F__
+using last_rows = tile_rows;
+constexpr size_t passing_columns = 8, most_last_columns = 3, most_thin_columns = 7, lines_at_once = 8,
+                 groups_at_once = 2;
+#elif defined(__AVX__)
+using last_rows = lanes;
+constexpr size_t passing_columns = 4, most_last_columns = 3, most_thin_columns = 2, lines_at_once = 4,
+                 groups_at_once = 1;
+#else
+using last_rows = lanes;
+constexpr size_t passing_columns = 4, most_last_columns = 1, most_thin_columns = 1, lines_at_once = 4,
+                 groups_at_once = 1;
+#endif
+
 // --- What becomes of the sums -----------------------------------------------------------------------
 
 template <class Rows> void update(const gemm_target& to, size_t i, size_t j, Rows sums) {
@@ -60,10 +80,10 @@ template <class Rows, class Element> struct lying_factors : factors<Rows, Elemen
   void next() { factors<Rows, Element>::next(), packed += packed ? gemm_sliver : 0; }
 };
 
-// As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones of
-// `running`, or begin. Rows with an Element lie as such, and are packed in passing.
+// As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones, or begin.
+// Rows with an Element lie as such, and are packed in passing.
 template <size_t Columns, class Rows, class Element, class Block>
-void tile(const Block& g, size_t i, size_t j, const gemm_target* running) {
+void tile(const Block& g, size_t i, size_t j, bool go_on) {
   const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
   float* const c = to.c + i + j * to.column;
   const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
@@ -76,8 +96,8 @@ void tile(const Block& g, size_t i, size_t j, const gemm_target* running) {
   // Else the compiler clears memory first, which takes longer than some steps.
 #pragma GCC unroll 12
   for (size_t n = 0; n < Columns; ++n) sums[n] = Rows(0.0f);
-  if (running) [[unlikely]]                          // keeps small products, which only begin, free of jumps
-    for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(running->old + i + (j + n) * running->old_column);
+  if (go_on) [[unlikely]]                            // keeps small products, which only begin, free of jumps
+    for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(old + n * to.old_column);
   const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
   if constexpr (!std::is_void_v<Element>) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
@@ -89,7 +109,7 @@ void tile(const Block& g, size_t i, size_t j, const gemm_target* running) {
     add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
   }
   // Mostly nothing is left to say about C.
-  if (!old && !to.bias)
+  if (go_on || (!old && !to.bias))
     for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * to.column);
   else if (to.beta == 1 && !to.bias)
     for (size_t n = 0; n < Columns; ++n) (Rows::load(old + n * to.old_column) + sums[n]).store(c + n * to.column);
@@ -109,19 +129,11 @@ template <class Most, class F> [[gnu::always_inline]] inline void by_rows(size_t
 
 // By some columns, which stay in the first cache meanwhile.
 template <size_t Columns, class Element = void, class Block = gemm_panel>
-void column_of_tiles(const Block& g, size_t j, const gemm_target* running = nullptr) {
+void column_of_tiles(const Block& g, size_t j, bool go_on = false) {
   by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-    tile<Columns, Rows, Element>(g, i, j, running);
+    tile<Columns, Rows, Element>(g, i, j, go_on);
   });
 }
-
-// So many columns can be multiplied while A arrives from memory. With more, the processor sees less of what it needs
-// next, and both take their time one after the other.
-#ifdef __AVX512F__
-constexpr size_t passing_columns = 8;
-#else
-constexpr size_t passing_columns = 4;
-#endif
 
 template <class Element> void pack_in_passing(const gemm_products& g) {
   column_of_tiles<passing_columns, Element>(g, 0);
@@ -134,18 +146,6 @@ void all_tiles(const gemm_products& g, size_t columns) {
   if (first > 0) pack_type_in_passing[g.lying_type](g);
   by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<count, void, gemm_panel>(g, first + j); });
 }
-
-// How many rows and columns with four sums each the registers hold.
-#ifdef __AVX512F__
-using last_rows = tile_rows;
-#else
-using last_rows = lanes;
-#endif
-#ifdef __AVX__
-constexpr size_t most_last_columns = 3;
-#else
-constexpr size_t most_last_columns = 1;
-#endif
 
 // Some rows by a few of the last n % 8 columns.
 template <size_t Columns, class Rows, class Element>
@@ -166,15 +166,6 @@ void last_columns(const gemm_block& g, factors<Rows, Element> at, size_t i, size
 }
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
-
-// How many columns' sums the registers hold beside eight rows.
-#ifdef __AVX512F__
-constexpr size_t most_thin_columns = 7;
-#elif defined(__AVX__)
-constexpr size_t most_thin_columns = 2;
-#else
-constexpr size_t most_thin_columns = 1;
-#endif
 
 // The first four of eight elements of four rows, and the last four. Those of 16 bits find their places before they are
 // widened: half as many registers take fewer steps.
@@ -325,13 +316,9 @@ template <class Products, class F> [[gnu::always_inline]] inline void each_produ
 
 void multiply(const gemm_products& g) { each_product(g, multiply_one); }
 
-void accumulate(const gemm_panel& of) {
-  gemm_panel g = of;
-  g.to = {.c = of.to.c, .column = of.to.column};
-  if (g.depth > 0)
-    by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<count>(g, j, of.to.old ? &of.to : nullptr); });
-  else if (!of.to.old)
-    add_nothing(g.to, g.m, g.n);
+void accumulate(const gemm_panel& g) {
+  if (g.depth > 0) by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<count>(g, j, g.to.old); });
+  else if (!g.to.old) add_nothing(g.to, g.m, g.n);
 }
 
 // --- Few values of p --------------------------------------------------------------------------------
@@ -481,13 +468,8 @@ template <class Element> void dots(const gemm_lying& g) {
 
 // --- Some dozens of columns -------------------------------------------------------------------------
 
-// The products of a few lines: some groups of 16 rows by n columns. As many lines and groups as registers hold.
+// The products of a few lines: some groups of 16 rows by n columns.
 using line_rows = std::conditional_t<(lanes_of<tile_rows> < gemm_sliver), tile_rows, twice<lanes>>;
-#ifdef __AVX512F__
-constexpr size_t lines_at_once = 8, groups_at_once = 2;
-#else
-constexpr size_t lines_at_once = 4, groups_at_once = 1;
-#endif
 
 template <class Element, size_t Groups, size_t Lines>
 void add_lines(const typename Element::type* const (&lines)[Lines], const float (*factors)[Lines], size_t n,

@@ -112,7 +112,7 @@ inline constexpr size_t gemm_most_shallow = 16;
 struct gemm_kernels {
   void (*multiply)(const gemm_products&);
   // Products are added to the sums that C holds, one by one in the order of p, whatever the row and column. m is a
-  // multiple of 8; beta and bias are not read.
+  // multiple of 8, the target a `running` one.
   void (*accumulate)(const gemm_panel&);
   // As `multiply`, for 1 to gemm_most_shallow values of p: arranging operands would take longer than their products.
   void (*shallow)(const gemm_shallow&);

@@ -4,17 +4,10 @@
 #include <cstring>
 
 namespace velt {
-namespace {
-
-const gemm_element_kernels& kernels_of(const matrix& m) {
-  return for_this_processor(gemm_table).of[m.type];
-}
-
-}  // namespace
 
 void pack(const matrix& from, gemm_packing how) {
   how.in = from.data, how.u_step = from.stride[1], how.v_step = from.stride[0];
-  kernels_of(from).pack(how);
+  for_this_processor(gemm_table).of[from.type].pack(how);
 }
 
 void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values) {
@@ -22,7 +15,7 @@ void read_column(const matrix& from, size_t row, size_t column, size_t n, float*
 }
 
 void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values) {
-  const auto narrow = kernels_of(to).narrow;
+  const auto narrow = for_this_processor(gemm_table).of[to.type].narrow;
   if (to.stride[0] == 1) return narrow(to.at(row, column), values, n);
   char rounded[256 * sizeof(float)];
   for (size_t done = 0; done < n; done += 256) {

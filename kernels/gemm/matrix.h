@@ -20,13 +20,7 @@ constexpr size_t least_line(size_t length, size_t threads) {
 }
 
 // The place of an element type in gemm_kernels::of; gemm_types for a type that has none.
-constexpr size_t gemm_type(VELTDataType type) {
-  constexpr VELTDataType types[gemm_types] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
-                                              VELTDataTypeInt8, VELTDataTypeInt16};
-  size_t index = 0;
-  while (index < gemm_types && types[index] != type) ++index;
-  return index;
-}
+constexpr size_t gemm_type(VELTDataType type) { return type_list<float, half, bf16, int8_t, int16_t>::index(type); }
 constexpr bool is_gemm_float(size_t type) { return type < 3; }
 
 struct matrix {
