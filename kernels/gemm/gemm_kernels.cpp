@@ -305,8 +305,8 @@ void multiply_one(const gemm_products& g) {
       update(g.to, i, j, sdot(g.depth, a_rows + (i - whole) * gemm_depth, 1, g.b + j * g.b_column, 1));
 }
 
-// f(g) for one product after the other. g is a copy, which no result can overwrite: it stays in registers.
-template <class Products, class F> [[gnu::always_inline]] inline void each_product(Products g, F f) {
+// f(g) for one product after the other.
+template <class Products, class F> [[gnu::always_inline]] inline void each_product(Products& g, F f) {
   for (size_t left = g.count; left > 0; --left) {
     f(std::as_const(g));
     g.to.c += g.next[0], g.a += g.next[1], g.b += g.next[2];
@@ -314,7 +314,7 @@ template <class Products, class F> [[gnu::always_inline]] inline void each_produ
   }
 }
 
-void multiply(const gemm_products& g) { each_product(g, multiply_one); }
+void multiply(gemm_products g) { each_product(g, multiply_one); }
 
 void accumulate(const gemm_panel& g) {
   if (g.depth > 0) by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<count>(g, j, g.to.old); });
@@ -424,7 +424,7 @@ template <size_t Depth> class shallow_rows {
   partial<float> a[Depth ? Depth : gemm_most_shallow];
 };
 
-void shallow(const gemm_shallow& g) {
+void shallow(gemm_shallow g) {
   const auto compute = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
     each_product(g, [](const gemm_shallow& one) {
       for (size_t i = 0; i < one.m; i += 8) shallow_rows<Depth>(one, i).compute();

@@ -110,12 +110,13 @@ inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
 
 inline constexpr size_t gemm_most_shallow = 16;
 struct gemm_kernels {
-  void (*multiply)(const gemm_products&);
+  // Both this and `shallow` own their block: no result can overwrite it, and a tiny one is built where it is read.
+  void (*multiply)(gemm_products);
   // Products are added to the sums that C holds, one by one in the order of p, whatever the row and column. m is a
   // multiple of 8, the target a `running` one.
   void (*accumulate)(const gemm_panel&);
   // As `multiply`, for 1 to gemm_most_shallow values of p: arranging operands would take longer than their products.
-  void (*shallow)(const gemm_shallow&);
+  void (*shallow)(gemm_shallow);
   // The sums of `lines` go to C. Where columns have four, by p % 4, `add_quarters` makes one of them before: each of
   // the four is n floats long, and part_step behind the last.
   void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);
