@@ -553,9 +553,9 @@ template <class Element> void column(const gemm_lying& g) {
   });
 }
 
-void add_quarters(float* sums, size_t part_step, size_t n) {
+void add_quarters(float* sums, size_t n) {
   for (size_t i = 0; i < n; i += 8) {
-    const auto sum = [&](size_t part) { return lanes::load(sums + i + part * part_step); };
+    const auto sum = [&](size_t part) { return lanes::load(sums + i + part * n); };
     ((sum(3) + sum(2)) + (sum(1) + sum(0))).store(sums + i);
   }
 }

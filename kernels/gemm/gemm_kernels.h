@@ -117,10 +117,10 @@ struct gemm_kernels {
   void (*accumulate)(const gemm_panel&);
   // As `multiply`, for 1 to gemm_most_shallow values of p: arranging operands would take longer than their products.
   void (*shallow)(gemm_shallow);
-  // The sums of `lines` go to C. Where columns have four, by p % 4, `add_quarters` makes one of them before: each of
-  // the four is n floats long, and part_step behind the last.
+  // The sums of `lines` go to C. Where columns have four, by p % 4, `add_quarters` makes one of them before: four times
+  // n floats that follow each other.
   void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);
-  void (*add_quarters)(float* sums, size_t part_step, size_t n);
+  void (*add_quarters)(float* sums, size_t n);
   // The sum of x * y over n elements. Up to eight sums take turns; gemm_kernels.cpp has their order.
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t y_step);
   gemm_element_kernels of[gemm_types];

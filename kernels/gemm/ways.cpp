@@ -199,7 +199,7 @@ class long_product {
     };
     const size_t quarter = block.depth / 4, length = round_up(block.m, gemm_sliver) * block.n;
     for (size_t part = 0; part < 4; ++part) add(part, quarter, 4, panels_.sums + part * length, false);
-    kernels_.add_quarters(panels_.sums, length, length);
+    kernels_.add_quarters(panels_.sums, length);
     add(4 * quarter, block.depth % 4, 1, panels_.sums, true);
     kernels_.take_lines(block.to, panels_.sums, block.m, block.n);
   }

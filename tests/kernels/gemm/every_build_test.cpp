@@ -103,7 +103,7 @@ TEST_F(EveryBuild, ThinProducts) {
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
       gemm.of[type].lines(
           {{{.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .to = gemm_target::running(sums, 0, true)}, a, m}});
-      gemm.add_quarters(sums, m, m);
+      gemm.add_quarters(sums, m);
     });
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
       gemm.of[type].dots(
