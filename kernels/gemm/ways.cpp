@@ -88,6 +88,13 @@ struct panels {
   alignas(64) float sums[4 * first_cache_sums];
 };
 
+// Where columns go as fp32: `distance` apart, or short ones without gaps as a single one, which takes fewer steps.
+gemm_packing widened_columns(const matrix& of, size_t rows, size_t count, float* out, size_t distance) {
+  const bool is_line = rows <= 64 && of.stride[0] == 1 && of.stride[1] == static_cast<ptrdiff_t>(rows);
+  if (is_line) return {.u = 1, .v = rows * count, .out = out, .out_step = rows};
+  return {.u = count, .v = rows, .out = out, .out_step = distance};
+}
+
 class long_product {
  public:
   explicit long_product(const gemm_product& of) : of_(of) {}
@@ -114,14 +121,15 @@ class long_product {
     if (c.type == 0) {
       end_ = {.c = reinterpret_cast<float*>(c.data), .column = static_cast<size_t>(c.stride[1])};
       if (!is_unhandy || of_.k <= 2 * gemm_depth || of_.n < 8) sums_ = end_;
-    } else if (of_.beta != 0) {
-      pack(c, {.u = of_.n, .v = of_.m, .out = end_.c, .out_step = end_.column});
+    } else {
+      widened_ = widened_columns(c, of_.m, of_.n, panels_.c, sums_.column);
+      sums_.column = end_.column = widened_.out_step;
+      if (of_.beta != 0) pack(c, widened_);
     }
   }
 
   void close_target() const {
-    for (size_t j = 0; of_.c.type != 0 && j < of_.n; ++j)
-      write_column(of_.c, 0, j, of_.m, panels_.c + j * end_.column);
+    for (size_t j = 0; j < widened_.u; ++j) write_column(of_.c, 0, j, widened_.v, widened_.out + j * widened_.out_step);
   }
 
   // What rows from i on do with their sums of values p of k.
@@ -167,8 +175,10 @@ class long_product {
     if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
       return {.n = of_.n, .depth = depth, .b = floats(b.part(p.begin, 0)),
               .b_column = static_cast<size_t>(b.stride[1]), .to = {}};
-    pack(b.part(p.begin, 0), {.u = of_.n, .v = depth, .out = panels_.b, .out_step = column, .scale = of_.alpha});
-    return {.n = of_.n, .depth = depth, .b = panels_.b, .b_column = column, .to = {}};
+    gemm_packing columns = widened_columns(b, depth, of_.n, panels_.b, column);
+    columns.scale = of_.alpha;
+    pack(b.part(p.begin, 0), columns);
+    return {.n = of_.n, .depth = depth, .b = panels_.b, .b_column = columns.out_step, .to = {}};
   }
 
   void read_packed(const matrix& a, const gemm_block& of, const void* ahead) const {
@@ -208,6 +218,7 @@ class long_product {
   panels& panels_ = thread_memory<panels>();
   const gemm_product& of_;
   gemm_target sums_, end_;                           // where sums wait for others, and where C is
+  gemm_packing widened_;                             // C, unless it is fp32
 };
 
 void multiply_few_columns(const gemm_product& of) {
