@@ -48,20 +48,21 @@ bool is_in_place(const gemm_product& of) {
   return of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && are_floats(of) && serves(of.a) && serves(of.b);
 }
 
-// A few values of k, of any type.
-constexpr size_t most_widened_rows = 64;             // beyond, rounding one column after the other costs little
+// A few values of k, of any type. Beyond some rows, sums are worth their panels, unless many tiny products are widened
+// together.
+constexpr size_t most_widened_rows = 64;
 bool is_shallow(const gemm_product& of) {
-  const size_t most_rows = are_floats(of) ? gemm_most_shallow : most_widened_rows;         // beyond, panels pay
+  const size_t most_rows = are_floats(of) || of.n > 16 ? gemm_most_shallow : most_widened_rows;
   return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
 }
 
-// What the first cache holds.
-bool is_small(const gemm_product& of) {
-  constexpr size_t most = 1 << 12;                   // elements of an operand
-  const auto size = [](const matrix& m, size_t columns) { return static_cast<size_t>(m.stride[1]) * columns; };
-  const bool has_few_last_rows = of.m >= 8 && of.m % 8 * 4 <= of.k;      // which are multiplied one by one
-  return of.m * of.n <= most && size(of.a, of.k) <= most && size(of.b, of.n) <= most &&
-         (has_few_last_rows || !is_shallow(of));
+// Whether the first cache keeps A for all columns. What could be shallow has to have full groups of 8 rows that make up
+// for the others, which are multiplied one by one.
+bool keeps_rows(const gemm_product& of) {
+  constexpr size_t most = 1 << 12;                   // elements
+  const bool has_full_groups = of.m >= 8 && (of.k > std::max<size_t>(of.m % 8, 1) * 4 || (of.m == 16 && of.n >= 8));
+  const bool competes = of.n > 8 && of.b.stride[1] % 1024 == 0;          // B, for the same places of the cache
+  return static_cast<size_t>(of.a.stride[1]) * of.k <= most && !competes && (has_full_groups || !is_shallow(of));
 }
 
 void multiply_in_place(const gemm_product& of) {
@@ -221,11 +222,8 @@ class long_product {
   gemm_packing widened_;                             // C, unless it is fp32
 };
 
-void multiply_few_columns(const gemm_product& of) {
-  each_product(of, [](const gemm_product& one) { long_product(one).compute(one.m / 8 * 8); });
-}
-void multiply_packed(const gemm_product& of) {
-  each_product(of, [](const gemm_product& one) { long_product(one).compute(0); });
+template <bool lying> void multiply_long(const gemm_product& of) {
+  each_product(of, [](const gemm_product& one) { long_product(one).compute(lying ? one.m / 8 * 8 : 0); });
 }
 
 // --- Few values of k --------------------------------------------------------------------------------
@@ -254,7 +252,7 @@ void multiply_widened(const gemm_product& of) {
   for (size_t i = 0; i < 3; ++i) {
     matrix& m = *operands[i];
     const bool is_one = is_line(m, rows[i], columns[i], of.count, of.next[i]);
-    if (!is_one && (of.count > 1 || m.stride[1] != 1)) return multiply_packed(of);
+    if (!is_one && (of.count > 1 || m.stride[1] != 1)) return multiply_long<false>(of);
     lines[i] = is_one ? 1 : rows[i];
     m = matrix(values[i], VELTDataTypeFloat32, is_one ? m.stride[0] : static_cast<ptrdiff_t>(columns[i]), m.stride[1]);
   }
@@ -275,8 +273,7 @@ void multiply_widened(const gemm_product& of) {
     };
     if (of.beta != 0) copy(read_column, of.c, 0);
     copy(read_column, of.a, 1), copy(read_column, of.b, 2);
-    if (is_shallow(wide)) multiply_floats(wide);
-    else way_of(wide).compute(wide);
+    way_of(wide).compute(wide);
     copy(write_column, of.c, 0);
   }
 }
@@ -298,12 +295,12 @@ constexpr size_t any = SIZE_MAX;
 }  // namespace
 
 constinit const std::array<gemm_way, 4> gemm_ways = {{
-    {"in place", is_in_place, is_small, any, any, multiply_in_place},
+    {"in place", is_in_place, keeps_rows, any, any, multiply_in_place},
     {"shallow", is_shallow, always, any, any, multiply_shallow},
     {"few columns", [](const gemm_product& of) { return of.n < 8 && (of.a.stride[0] == 1 || of.a.stride[1] == 1); },
      [](const gemm_product& of) { return of.m >= 8 && of.k > (of.a.stride[0] == 1 ? 3 : 1); }, most_thin_rows, any,
-     multiply_few_columns},
-    {"packed", always, always, most_rows, most_columns, multiply_packed},
+     multiply_long<true>},
+    {"packed", always, always, most_rows, most_columns, multiply_long<false>},
 }};
 
 const gemm_way& way_of(const gemm_product& of) {
