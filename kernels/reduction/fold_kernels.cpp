@@ -308,24 +308,15 @@ template <class E> void add_rows(float* sums, const void* in, size_t length, siz
 
 // --- The table -----------------------------------------------------------------------------------------------------
 
-template <class Step> constexpr void add_floats(fold_table& table, reduction_step step) {
-  const auto row = static_cast<size_t>(step);
-  table.columns[row][0] = fold_columns<Step, f32>;
-  table.columns[row][1] = fold_columns<Step, f16>;
-  table.columns[row][2] = fold_columns<Step, b16>;
-  table.rows[row][0] = fold_rows<Step, f32>;
-  table.rows[row][1] = fold_rows<Step, f16>;
-  table.rows[row][2] = fold_rows<Step, b16>;
+// For some types, in the order of `reduced_element`.
+template <class Step, class... E> constexpr void add_folds(fold_table& table, reduction_step step) {
+  size_t element = 0;
+  ((table.columns[static_cast<size_t>(step)][element] = fold_columns<Step, E>,
+    table.rows[static_cast<size_t>(step)][element++] = fold_rows<Step, E>),
+   ...);
 }
 template <class Step> constexpr void add_numbers(fold_table& table, reduction_step step) {
-  add_floats<Step>(table, step);
-  table.columns[static_cast<size_t>(step)][3] = fold_columns<Step, integers<int32_t>>;
-  table.rows[static_cast<size_t>(step)][3] = fold_rows<Step, integers<int32_t>>;
-}
-template <class Step> constexpr void add_truths(fold_table& table, reduction_step step) {
-  add_numbers<Step>(table, step);
-  table.columns[static_cast<size_t>(step)][4] = fold_columns<Step, bytes>;
-  table.rows[static_cast<size_t>(step)][4] = fold_rows<Step, bytes>;
+  add_folds<Step, f32, f16, b16, integers<int32_t>>(table, step);
 }
 template <class Step, class... E> constexpr void add_positions(fold_table& table, reduction_step step) {
   size_t element = 0;
@@ -333,30 +324,24 @@ template <class Step, class... E> constexpr void add_positions(fold_table& table
     table.rows[static_cast<size_t>(step)][element++] = find_in_rows<Step, E>), ...);
 }
 
-template <class... E> constexpr void add_movements(fold_table& table) {
-  size_t element = 0;
-  ((table.turn[element++] = turn<E>), ...);
-}
-
 constexpr fold_table make_table() {
-  fold_table table{};
+  fold_table table{.columns = {},
+                   .rows = {},
+                   .add_rows = {add_rows<f32>, add_rows<f16>, add_rows<b16>},
+                   .turn = {turn<f32>, turn<f16>, turn<b16>, turn<integers<int32_t>>, turn<bytes>}};
   add_numbers<sum>(table, reduction_step::sum);
   add_numbers<squares>(table, reduction_step::squares);
-  add_floats<squares_in_bf16>(table, reduction_step::squares_in_bf16);
+  add_folds<squares_in_bf16, f32, f16, b16>(table, reduction_step::squares_in_bf16);
   add_numbers<logarithms>(table, reduction_step::logarithms);
   add_numbers<magnitudes>(table, reduction_step::magnitudes);
   add_numbers<exponentials>(table, reduction_step::exponentials);
   add_numbers<product>(table, reduction_step::product);
   add_numbers<maximum>(table, reduction_step::maximum);
   add_numbers<minimum>(table, reduction_step::minimum);
-  add_truths<any>(table, reduction_step::any);
-  add_truths<all>(table, reduction_step::all);
+  add_folds<any, f32, f16, b16, integers<int32_t>, bytes>(table, reduction_step::any);
+  add_folds<all, f32, f16, b16, integers<int32_t>, bytes>(table, reduction_step::all);
   add_positions<maximum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmax);
   add_positions<minimum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmin);
-  table.add_rows[0] = add_rows<f32>;
-  table.add_rows[1] = add_rows<f16>;
-  table.add_rows[2] = add_rows<b16>;
-  add_movements<f32, f16, b16, integers<int32_t>, bytes>(table);
   return table;
 }
 
