@@ -40,10 +40,10 @@ struct stored_weights {
 template <class F> bool multiply_in_parts(const stored_weights& stored, size_t threads, F&& multiply) {
   constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
   const view& weights = stored.all;
+  // Each thread has about eight parts, so that the last ones end together.
   const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
-               unit = std::lcm(group, stored.sharing),
-               share = columns / (8 * thread_count_for(threads)),          // so that the last ones end together
-      together = std::max(std::clamp(share, small_part / row, large_part / row) / unit, size_t{1}) * unit;
+               unit = std::lcm(group, stored.sharing), share = columns / (8 * thread_count_for(threads)),
+               together = std::max(std::clamp(share, small_part / row, large_part / row) / unit, size_t{1}) * unit;
   threads = std::min(thread_count_for(threads), columns / together);
   if (threads == 0) return false;
   std::atomic<bool> is_done = true;
