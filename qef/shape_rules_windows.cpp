@@ -36,11 +36,13 @@ struct windows {
 constexpr int64_t divide_up(int64_t n, int64_t by) { return n / by + (n % by != 0); }
 
 // The number of elements that a window of k elements spans.
-wide extent(int64_t k, int64_t dilation) { return k == 0 ? 0 : (wide{k} - 1) * dilation + 1; }
+wide extent(int64_t k, int64_t dilation) { return (wide{k} - 1) * dilation + 1; }
 
 problem check_weight(const shape& x, const shape& weight, text wanted) {
   if (x.rank < 2) return wrong_rank("x", x, "[N, C, ...]");
   if (weight.rank != x.rank) return wrong_rank("weight", weight, wanted);
+  const auto windows = weight.sizes().subspan(2);
+  if (std::ranges::find(windows, 0) != windows.end()) return "the windows of weight " + print(weight) + " are empty";
   return {};
 }
 

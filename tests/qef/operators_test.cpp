@@ -92,6 +92,8 @@ TEST(Operators, Windows) {
        "conv: strides holds 0"},
       {"x: fp32[1, 4, 9], w: fp32[6, 3, 3]", "conv(x: x, weight: w, pad_type: \"valid\")",
        "conv: x has 4 channels, weight 3 for each of 1 groups"},
+      {"x: fp32[1, 4, ?, 9], w: fp32[6, 4, 3, 0]", "conv(x: x, weight: w, pad_type: \"same\")",
+       "conv: the windows of weight [6, 4, 3, 0] are empty"},
       {"x: fp32[1, 4, 3], w: fp32[4, 3, 3]",
        "conv_transpose(x: x, weight: w, strides: 2, pad_type: \"valid\", groups: 2)", "fp32[1, 6, 7]"},
       {"x: fp32[1, 4, 3], w: fp32[4, 3, 3]",
