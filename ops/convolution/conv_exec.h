@@ -33,11 +33,12 @@ constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int6
 
 inline int refuse_window(const ShapeCall& call) { return call.fail(2, kernel_too_large); }
 
-// Writes the sizes of the result. `excess`: by how much the pads of the record, x and y, are larger than the model's.
-// `refuse` is called where no window fits.
+// Writes the sizes of the result. `excess`: by how much the pads of the record, x and y, are larger than the model's;
+// `missing`: how many of the windows that fit the model doesn't have. `refuse` is called where none fits.
 template <class Record>
 int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t outputs,
-                         std::array<uint64_t, 2> excess = {}, int (*refuse)(const ShapeCall&) = refuse_window) {
+                         std::array<uint64_t, 2> excess = {}, int (*refuse)(const ShapeCall&) = refuse_window,
+                         std::array<int64_t, 2> missing = {}) {
   const QEF::shape from = input_sizes(call);
   QEF::shape result = from;
   result[1] = outputs;
@@ -47,8 +48,8 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t ou
     const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1] - excess[axis],
                   window = record.window[axis], step = record.stride[axis], dilation = record.dilation[axis];
     const auto windows = count_windows(from[k], padding, window, step, dilation, record.pad_type);
-    if (!windows) return refuse(call);
-    result[k] = *windows;
+    if (!windows || *windows < missing[axis]) return refuse(call);
+    result[k] = *windows - missing[axis];
   }
   return write_sizes(call, {}, result);
 }

@@ -158,10 +158,26 @@ bool verify(const conv_transpose_3d_expand_params& record, const Operands& opera
   return verify_expansion(record.factor, operands);
 }
 
+// A transposed layer has `factor` results less for each element less, down to none. The expansion of one element has no
+// zeros behind it, so that of none can't be shorter by as much: the rest is missing from the results, x and y.
+static std::array<int64_t, 2> missing_results(const ShapeCall& call) {
+  const QEF::shape sizes = input_sizes(call);
+  std::array<int64_t, 2> missing{};
+  if (std::ranges::none_of(sizes.sizes().subspan(2), [](int64_t size) { return size == 0; })) return missing;
+  for (const IR::SerializedOperationV3& op : call.context.operations) {
+    if (op.kernel_id != KERNEL_CONV_TRANS_EXPAND_INPUT || get_op_tensor(call.context, op, 0).id != call.input().id)
+      continue;
+    const auto& record = op_params<conv_transpose_expand_params>(call.context, op);
+    for (size_t k = 2; k < sizes.rank; ++k)
+      if (sizes[k] == 0) missing[sizes.rank - 1 - k] = static_cast<int64_t>(record.factor[k - 2]) - 1;
+  }
+  return missing;
+}
+
 int deduce_conv_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_dynamic_params>(call);
   return deduce_forward_sizes(call, record, static_cast<int64_t>(record.outputs),
-                              {record.width_excess, record.height_excess});
+                              {record.width_excess, record.height_excess}, refuse_window, missing_results(call));
 }
 
 namespace {
