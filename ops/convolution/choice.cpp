@@ -129,7 +129,10 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
   switch (sums) {
     case conv_sums::winograd: return KERNEL_CONV_WINOGRAD;
     case conv_sums::one_channel: return KERNEL_CONV_SPECIAL;
-    case conv_sums::any: return verdict == engine_verdict::accepted ? uint32_t{KERNEL_CONV_VERSION_2} : 0;
+    case conv_sums::any:
+      if (verdict == engine_verdict::accepted) return KERNEL_CONV_VERSION_2;
+      // The engines refuse empty images; runs bring them, too.
+      return count_elements(layer.i_desc) && count_elements(layer.o_desc) ? 0 : uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC};
     default: return KERNEL_CONV_VERSION_2;
   }
 }

@@ -166,7 +166,7 @@ sum_rules rules_for(const conv_layer_parameters& layer, const conv_dynamic_param
 int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   const auto& record = op_params<conv_dynamic_params>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (element_count(to) == 0 || record.inputs == 0 || record.outputs == 0) return 0;
+  if (element_count(to) == 0) return 0;
   if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] || to.size[1] != record.outputs)
     return -1;
   if (from.size[1] != record.inputs)
