@@ -37,12 +37,13 @@ template <class Op> void set_pads(Op& op, size_t axis, window_pads pads) {
   op.pads[2 * axis] = pads.before, op.pads[2 * axis + 1] = pads.after;
 }
 
-// The pads with which `to` has the size of `from` divided by the strides. Where sizes are unknown, the run finds them.
+// The pads with which `to` has the size of `from` divided by the strides. Where sizes are unknown, the run finds them;
+// no pads give no results where there are no elements.
 template <class Op> void fit_same_pads(Op& op, window_padding how, const size_list& from, const size_list& to) {
-  const auto is_unknown = [](const size_list& sizes) {
-    return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
+  const auto has_no_pads = [](const size_list& sizes) {
+    return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size <= 0; });
   };
-  if (is_unknown(from) || is_unknown(to)) {
+  if (has_no_pads(from) || has_no_pads(to)) {
     op.pad_type = how;
     return;
   }

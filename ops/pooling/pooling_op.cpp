@@ -62,8 +62,9 @@ int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_
   record.ceil_mode = ceil_mode;
   record.include_padding = include_padding;
   const size_list& sizes = input("input")->shape;
-  const bool has_unknown_sizes = std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
-  record.pad_mode = traits.keeps_pad_mode || has_unknown_sizes ? pad_mode : 0;
+  // No pads give no results where there are no elements.
+  const bool has_no_pads = std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size <= 0; });
+  record.pad_mode = traits.keeps_pad_mode || has_no_pads ? pad_mode : 0;
   record.single_thread = is_single_threaded(*this);
   record.minimum_compute_type = compute_type;
   return emit(builder, *this, tensors, kernel, record, {"output", "scratch?"}, {"input"});
