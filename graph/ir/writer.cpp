@@ -121,7 +121,7 @@ class ConstantWriter {
     position_ = *end;
     uint64_t offset = data.offset;
     if (builder_.dedup_mode == 2) {
-      if (const auto same = find_value(data)) {
+      if (const auto same = find_value(data, alignment)) {
         // The next constant takes the place; what it leaves free is zero like all padding.
         std::ranges::fill(bytes, std::byte{0});
         position_ = data.offset;
@@ -141,12 +141,14 @@ class ConstantWriter {
     return true;
   }
 
-  // Where the same bytes stand already.
-  std::optional<uint64_t> find_value(const written& data) {
+  // Where the same bytes stand already, at a multiple of the alignment.
+  std::optional<uint64_t> find_value(const written& data, uint64_t alignment) {
     const std::byte* bytes = weights_ + data.offset;
     auto& candidates = values_[compute_adler32(1, {bytes, std::min<uint64_t>(data.size, 256)})];
     for (const written& other : candidates)
-      if (other.size == data.size && std::memcmp(weights_ + other.offset, bytes, data.size) == 0) return other.offset;
+      if (other.size == data.size && other.offset % alignment == 0 &&
+          std::memcmp(weights_ + other.offset, bytes, data.size) == 0)
+        return other.offset;
     candidates.push_back(data);
     return std::nullopt;
   }

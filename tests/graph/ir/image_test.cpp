@@ -125,6 +125,20 @@ TEST(Image, ConstantsAreStoredOnce) {
   }
 }
 
+TEST(Image, EqualBytesServeOnlyThoseWhomTheyAreAlignedFor) {
+  HandMadeGraph graph;
+  graph.builder.dedup_mode = 2;
+  auto* first = graph.constant<int16_t>({1}, {7});
+  auto* halves = graph.constant<int16_t>({2}, {0, 0});
+  auto* whole = graph.constant<int32_t>({1}, {0});
+  first->alignment = halves->alignment = 2, whole->alignment = 4;
+  graph.call(0x7fff, {graph.output("z", fp32, {3})}, {first, halves, whole});
+  const GraphInternal view = open(graph);
+  ASSERT_EQ(view.status, ViewStatus::valid);
+  EXPECT_EQ(view.tensors[halves->id.index()].data_offset, 2u);
+  EXPECT_EQ(view.tensors[whole->id.index()].data_offset, 8u);
+}
+
 TEST(KernelNames, Are427AndAllDifferent) {
   std::set<uint32_t> ids;
   std::set<std::string> names;
