@@ -60,7 +60,7 @@ bool is_shallow(const gemm_product& of) {
 // for the others, which are multiplied one by one.
 bool keeps_rows(const gemm_product& of) {
   constexpr size_t most = 1 << 12;                   // elements
-  const bool has_full_groups = of.m >= 8 && (of.k > std::max<size_t>(of.m % 8, 1) * 4 || (of.m == 16 && of.n >= 8));
+  const bool has_full_groups = of.m >= 8 && (of.k >= std::max<size_t>(of.m % 8 * 4, 5) || (of.m == 16 && of.n >= 8));
   const bool competes = of.n > 8 && of.b.stride[1] % 1024 == 0;          // B, for the same places of the cache
   return static_cast<size_t>(of.a.stride[1]) * of.k <= most && !competes && (has_full_groups || !is_shallow(of));
 }
