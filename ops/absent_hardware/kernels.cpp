@@ -13,16 +13,14 @@ int execute_for_absent_hardware(const OpCall& call) {
   return call.fail(8, "VELT: Model was compiled for hardware not available on this device");
 }
 
-int execute_kernel_unsupported(const OpCall&) { return -1; }
-
 namespace {
 
 int execute_unsupported_code_path_op(const OpCall& call) {
   return call.fail(8, "VELT: code path not supported on this device.");
 }
 
-constexpr KernelRow unsupported_kernel(KernelName name) {
-  return plain_kernel(name, 0, 0, execute_kernel_unsupported);
+constexpr KernelRow absent_kernel(KernelName name) {
+  return plain_kernel(name, 0, 0, execute_for_absent_hardware);
 }
 
 template <block_form Form> constexpr KernelRow block(KernelName name, uint8_t outputs, uint8_t inputs) {
@@ -38,11 +36,11 @@ constexpr KernelRow rows[] = {
     {named<KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2>},
     {named<KERNEL_MATMUL_MUL_TO_MASK_ADD_BF16_FP32_VXA3>},
     {named<KERNEL_MATMUL_ADD_FP32_VXA2>},
-    unsupported_kernel(named<KERNEL_MATVEC_WAVERNN_0>),
-    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_0>),
-    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_1>),
-    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_2>),
-    unsupported_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_3>),
+    absent_kernel(named<KERNEL_MATVEC_WAVERNN_0>),
+    absent_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_0>),
+    absent_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_1>),
+    absent_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_2>),
+    absent_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_3>),
     plain_kernel(named<KERNEL_SDPA_VXA3>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
     plain_kernel(named<KERNEL_SDPA_VXA2>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
     plain_kernel(named<KERNEL_KORV_MHA_V2_BF16_FP32_VXA3>, 1, 1, nullptr, deduce_korv_mha_shapes),

@@ -95,8 +95,8 @@ constexpr KernelRow transposed(KernelName name, int (*execute)(const OpCall&)) {
 
 constexpr KernelRow rows[] = {
     absent(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
-    absent(named<KERNEL_CONV_VXA>, execute_kernel_unsupported),
-    kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_kernel_unsupported,
+    absent(named<KERNEL_CONV_VXA>),
+    kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                                 deduce_conv_dynamic_shape),
     absent(named<KERNEL_CONV_SME2>),
     kernel<conv_sme2_params>(named<KERNEL_CONV_SME2_DYNAMIC>, 1, 2, execute_for_absent_hardware,

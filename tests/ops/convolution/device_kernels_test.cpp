@@ -240,18 +240,20 @@ TEST(DeviceConvolution, FollowsTheSchedule) {
 
 // Sizes are worked out here, too; then the operation refuses to run.
 TEST(DeviceConvolution, MeasuresItsMemoryAndRefuses) {
-  model_settings settings;
-  settings.target = 2013, settings.runs_anyway = true;
-  text_model model(
-      "function main(x: fp32[1, 2, ?]) opset tza18 { const w = fp32[4, 2, 3]" + numbers(24, 9) +
-          " y = conv(x: x, weight: w, strides: [3], dilations: [1], pad_type: \"valid\", groups: 1) return y }",
-      settings);
-  ASSERT_TRUE(model.ready()) << model.error;
-  EXPECT_TRUE(model.run({{"x", {{1, 2, 2}, {1, 2, 3, 4}}}}).empty());
-  EXPECT_NE(model.error.find("smaller than padded input"), std::string::npos) << model.error;
-  model.error.clear();
-  EXPECT_TRUE(model.run({{"x", {{1, 2, 12}, std::vector<float>(24)}}}).empty());
-  EXPECT_EQ(model.error, "VELT: Model was compiled for hardware not available on this device\n");
+  for (const int32_t target : {2000, 2013}) {
+    model_settings settings;
+    settings.target = target, settings.runs_anyway = true;
+    text_model model(
+        "function main(x: fp32[1, 2, ?]) opset tza18 { const w = fp32[4, 2, 3]" + numbers(24, 9) +
+            " y = conv(x: x, weight: w, strides: [3], dilations: [1], pad_type: \"valid\", groups: 1) return y }",
+        settings);
+    ASSERT_TRUE(model.ready()) << model.error;
+    EXPECT_TRUE(model.run({{"x", {{1, 2, 2}, {1, 2, 3, 4}}}}).empty());
+    EXPECT_NE(model.error.find("smaller than padded input"), std::string::npos) << model.error;
+    model.error.clear();
+    EXPECT_TRUE(model.run({{"x", {{1, 2, 12}, std::vector<float>(24)}}}).empty());
+    EXPECT_EQ(model.error, "VELT: Model was compiled for hardware not available on this device\n") << model.kernels();
+  }
 }
 
 // Bytes that are restored at every run, in blocks of 32 output channels of which the last is cut.
