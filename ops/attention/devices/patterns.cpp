@@ -37,10 +37,6 @@ bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
                                                : holds(reinterpret_cast<const bf16*>(bytes.data()));
 }
 
-PatternPointer masked(PatternPointer x) {
-  return either_way("mul", make_constant_pattern("mask", is_alternating_mask), std::move(x));
-}
-
 bool is_matrix(const Tensor& tensor, const Tensor& like) {
   return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == like.data_type;
 }
@@ -49,6 +45,15 @@ bool is_matrix(const Tensor& tensor, const Tensor& like) {
 template <class F> bool all_operands(const Operation& op, F&& fits) {
   const auto check = [&](const auto& entry) { return fits(*static_cast<const Tensor*>(entry.second)); };
   return std::ranges::all_of(op.inputs(), check) && std::ranges::all_of(op.outputs(), check);
+}
+
+// Neither side is repeated: the kernels' mask has as many rows as what it masks.
+PatternPointer masked(PatternPointer x) {
+  const auto is_whole = [](const Tensor& result, PatternMatchResult&) {
+    return all_operands(*producer_of<Operation>(&result),
+                        [&](const Tensor& tensor) { return tensor.shape == result.shape; });
+  };
+  return either_way("mul", make_constant_pattern("mask", is_alternating_mask), std::move(x), {.predicate = is_whole});
 }
 
 void replace_by(const PatternMatchResult& match, std::unique_ptr<combo> block,

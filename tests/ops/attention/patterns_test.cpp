@@ -188,7 +188,8 @@ TEST(AttentionBlockPattern, JoinsAllOfIt) {
 
 // Nothing here has kernels for these: the graph tells what was found.
 TEST(DevicePatterns, FindWhatTheirModelsWrite) {
-  std::string mask = "const m = fp32[32, 448]{", tall = "const m = fp32[82, 1344]{";
+  std::string mask = "const m = fp32[32, 448]{", tall = "const m = fp32[82, 1344]{",
+              row = "const m = fp32[1, 1344]{";
   const auto fill = [](std::string& text, int rows, int columns) {
     for (int i = 0; i < rows * columns; ++i)
       text += std::string(i ? ", " : "") + (i / columns < rows - 1 || i % columns / 224 % 2 ? "1.0" : "0.0");
@@ -196,6 +197,7 @@ TEST(DevicePatterns, FindWhatTheirModelsWrite) {
   };
   fill(mask, 32, 448);
   fill(tall, 82, 1344);
+  fill(row, 1, 1344);
   constexpr uint32_t wave = PredefinedOptimization::WaveRNN, speech = 0xA7F88CD6;
   const struct { uint32_t model; std::string arguments, text, kernel;
   } cases[] = {
@@ -206,6 +208,10 @@ TEST(DevicePatterns, FindWhatTheirModelsWrite) {
       {wave, "x: fp32[20, 82], w: fp32[20, 1344], b: fp32[82, 1344]",
        tall + "p = matmul(x: x, y: w, transpose_x: true) h = mul(x: p, y: m) y = add(x: h, y: b)",
        "MATMUL_MUL_TO_MASK_ADD_FP32_VXA2"},
+      {wave, "x: fp32[20, 82], w: fp32[20, 1344], b: fp32[82, 1344]",       // one that masks every row
+       row + "p = matmul(x: x, y: w, transpose_x: true) h = mul(x: p, y: m) y = add(x: h, y: b)", ""},
+      {wave, "x: fp32[32, 1344], w: fp32[1344, 448], b: fp32[448]",
+       row + "h = mul(x: x, y: m) p = matmul(x: h, y: w) y = add(x: p, y: b)", ""},
       {wave, "x: fp32[64, 32], w: fp32[32, 96], b: fp32[64, 96]", "p = matmul(x: x, y: w) y = add(x: b, y: p)",
        "MATMUL_ADD_FP32_VXA2"},
       {wave, "x: fp32[64, 32], w: fp32[32, 96], b: fp32[96], c: fp32[64, 96]",  // its bias would be lost
