@@ -63,7 +63,7 @@ class precision_change {
       return -1;
     }
     find_boundary();
-    if (down_) find_counts();
+    find_counts();
     const auto is_both = [](const Tensor* t) {
       return storage_root(t)->is_function_input && storage_root(t)->is_function_output;
     };
@@ -81,7 +81,7 @@ class precision_change {
       for (Tensor* input : function_.inputs) retype(*input);
     for (Tensor* output : outputs_)
       if (counts_.contains(output) != keeps_arguments) cast_output(output);
-    if (down_) post_order(function_, [&](Subgraph& block) { return keep_fp32(block), true; });
+    if (down_ || !counts_.empty()) post_order(function_, [&](Subgraph& block) { return keep_types(block), true; });
     post_order(function_, [&](Subgraph& block) { return cast_beside_groups(block), true; });
     post_order(function_, [&](Subgraph& block) { return match_calls(block), true; });
     return 1;
@@ -121,8 +121,8 @@ class precision_change {
   }
 
   // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
-  // from run to run in a state. So does what a streaming function reads from its states: they would not stream if all of
-  // them had to be converted.
+  // from run to run in a state. What a streaming function reads from its states keeps its type, too, fp32 or fp16: they
+  // would not stream if all of them had to be converted.
   void find_counts() {
     bool changed;
     const auto add = [&](Tensor* tensor) {
@@ -142,7 +142,7 @@ class precision_change {
     const auto add_results = [&](Operation* op) {
       const bool moves = has_counts(op->inputs(), *op, moving);
       for (const auto& [name, tensor] : op->outputs())
-        if (moves || op->stays_fp32(name, VELTDataTypeFloat16)) add(tensor);
+        if (moves || (down_ && op->stays_fp32(name, VELTDataTypeFloat16))) add(tensor);
       if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
         for (size_t i = 0; i < loop->body_results.size(); ++i) {
           Tensor *const variable = op->output(op::numbered("output", i)), *const next = loop->body_results[i];
@@ -161,13 +161,13 @@ class precision_change {
            std::ranges::count(kinds, std::string_view(op.kind)) != 0;
   }
 
-  // Whether an operation takes or gives an operand in fp32.
-  bool stays_fp32(const Operation& op, std::string_view operand) const {
+  // Whether an operation takes or gives an operand in its old type.
+  bool keeps_type_of(const Operation& op, std::string_view operand) const {
     constexpr std::string_view first_value = "loop_var";           // which becomes the output of this number
     if (operand.starts_with(first_value))
       return counts_.contains(op.output("output" + std::string(operand.substr(first_value.size()))));
     return has_counts(op.outputs(), op, moving) || has_counts(op.inputs(), op, comparing) ||
-           op.stays_fp32(operand, to_);
+           (down_ && op.stays_fp32(operand, to_));
   }
 
   bool keeps_type(Tensor* tensor) const {
@@ -183,7 +183,7 @@ class precision_change {
     for (const auto& [name, tensor] : op.outputs())
       if (!keeps_type(tensor)) changed |= retype(*tensor);
     for (const auto& [name, tensor] : op.inputs())
-      if (tensor->is_constant() && tensor->data_type == from_ && !(down_ && stays_fp32(op, name)))
+      if (tensor->is_constant() && tensor->data_type == from_ && !keeps_type_of(op, name))
         convert_constant(block, tensor), changed = true;
     if (down_ && (mode_ & compute_in_fp32) && changed) op.compute_type = VELTDataTypeFloat32;
   }
@@ -227,9 +227,9 @@ class precision_change {
     insert_copy(function_, cast(reverse_verb()), computed, output);
   }
 
-  // Gives the operands that stay fp32 what they need. Casts to other types read it, too, where it is at hand, and so do
-  // operands that prefer it.
-  void keep_fp32(Subgraph& block) {
+  // Gives the operands that keep their type what they need. Casts to other types read it, too, where it is at hand, and
+  // so do operands that prefer fp32.
+  void keep_types(Subgraph& block) {
     std::map<Tensor*, Tensor*, TensorById> widened, narrowed;
     block.visit_operations([&](Operation* op) {
       // Blocks, called functions and copies take counts as they are.
@@ -237,38 +237,38 @@ class precision_change {
           op->carried_tensors().empty() && !op->called_function() && !dynamic_cast<const op::copy*>(op);
       for (const auto& [name, binding] : op->outputs()) {
         Tensor* narrow = binding;
-        const bool stays = stays_fp32(*op, name);
+        const bool stays = keeps_type_of(*op, name);
         if (counts_.contains(narrow) && is_open && !stays) {
-          Tensor* computed = add_clone(block, *narrow, narrow->name() + "_downconvert", to_);
+          Tensor* computed = add_clone(block, *narrow, narrow->name() + "_" + verb(), to_);
           op->set_output(name, computed);
-          insert_copy(block, cast("upconvert"), computed, narrow);
+          insert_copy(block, cast(reverse_verb()), computed, narrow);
         }
         if (narrow->data_type != to_ || !stays) continue;
-        Tensor* wide = add_clone(block, *narrow, narrow->name() + "_upconvert", VELTDataTypeFloat32);
+        Tensor* wide = add_clone(block, *narrow, narrow->name() + "_" + reverse_verb(), from_);
         op->set_output(name, wide);
-        insert_copy(block, cast("downconvert"), wide, narrow);
+        insert_copy(block, cast(verb()), wide, narrow);
         originals_[narrow] = wide;
       }
       for (const auto& [name, binding] : op->inputs()) {
         Tensor* narrow = binding;
-        const bool stays = stays_fp32(*op, name);
+        const bool stays = keeps_type_of(*op, name);
         if (counts_.contains(narrow) && !stays && (is_open || name.starts_with("loop_var"))) {
           Tensor*& rounded = narrowed[narrow];
           if (!rounded) {
-            rounded = add_clone(block, *narrow, narrow->name() + "_downconvert", to_);
-            insert_copy(block, cast("downconvert"), narrow, rounded);
+            rounded = add_clone(block, *narrow, narrow->name() + "_" + verb(), to_);
+            insert_copy(block, cast(verb()), narrow, rounded);
           }
           op->set_input(name, rounded);
           continue;
         }
         const bool is_cast = dynamic_cast<const op::copy*>(op) && op->output("output")->data_type != to_;
-        if (narrow->data_type != to_ || !(stays || is_cast || op->prefers_fp32(name))) continue;
+        if (narrow->data_type != to_ || !(stays || is_cast || (down_ && op->prefers_fp32(name)))) continue;
         Tensor* original = original_of(*narrow, block);
         if (!original && stays) {
           Tensor*& wide = widened[narrow];
           if (!wide) {
-            wide = add_clone(block, *narrow, narrow->name() + "_upconvert", VELTDataTypeFloat32);
-            insert_copy(block, cast("upconvert"), narrow, wide);
+            wide = add_clone(block, *narrow, narrow->name() + "_" + reverse_verb(), from_);
+            insert_copy(block, cast(reverse_verb()), narrow, wide);
           }
           original = wide;
         }
@@ -340,7 +340,7 @@ class precision_change {
   const bool down_;
   const VELTDataType from_, to_;
   TensorSet inputs_, outputs_;
-  TensorSet counts_;                                   // that stay fp32
+  TensorSet counts_;                                   // that keep their type
   std::map<Tensor*, Tensor*, TensorById> originals_;        // by what they became
 };
 

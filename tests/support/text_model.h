@@ -29,7 +29,7 @@ struct fp32_tensor {
 
 struct model_settings {
   std::set<std::string> skipped_passes = {};
-  int32_t downconvert_mode = 0, planning_mode = 2;
+  int32_t downconvert_mode = 0, upconvert_mode = 0, planning_mode = 2;
   int32_t target = 10;
   bool runs_anyway = false;                      // also when the graph is for another machine
   uint32_t predefined_optimizations = 0;
@@ -110,6 +110,7 @@ class text_model {
     using namespace graph_compiler;
     GraphOptionsInternal options;
     options.downconvert_mode = wanted.downconvert_mode;
+    options.upconvert_mode = wanted.upconvert_mode;
     options.workspace_planning_mode = wanted.planning_mode;
     options.target = wanted.target;
     options.set_single_thread(wanted.single_thread);

@@ -20,25 +20,38 @@ constexpr const char* weighted = R"(
 )";
 
 TEST(Streaming, EqualsTheWholeSequence) {
-  const std::string text = std::string(R"(
-function step(x: fp32[2], s: state(fp32[4])) opset tza18 with (VELTOptions: dict("StateMode": "Streaming")) {
+  const std::string head = "with (VELTOptions: dict(\"StateMode\": \"Streaming\")) {", text = R"(
+function step(x: fp32[2], s: state(fp32[4])) opset tza18 )" + head + R"(
     old = read_state(input: s)
     new = slice_update(x: old, update: x, begin: [2], end: [4])
     write_state(input: s, data: new)
     all = read_state(input: s)
-)") + weighted + "function whole(all: fp32[?]) opset tza18 {" + weighted;
-  model_settings settings, narrowed;
-  settings.streaming = narrowed.streaming = "step";
+)" + weighted + "function whole(all: fp32[?]) opset tza18 {" + weighted;
+  const std::string text_in_halves = R"(
+function step(x: fp32[2], s: state(fp16[4])) opset tza18 )" +
+                                     head + R"(
+    added: fp16[2] = cast(x: x)
+    old = read_state(input: s)
+    new = slice_update(x: old, update: added, begin: [2], end: [4])
+    write_state(input: s, data: new)
+    halves = read_state(input: s)
+    all: fp32[4] = cast(x: halves)
+)" + weighted;
+  model_settings settings, narrowed, widened;
+  settings.streaming = narrowed.streaming = widened.streaming = "step";
   narrowed.downconvert_mode = VELTDataTypeFloat16;
-  text_model stream(text, settings), narrowed_stream(text, narrowed), model(text);
-  ASSERT_TRUE(stream.ready() && narrowed_stream.ready() && model.ready()) << stream.error << narrowed_stream.error;
+  widened.upconvert_mode = VELTDataTypeFloat32;
+  text_model stream(text, settings), narrowed_stream(text, narrowed), widened_stream(text_in_halves, widened),
+      model(text);
+  ASSERT_TRUE(stream.ready() && narrowed_stream.ready() && widened_stream.ready() && model.ready())
+      << stream.error << narrowed_stream.error << widened_stream.error;
 
   fp32_tensor sequence{{202}, std::vector<float>(202)};
   for (size_t i = 2; i < 202; ++i) sequence.values[i] = float(i * i % 17);
   const fp32_tensor expected = model.run({{"all", sequence}}, "whole").at("y");
   for (size_t i = 0; i < 200; i += 2) {
     const fp32_tensor x{{2}, {sequence.values[i + 2], sequence.values[i + 3]}};
-    for (text_model* one : {&stream, &narrowed_stream}) {
+    for (text_model* one : {&stream, &narrowed_stream, &widened_stream}) {
       const auto results = one->run({{"x", x}}, "step");
       ASSERT_FALSE(results.empty()) << one->error;
       ASSERT_THAT(results.at("y").values, testing::ElementsAre(expected.values[i], expected.values[i + 1])) << i;
