@@ -62,6 +62,7 @@ class precision_change {
                                ~uint64_t{0});
       return -1;
     }
+    if (to_ == from_) return 0;
     find_boundary();
     find_counts();
     const auto is_both = [](const Tensor* t) {

@@ -69,6 +69,8 @@ TEST(Precision, ModesAndTargets) {
                        row{int32_t(bf16_code) | with_arguments, 0, 10, fp32, 1, bf16_code, bf16_code},
                        row{int32_t(bf16_code), 0, 2004, fp32, 1, bf16_code, fp32},
                        row{int32_t(VELTDataTypeInt8), 0, 10, fp32, -1, fp32, fp32},
+                       row{int32_t(fp32) | computing_in_fp32, 0, 10, fp32, 0, fp32, fp32},
+                       row{0, int32_t(fp16), 10, fp16, 0, fp16, fp16},        // the type that it has already
                        row{int32_t(fp16) | computing_in_fp32, 0, 10, fp32, 1, fp16, fp32}}) {
     graph_builder g;
     g.options.downconvert_mode = r.down;
@@ -84,7 +86,7 @@ TEST(Precision, ModesAndTargets) {
     EXPECT_EQ(x->data_type, r.argument);
     EXPECT_EQ(z->data_type, r.argument);
     EXPECT_EQ(n->data_type, VELTDataTypeInt32);
-    EXPECT_EQ(first->compute_type, r.down & computing_in_fp32 && r.down > 0 ? fp32 : 0);
+    EXPECT_EQ(first->compute_type, r.down & computing_in_fp32 && r.result > 0 ? fp32 : 0);
     EXPECT_EQ(g.messages.size(), r.result < 0 ? 1u : 0u);
   }
 }
