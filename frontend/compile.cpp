@@ -9,7 +9,9 @@
 #include <velt/qef/text.h>
 #include <velt/velt.hpp>
 
+#include <algorithm>
 #include <filesystem>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -123,12 +125,22 @@ void release_qef_context(LoadedProgram& loaded, const std::string& path, const G
   loaded.context = nullptr;
 }
 
-// A graph with one function was compiled from that function alone. False after a message.
-bool find_function_of(velt_graph_t graph, const GraphOptionsInternal& options, const char* caller, const char*& name) {
+// The function from which a graph was compiled: its first one, which calls the others, or null where the graph has all
+// of the program. False after a message.
+bool find_function_of(velt_graph_t graph, const QEF::IRProgram& program, const GraphOptionsInternal& options,
+                      const char* caller, const char*& name) {
   name = nullptr;
-  if (VELTGraphGetFunctionCount(graph) != 1 || VELTGraphGetFunctionNames(graph, 1, &name) == 0) return true;
-  options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
-  return false;
+  const auto& functions = program.GetFunctions();
+  const int64_t count = VELTGraphGetFunctionCount(graph);
+  if (count <= 0 || static_cast<size_t>(count) > functions.size()) return true;           // no graph of this program
+  std::vector<const char*> names(static_cast<size_t>(count));
+  if (VELTGraphGetFunctionNames(graph, names.size(), names.data()) != 0) {
+    options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
+    return false;
+  }
+  const auto has_name = [](const char* text, const auto& function) { return function.first == text; };
+  if (!std::ranges::equal(names, functions, has_name)) name = names[0];
+  return true;
 }
 
 velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t given) {
@@ -141,8 +153,11 @@ velt_graph_t compile(program_holder program, const char* function, velt_graph_co
 velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
   const auto work = [&] {
-    const char* function;
-    if (!find_function_of(graph, *options, "VELT cannot obtain weight data", function)) return nothing;
+    const char* function = nullptr;
+    const QEF::IRProgram* source =
+        std::visit([](const auto& held) -> const QEF::IRProgram* { return std::to_address(held); }, program);
+    if (source && !find_function_of(graph, *source, *options, "VELT cannot obtain weight data", function))
+      return nothing;
     return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
   };
   return guarded(work, report_exception(*options, "VELT cannot obtain weight data"));
@@ -189,7 +204,9 @@ velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, vel
     const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
     const char* function;
-    if (!loaded.program || !find_function_of(graph, *options, "VELTRepackWeightsFromFile", function)) return nothing;
+    if (!loaded.program ||
+        !find_function_of(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
+      return nothing;
     const velt_graph_t weights =
         graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);
     release_qef_context(loaded, source, *options);

@@ -123,10 +123,12 @@ TEST(Compile, GivesTheSameGraphAndWeightsEveryTime) {
   const Model model(R"(qef 1
 function main(x: fp32[2, 3]) opset tza18 {
     const w = fp32[10, 100] from "weights.bin" at 0
-    y = identity(x: x)
+    y: fp32[2, 3] = call(x: x) with (function: "called")
     v = identity(x: w)
     return y, v
 }
+function called(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
+function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
 )");
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   const auto compile = [&] { return VELTGraphCompileFromFile_v2(model.folder.c_str(), "main", options); };
