@@ -7,6 +7,7 @@
 #include "graph/ir/lookup.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/context_memory.h"
+#include "graph/runtime/memory_pool.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
 
@@ -108,9 +109,15 @@ bool holds(const MemoryBlock& block, const void* data) {
 // Whether the library gave this memory to outputs, which hold their values until the next execution.
 bool is_provided_memory(const GraphInternal& context, const void* data) {
   const auto is_inside = [&](const MemoryBlock& block) { return holds(block, data); };
+  const auto holds_it = [&](const auto& outputs, const std::vector<NumberedBlock>& more_outputs) {
+    return std::ranges::any_of(outputs, is_inside) ||
+           std::ranges::any_of(more_outputs, is_inside, &NumberedBlock::block);
+  };
   if (!data || !context.memory) return false;
-  return std::ranges::any_of(context.subgraph_outputs, is_inside) ||
-         std::ranges::any_of(context.memory->more_outputs, is_inside, &NumberedBlock::block);
+  return holds_it(context.subgraph_outputs, context.memory->more_outputs) ||
+         std::ranges::any_of(context.memory->replaced_allocators, [&](const ReplacedAllocator& replaced) {
+           return holds_it(replaced.outputs, replaced.more_outputs);
+         });
 }
 
 // A state goes from output to input, step by step: while an input lies in a slot's block, the outputs go into another
@@ -393,12 +400,8 @@ int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& funct
 
   const Allocator& allocator = own_settings(context).output_allocator;
   MemoryBlock& block = free_output_block(context, function, slot);
-  void* address = block.address;
-  if (too_large || !allocator.reallocate ||
-      allocator.reallocate(allocator.context, allocator.context_size, &address, output_alignment, total) != 0 ||
-      !address)
+  if (too_large || reallocate(allocator, block, total, output_alignment) != 0)
     return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total});
-  block = {static_cast<std::byte*>(address), total};
 
   std::byte* next = block.address;
   for_each([&](uint64_t, const IR::SerializedTensor& tensor, uint64_t bytes) {

@@ -189,7 +189,7 @@ void free_context(GraphInternal* context) noexcept {
 bool gives_outputs(const GraphInternal& context, const Allocator& allocator) {
   const auto is_same = [&](const Allocator& other) { return same_memory(other, allocator); };
   return is_same(own_settings(context).output_allocator) ||
-         std::ranges::any_of(context.memory->replaced_allocators, is_same);
+         std::ranges::any_of(context.memory->replaced_allocators, is_same, &ReplacedAllocator::allocator);
 }
 
 void destroy_graph_view(GraphInternal& context) noexcept {
@@ -200,7 +200,7 @@ void destroy_graph_view(GraphInternal& context) noexcept {
     };
     if (!gives_outputs(context, settings.workspace_allocator)) release(settings.workspace_allocator);
     release(settings.output_allocator);
-    std::ranges::for_each(context.memory->replaced_allocators, release);
+    std::ranges::for_each(context.memory->replaced_allocators, release, &ReplacedAllocator::allocator);
     delete std::exchange(context.memory, nullptr);
   }
   release_streaming_states(context);

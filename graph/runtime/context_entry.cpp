@@ -84,11 +84,15 @@ void replace_workspace_allocator(GraphInternal& context, const Allocator& alloca
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
   Allocator& current = own_settings(context).output_allocator;
   if (!same_memory(current, allocator)) {
-    std::vector<Allocator>& replaced = context.memory->replaced_allocators;
-    if (current.context != &context.pool) replaced.push_back(current);
-    std::erase_if(replaced, [&](const Allocator& old) { return same_memory(old, allocator); });
-    std::ranges::fill(context.subgraph_outputs, MemoryBlock{});
-    context.memory->more_outputs.clear();
+    std::vector<ReplacedAllocator>& replaced = context.memory->replaced_allocators;
+    const auto is_next = [&](const ReplacedAllocator& old) { return same_memory(old.allocator, allocator); };
+    auto other = std::ranges::find_if(replaced, is_next);
+    if (other == replaced.end())
+      other = replaced.insert(other, {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
+    // The two change places.
+    other->allocator = current;
+    std::ranges::swap_ranges(context.subgraph_outputs, other->outputs);
+    other->more_outputs.swap(context.memory->more_outputs);
   }
   current = allocator;
 }

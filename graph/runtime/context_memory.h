@@ -29,6 +29,14 @@ struct NumberedBlock {
   MemoryBlock block;
 };
 
+// An allocator of outputs that another one has replaced. The caller may still read its blocks, and it gets them again when
+// it comes back.
+struct ReplacedAllocator {
+  Allocator allocator;
+  std::vector<MemoryBlock> outputs;            // by subgraph
+  std::vector<NumberedBlock> more_outputs;
+};
+
 // Where an operand has been found. A later binding may have moved it.
 struct FoundPlace {
   void* data;
@@ -64,7 +72,7 @@ struct ContextMemory {
   // that have outgrown their places. Behind these, in the same order: for what graphs call.
   std::vector<NumberedBlock> more_outputs;
   std::vector<NumberedBlock> outgrown_tensors; // by tensor
-  std::vector<Allocator> replaced_allocators;  // of outputs that the caller may still read
+  std::vector<ReplacedAllocator> replaced_allocators;
 
   bool is_current(const ReadyCall& call) const {
     return call.binding == binding && (call.sizes == sizes || call.sizes == KeptPlan::for_any_sizes);

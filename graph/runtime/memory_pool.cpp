@@ -64,6 +64,16 @@ void pool_release_all(void* context, size_t) {
 
 Allocator pool_allocator(MemoryPool& pool) { return {pool_allocate, pool_release_all, &pool, sizeof pool}; }
 
+int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size, size_t alignment) {
+  if (size == 0) return 0;
+  void* address = block.address;
+  const bool failed = !allocator.reallocate ||
+                      allocator.reallocate(allocator.context, allocator.context_size, &address, alignment, size) != 0 ||
+                      !address;
+  block = {static_cast<std::byte*>(address), failed ? 0 : size};
+  return failed ? -1 : 0;
+}
+
 void release_block(MemoryPool& pool, const std::byte* address) noexcept {
   for (MemoryBlock& block : blocks(pool))
     if (block.address == address) return unmap(block);

@@ -8,6 +8,7 @@
 #include "graph/ir/plan.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/context_memory.h"
+#include "graph/runtime/memory_pool.h"
 #include "graph/runtime/shapes.h"
 
 #include <algorithm>
@@ -75,17 +76,6 @@ uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& fun
   return size;
 }
 
-// Calls the allocator with the block it gave before. Who needs nothing keeps what there is.
-int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size) {
-  if (size == 0) return 0;
-  void* address = block.address;
-  const bool failed = !allocator.reallocate ||
-                      allocator.reallocate(allocator.context, allocator.context_size, &address, page_size, size) != 0 ||
-                      !address;
-  block = {static_cast<std::byte*>(address), failed ? 0 : size};
-  return failed ? -1 : 0;
-}
-
 // A null block asks the context's allocator.
 int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block,
                             uint64_t size) {
@@ -95,7 +85,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     binding = {block, size, binding.own};
   } else {
     MemoryBlock own = {binding.own, 0};
-    const int result = reallocate(own_settings(context).workspace_allocator, own, size);
+    const int result = reallocate(own_settings(context).workspace_allocator, own, size, page_size);
     binding.own = own.address;
     if (result != 0) return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
     binding = {own.address, own.size, own.address};
@@ -219,7 +209,7 @@ int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t k
   if (own == known.end()) own = known.insert(own, {tensor.id.index(), {}});
   const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (kept ? 2 : 1), 1);
   // The block of an earlier run is mostly large enough, and then the tensor grows into all of it.
-  if (own->block.size < size && reallocate(own_settings(context).workspace_allocator, own->block, size) != 0)
+  if (own->block.size < size && reallocate(own_settings(context).workspace_allocator, own->block, size, page_size) != 0)
     return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
   if (before) std::memcpy(own->block.address, before, kept);
   place_tensor(context, tensor, own->block);
@@ -228,7 +218,7 @@ int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t k
 
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
   MemoryBlock& block = context.subgraph_workspaces[subgraph];
-  if (reallocate(own_settings(context).workspace_allocator, block, size) != 0)
+  if (reallocate(own_settings(context).workspace_allocator, block, size, page_size) != 0)
     return refuse(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
   rebase_subgraph_tree_workspace(context, subgraph, reinterpret_cast<uintptr_t>(block.address));
   forget_places(context);

@@ -646,10 +646,12 @@ struct Arena {
   std::vector<std::unique_ptr<std::byte, decltype(&std::free)>> blocks;
   std::vector<void*> previous;
   int released = 0;
+  bool is_full = false;
 
   static int reallocate(void* context, size_t, void** address, size_t alignment, size_t size) {
     Arena& arena = *static_cast<Arena*>(context);
     arena.previous.push_back(*address);
+    if (arena.is_full) return *address = nullptr, -1;
     *address = std::aligned_alloc(alignment, align_up(size, alignment));
     arena.blocks.emplace_back(static_cast<std::byte*>(*address), std::free);
     return 0;
@@ -706,6 +708,43 @@ TEST(Memory, ComesFromTheCallersAllocators) {
   }
   EXPECT_EQ(workspaces.released, 4);
   EXPECT_EQ(outputs.released, 1);
+}
+
+// Callers keep their arguments while allocators of outputs come and go, or have nothing left to give.
+TEST(Memory, OutputsFollowTheirAllocator) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1});
+  graph.call(ADD, {z}, {x, x});
+  Context context(graph);
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  std::vector<float> data(5000, 3);
+  VELTTensor result = {}, input = tensor(data, {1});
+  const auto run = [&](int64_t size) {
+    input.size[0] = size;
+    const int answer = context.run({{&result, 0}, {&input, 0}});
+    if (answer == 0) {
+      EXPECT_EQ(static_cast<float*>(result.data)[size - 1], 6);
+    }
+    return answer;
+  };
+  Arena outputs;
+  const auto use_arena = [&] {
+    VELTGraphContextSetOutputAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &outputs);
+  };
+  EXPECT_EQ(run(1), 0);
+  use_arena();
+  EXPECT_EQ(run(5000), 0) << context.last_message;       // the other one's block is too small
+  outputs.is_full = true;
+  EXPECT_EQ(run(5000), -1);
+  outputs.is_full = false;
+  EXPECT_EQ(run(1), 0) << context.last_message;
+  EXPECT_EQ(outputs.previous.back(), nullptr);           // what it gave up is not offered again
+
+  VELTGraphContextSetOutputAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
+  EXPECT_EQ(run(5000), 0) << context.last_message;
+  use_arena();
+  EXPECT_EQ(run(5000), 0) << context.last_message;
+  EXPECT_EQ(outputs.previous.back(), outputs.blocks[1].get());
 }
 
 TEST(Memory, ReplacedFunctionsRunInTheOtherContext) {
