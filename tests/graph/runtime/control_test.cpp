@@ -143,6 +143,11 @@ TEST(ControlFlow, ACallRunsAnotherFunction) {
   // Caller's memory of exactly the size that is asked for serves both functions.
   const auto size = static_cast<size_t>(VELTGraphContextGetWorkspaceSize_v2(context, "main"));
   EXPECT_GT(size, 4096u);
+  // The called function may have got other sizes since.
+  uint64_t less = 1;
+  velt_graph_shape_t shapes[] = {{}, {1, &less}};
+  EXPECT_EQ(VELTGraphContextSetDynamicShapes_v2(context, "twice", 2, shapes), 0);
+  EXPECT_EQ(VELTGraphContextGetWorkspaceSize_v2(context, "main"), int64_t(size));
   const std::unique_ptr<std::byte, decltype(&std::free)> workspace(
       static_cast<std::byte*>(std::aligned_alloc(4096, align_up(size, size_t{4096}))), std::free);
   EXPECT_THAT(run({4, 5, 6}, {workspace.get(), size}), ElementsAre(11, 13, 15));
