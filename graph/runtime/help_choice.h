@@ -4,6 +4,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 
 namespace velt {
 
@@ -18,16 +19,14 @@ class HelpChoice {
   void count(time run, bool wanted_help);
 
  private:
-  enum class stage : uint8_t { first_run,
-                               closed,
-                               usual,
-                               trial };
+  enum class stage : uint8_t { first_run, closed, usual, trial };
 
   stage stage_ = stage::first_run;
   bool alone_ = false;
   int runs_ = 0;                               // of this stage
-  time spent_{}, shortest_ = time::max(),
-                 other_way_{};                           // what a run has taken; a guess that shrinks until it is tried again
+  time spent_{};                               // in these
+  time shortest_ = time::max();                // of all runs
+  time other_way_{};                           // what a run has taken; a guess that shrinks until it is tried again
 };
 
 }  // namespace velt
