@@ -311,7 +311,8 @@ pool* get_pool() try {
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context) {
   if (count > 1 && limit != 1) {
     own_loops.wanted_help = true;
-    if (pool* const shared = own_loops.have_help ? get_pool() : nullptr) return shared->run(count, limit, body, context);
+    pool* const shared = own_loops.have_help ? get_pool() : nullptr;
+    if (shared) return shared->run(count, limit, body, context);
   }
   for (size_t i = 0; i < count; ++i) body(context, i, 0);
 }

@@ -29,8 +29,8 @@ struct NumberedBlock {
   MemoryBlock block;
 };
 
-// An allocator of outputs that another one has replaced. The caller may still read its blocks, and it gets them again when
-// it comes back.
+// An allocator of outputs that another one has replaced. The caller may still read its blocks, and it gets them again
+// when it comes back.
 struct ReplacedAllocator {
   Allocator allocator;
   std::vector<MemoryBlock> outputs;            // by subgraph

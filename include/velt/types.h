@@ -107,7 +107,7 @@ typedef struct filter_parameters {
   void (*release)(void* memory);
 } filter_parameters;
 
-/* A block of the caller's memory. What layers take of it comes back when the caller sets `used` to 0, after they ended. */
+/* A block of the caller's memory. What layers take of it is free again when the caller sets `used` to 0. */
 typedef struct prealloc_arena {
   void* base;
   bool measure_only;            /* gives nothing: creators answer null, calls do nothing, `used` is what they need */

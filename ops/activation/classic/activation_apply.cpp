@@ -168,7 +168,8 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   if (!call.in || !call.out) return refuse("VELT Activation: invalid argument");
   const kept_filter_parameters& parameters = filter.parameters;
   const bool only_measures =
-      parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && parameters.memory[1].measure_only;
+      parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 &&
+      parameters.memory[1].measure_only;
   if (call.batch_size == 0 || only_measures) return 0;
   const activation_layer_parameters& layer = filter.layer;
   const bool in_place = call.in == call.out;

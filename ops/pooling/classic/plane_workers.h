@@ -16,7 +16,8 @@ class plane_workers {
   // and leave it alone if that is 0.
   plane_workers(const kept_filter_parameters& parameters, size_t bytes, std::optional<size_t> claimed)
       : parameters_(parameters), workers_(std::max<size_t>(1, thread_count_of(parameters))) {
-    const bool has_arena = parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && claimed != size_t{0};
+    const bool has_arena =
+        parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && claimed != size_t{0};
     const auto each = has_arena && claimed ? std::optional(std::max(bytes, *claimed)) : has_arena ? claimed : bytes;
     const auto all =
         each && *each < size_t{1} << 47 ? checked_mul(each_ = align_up(*each, size_t{16384}), workers_) : std::nullopt;

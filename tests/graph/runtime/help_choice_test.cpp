@@ -39,7 +39,8 @@ TEST(HelpChoice, RunsGoTheFasterWayAndTryTheOtherRarely) {
 
 TEST(HelpChoice, FollowsTheMachine) {
   HelpChoice choice;
-  const machine idle{HelpChoice::time(500), HelpChoice::time(1500)}, busy{HelpChoice::time(5000), HelpChoice::time(1600)};
+  using us = HelpChoice::time;
+  const machine idle{us(500), us(1500)}, busy{us(5000), us(1600)};
   for (int round = 0; round < 3; ++round) {
     count_alone(choice, 2000, idle);
     EXPECT_LT(count_alone(choice, 1000, idle), 20);
