@@ -6,11 +6,14 @@
 namespace velt {
 namespace {
 
-constexpr int usual_runs = 60, trial_runs = 4;
+constexpr int trial_runs = 4, fewest_between = 8, most_between = 128;
 constexpr float much_longer = 1.5f, shrinking = 15.f / 16;
 
+// Help that saves less than a tenth isn't worth the cores that others could use.
+constexpr float price_of_help = 1.1f;
+
 // Longer runs have operations that are worth any help, and a trial would be felt.
-constexpr HelpChoice::time short_run{1000};
+constexpr HelpChoice::time short_run{2000};
 
 }  // namespace
 
@@ -19,14 +22,15 @@ void HelpChoice::count(time run, bool wanted_help) {
     stage_ = wanted_help ? stage::usual : stage::closed;
     return;
   }
-  spent_ += run, ++runs_;
+  spent_ += alone_ ? run : run * price_of_help, ++runs_;
   shortest_ = std::min(shortest_, run);
   const bool is_trial = stage_ == stage::trial, is_lost = is_trial && spent_ > trial_runs * much_longer * other_way_;
-  if (!is_lost && runs_ < (is_trial ? trial_runs : usual_runs)) return;
+  if (!is_lost && runs_ < (is_trial ? trial_runs : between_trials_)) return;
 
   const time usual = std::exchange(spent_, {}) / std::exchange(runs_, 0);
   const bool stays = is_trial ? usual < other_way_ : shortest_ > short_run || other_way_ > much_longer * usual;
   stage_ = is_trial || stays ? stage::usual : stage::trial;
+  if (is_trial) between_trials_ = stays ? fewest_between : std::min(2 * between_trials_, most_between);
   if (stays) {
     other_way_ *= shrinking;
   } else {

@@ -24,6 +24,7 @@ class HelpChoice {
   stage stage_ = stage::first_run;
   bool alone_ = false;
   int runs_ = 0;                               // of this stage
+  int between_trials_ = 8;                     // runs; more of them after each trial that is lost
   time spent_{};                               // in these
   time shortest_ = time::max();                // of all runs
   time other_way_{};                           // what a run has taken; a guess that shrinks until it is tried again

@@ -25,10 +25,11 @@ TEST(HelpChoice, RunsGoTheFasterWayAndTryTheOtherRarely) {
     machine on;
     int least, most;
   } cases[] = {
-      {{us(450), us(500)}, 300, 700},          // about the same: often tried
-      {{us(500), us(2000)}, 1, 30},            // seldom
-      {{us(700), us(500)}, 9000, 9900},
-      {{us(3000), us(1000)}, 0, 0}};           // not short
+      {{us(400), us(500)}, 1, 500},
+      {{us(480), us(500)}, 9500, 9990},        // what little help saves isn't worth the others' cores
+      {{us(500), us(2000)}, 1, 30},            // a trial costs much, and is rare
+      {{us(700), us(500)}, 9500, 9990},
+      {{us(6000), us(5000)}, 0, 0}};           // not short
   for (const auto& [on, least, most] : cases) {
     HelpChoice choice;
     const int alone = count_alone(choice, 10000, on);
