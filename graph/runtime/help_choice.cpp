@@ -9,9 +9,6 @@ namespace {
 constexpr int trial_runs = 4, fewest_between = 8, most_between = 128;
 constexpr float much_longer = 1.5f, shrinking = 15.f / 16;
 
-// Help that saves less than a tenth isn't worth the cores that others could use.
-constexpr float price_of_help = 1.1f;
-
 // Longer runs have operations that are worth any help, and a trial would be felt.
 constexpr HelpChoice::time short_run{2000};
 
@@ -22,7 +19,7 @@ void HelpChoice::count(time run, bool wanted_help) {
     stage_ = wanted_help ? stage::usual : stage::closed;
     return;
   }
-  spent_ += alone_ ? run : run * price_of_help, ++runs_;
+  spent_ += run, ++runs_;
   shortest_ = std::min(shortest_, run);
   const bool is_trial = stage_ == stage::trial, is_lost = is_trial && spent_ > trial_runs * much_longer * other_way_;
   if (!is_lost && runs_ < (is_trial ? trial_runs : between_trials_)) return;

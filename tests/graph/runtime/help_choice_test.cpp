@@ -26,7 +26,6 @@ TEST(HelpChoice, RunsGoTheFasterWayAndTryTheOtherRarely) {
     int least, most;
   } cases[] = {
       {{us(400), us(500)}, 1, 500},
-      {{us(480), us(500)}, 9500, 9990},        // what little help saves isn't worth the others' cores
       {{us(500), us(2000)}, 1, 30},            // a trial costs much, and is rare
       {{us(700), us(500)}, 9500, 9990},
       {{us(6000), us(5000)}, 0, 0}};           // not short
