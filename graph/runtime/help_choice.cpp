@@ -6,7 +6,7 @@
 namespace velt {
 namespace {
 
-constexpr int trial_runs = 4, fewest_between = 8, most_between = 128;
+constexpr int trial_runs = 4, most_between = 128;
 constexpr float much_longer = 1.5f, shrinking = 15.f / 16;
 
 // Longer runs have operations that are worth any help, and a trial would be felt.
@@ -27,7 +27,7 @@ void HelpChoice::count(time run, bool wanted_help) {
   const time usual = std::exchange(spent_, {}) / std::exchange(runs_, 0);
   const bool stays = is_trial ? usual < other_way_ : shortest_ > short_run || other_way_ > much_longer * usual;
   stage_ = is_trial || stays ? stage::usual : stage::trial;
-  if (is_trial) between_trials_ = stays ? fewest_between : std::min(2 * between_trials_, most_between);
+  if (is_trial) between_trials_ = stays ? HelpChoice().between_trials_ : std::min(2 * between_trials_, most_between);
   if (stays) {
     other_way_ *= shrinking;
   } else {
