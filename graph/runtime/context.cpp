@@ -114,7 +114,6 @@ void fill(GraphInternal& context) {
     context.shapes_supplied[function.position] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.position] = &context;
   }
-  context.memory->operand_counts = count_operands(context);
   context.memory->plans.resize(context.operation_count);
   if (context.subgraph_count > context.function_count) context.memory->ready.resize(context.operation_count);
   context.memory->help.resize(context.functions.size());
@@ -123,6 +122,7 @@ void fill(GraphInternal& context) {
     copy_dynamic_shape_tables(context);
     make_tensor_capacities(context);
   }
+  context.memory->operand_counts = count_operands(context);      // reads the tensors that have just been copied
   ContextSettings& settings = own_settings(context);
   settings.workspace_allocator = settings.output_allocator = pool_allocator(context.pool);
   // What keeps state without being able to begin afresh is reported, and fails when it runs.

@@ -184,27 +184,36 @@ TEST(JoinedAttention, ATransformerBlockStaysNearInHalfPrecision) {
   for (size_t i = 0; i < y.values.size(); ++i) EXPECT_NEAR(y.values[i], expected.values.at(i), 2e-2f) << i;
 }
 
-// 2 heads of 2048 queries and keys have 32 MB of scores.
-TEST(JoinedAttention, TouchesLittleMemory) {
-  Attention a{{1, 2, 2, 2048, 2048, 16, 16, {}}};
+// Bytes of a workspace that a run writes.
+size_t touched_by(const Shape& shape) {
+  Attention a{shape};
   text_model model(a.text());
-  ASSERT_TRUE(model.ready()) << model.error;
-  std::vector<float> y(a.q.values.size());
+  EXPECT_TRUE(model.ready()) << model.error;
+  fp32_tensor y = a.q;
   std::vector<VELTTensor> tensors(4);
   std::vector<velt_graph_argument_t> bound;
-  float* const data[] = {y.data(), a.q.values.data(), a.k.values.data(), a.v.values.data()};
-  const char* const names[] = {"y", "q", "k", "v"};
+  fp32_tensor* const given[] = {&y, &a.k, &a.q, &a.v};
+  const char* const names[] = {"y", "k", "q", "v"};
   for (size_t i = 0; i < 4; ++i) {
     VELTGraphGetTensor(model.graph(), "main", names[i], false, &tensors[i]);
-    tensors[i].data = data[i];
-    tensors[i].data_size_in_bytes = y.size() * sizeof(float);
+    for (int64_t d = 3, stride = 1; d >= 0; stride *= tensors[i].size[d--])
+      tensors[i].size[d] = given[i]->sizes[static_cast<size_t>(d)], tensors[i].stride[d] = stride;
+    tensors[i].data = given[i]->values.data();
+    tensors[i].data_size_in_bytes = given[i]->values.size() * sizeof(float);
     bound.push_back({&tensors[i], sizeof tensors[i]});
   }
   constexpr size_t size = 64 << 20, page = 4096;
   std::vector<uint8_t> workspace(size + page, 0xa5);
   void* const aligned = workspace.data() + (-reinterpret_cast<uintptr_t>(workspace.data()) & (page - 1));
-  ASSERT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 4, bound.data(), size, aligned), 0) << model.error;
-  EXPECT_LT(workspace.size() - static_cast<size_t>(std::ranges::count(workspace, 0xa5)), size_t{2} << 20);
+  EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 4, bound.data(), size, aligned), 0) << model.error;
+  return workspace.size() - static_cast<size_t>(std::ranges::count(workspace, 0xa5));
+}
+
+// 2 heads of 2048 queries and keys have 32 MB of scores.
+TEST(JoinedAttention, TouchesLittleMemory) {
+  constexpr size_t little = 2 << 20;
+  EXPECT_LT(touched_by({1, 2, 2, 2048, 2048, 16, 16, {}}), little);
+  EXPECT_LT(touched_by({1, 2, 2, 1024, 1024, 16, 16, {}, true}), little);
 }
 
 }  // namespace
