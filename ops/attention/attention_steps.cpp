@@ -1,6 +1,7 @@
 #include "ops/attention/attention_steps.h"
 
 #include "ops/activation/records.h"
+#include "ops/data_movement/records.h"
 #include "ops/matmul/product.h"
 
 #include <velt/functions.h>
@@ -20,6 +21,9 @@ bool is_select(uint32_t kernel) {
   return kernel == KERNEL_ARITHMETIC_TERNARY || kernel == KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
 }
 bool is_softmax(uint32_t kernel) { return kernel == KERNEL_SOFTMAX || kernel == KERNEL_SOFTMAX_DYNAMIC; }
+bool is_reshape(uint32_t kernel) {
+  return kernel == KERNEL_COPY_RESHAPE_DYNAMIC || kernel == KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC;
+}
 
 class steps_reader {
  public:
@@ -37,11 +41,14 @@ class steps_reader {
     scores_ = steps.place;
 
     size_t next = 1;
+    if (reads_reshape(next)) ++next;
     steps.is_divided = reads_binary(next, VELTArithmeticDiv, steps.scale);
     if (steps.is_divided || reads_binary(next, VELTArithmeticMul, steps.scale)) ++next;
     if (reads_select(next, steps)) ++next;
     if (reads_binary(next, VELTArithmeticAdd, steps.mask)) ++next;
-    if (!reads_softmax(next++) || next >= operations_.size()) return false;
+    if (!reads_softmax(next++)) return false;
+    if (reads_reshape(next)) ++next;
+    if (next >= operations_.size()) return false;
     const IR::SerializedOperationV3& last = operations_[next];
     const auto output = find_product(context_, last);
     if (!output || output->columns == 0 || last.input_count != 2 || !is_latest(operand(last, last.output_count + 1)))
@@ -96,6 +103,14 @@ class steps_reader {
     if (has_unknown_size(context_, *t)) return false;
     const view v = make_tensor_shape_view(context_, *t);
     return v.data_type == scores_.data_type && same_sizes(v, scores_) && is_packed(v);
+  }
+
+  // Whether operation i gives the heads other dimensions, as for products whose heads share matrices. Where all sizes
+  // are known, that takes no operation.
+  bool reads_reshape(size_t i) {
+    if (i >= operations_.size() || !is_reshape(operations_[i].kernel_id)) return false;
+    const IR::SerializedOperationV3& op = operations_[i];
+    return is_latest(operand(op, op.output_count)) && follow(operand(op, 0)) && is_latest(operand(op, 0));
   }
 
   // Records of known sizes are longer.
@@ -188,17 +203,16 @@ class steps_reader {
   const std::span<const IR::SerializedOperationV3> operations_;
   view scores_;                                          // as the next step sees them
   const void* latest_ = nullptr;
-  std::array<tensor, 5> between_{};                      // where the results are
+  std::array<tensor, 7> between_{};                      // where the results are
   size_t count_ = 0;
 };
 
 }  // namespace
 
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
+  const auto may_precede = [](uint32_t kernel) { return is_binary(kernel) || is_select(kernel) || is_reshape(kernel); };
   size_t next = 1;
-  while (next < std::min<size_t>(4, operations.size()) &&
-         (is_binary(operations[next].kernel_id) || is_select(operations[next].kernel_id)))
-    ++next;
+  while (next < std::min<size_t>(5, operations.size()) && may_precede(operations[next].kernel_id)) ++next;
   return next + 1 < operations.size() && is_softmax(operations[next].kernel_id);
 }
 

@@ -62,9 +62,18 @@ struct Attention {
       if (s.is_flat) add(latest + "_flat", "reshape(x: " + latest + ", shape: " + sizes_of(sizes, false).substr(4) + ")");
       return latest;
     };
+    // A single group serves all heads as it is.
+    const auto repeat = [&](const std::string& name) {
+      latest = name;
+      if (s.groups == 1 || s.groups == s.heads) return;
+      std::vector<int64_t> groups;
+      for (int64_t head = 0; head < s.heads; ++head) groups.push_back(head / (s.heads / s.groups));
+      add(name + "_all", "gather(x: " + name + ", indices: " + sizes_of(groups, false).substr(4) + ", axis: 1)");
+    };
     add("queries", "abs(x: q)");
     const std::string queries = flatten({all_heads, s.queries, s.width});
     add("keys", "abs(x: k)");
+    repeat("keys");
     const std::string keys = flatten({all_heads, s.keys, s.width});
     if (s.hides >= 0) add("is_above", "greater(x: m, y: 0.0)");
     add("scores", "matmul(x: " + queries + ", y: " + keys + ", transpose_y: true)");
@@ -75,7 +84,7 @@ struct Attention {
     if (has_mask && (s.hides < 0 || s.adds_too)) add("masked", "add(x: " + latest + ", y: m)");
     flatten({all_heads, s.queries, s.keys});
     add("weights", "softmax(x: " + latest + ", axis: -1)");
-    latest = "v";
+    repeat("v");
     const std::string values = flatten({all_heads, s.keys, s.value_width});
     add("attended", "matmul(x: weights, y: " + values + ")");
     flatten({s.items, s.heads, s.queries, s.value_width});
@@ -131,6 +140,7 @@ const Shape shapes[] = {
     {2, 2, 1, 264, 300, 140, 16, {2, 1, 264, 300}},              // products over more than 128 values
     {1, 3, 1, 330, 330, 8, 8, {3, 330, 1}},
     {1, 4, 4, 267, 261, 20, 12, {267, 261}, true},
+    {2, 6, 2, 267, 261, 20, 12, {6, 1, 261}, true},
     {1, 8, 8, 267, 261, 16, 16, {267, 261}, false, VELTDataTypeFloat16},
     {1, 8, 8, 267, 261, 16, 16, {}, true, VELTDataTypeFloat16},
     {1, 4, 4, 267, 261, 20, 12, {267, 261}, false, 0, true, 1},
@@ -214,6 +224,7 @@ TEST(JoinedAttention, TouchesLittleMemory) {
   constexpr size_t little = 2 << 20;
   EXPECT_LT(touched_by({1, 2, 2, 2048, 2048, 16, 16, {}}), little);
   EXPECT_LT(touched_by({1, 2, 2, 1024, 1024, 16, 16, {}, true}), little);
+  EXPECT_LT(touched_by({1, 4, 2, 1024, 1024, 16, 16, {}, true}), little);
 }
 
 }  // namespace
