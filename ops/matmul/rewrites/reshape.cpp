@@ -154,7 +154,7 @@ const permute* turned_before(const Tensor& matrices) {
 
 repeated_matrices find_repeated_matrices(const matmul& op) {
   const Tensor *all = op.input("input1"), &x = *op.input("input0");
-  if (all->is_constant() || all->rank() < 3 || x.rank() != all->rank()) return {};
+  if (all->is_constant() || all->rank() < 3 || all->rank() == max_rank || x.rank() != all->rank()) return {};
   const permute* turned = turned_before(*all);
   if (turned) all = turned->input("input");
   const auto* joined = producer_of<reshape>(all);
@@ -164,6 +164,7 @@ repeated_matrices find_repeated_matrices(const matmul& op) {
   const size_t axis = found.batch_axis();
   if (!found.once || found.times < 2 || found.axis < found.has_dimension || axis + 2 >= all->rank()) return {};
   size_list sizes = found.once->shape;
+  if (joined && sizes[found.axis] != 1) return {};     // an open size has taken the others
   if (joined) sizes.erase(sizes.begin() + ptrdiff_t(found.axis));
   if (sizes[axis] < 0) return {};
   sizes[axis] *= found.times;
@@ -178,7 +179,9 @@ bool matmul_repeated_matrices_fusable(const matmul& op) {
   const repeated_matrices found = find_repeated_matrices(op);
   const Tensor &x = *op.input("input0"), &out = *op.output("output");
   const auto batch = std::span(out.shape).first(found.batch_axis() + 1);
-  return found.once && count_open(batch) < 2 && std::ranges::equal(batch, std::span(x.shape).first(batch.size()));
+  // A reshape takes a 0 for a size that stays.
+  return found.once && count_open(batch) < 2 && std::ranges::count(batch, 0) == 0 &&
+         std::ranges::equal(batch, std::span(x.shape).first(batch.size()));
 }
 
 // The rows get the dimension that tells which of them share a matrix. A single matrix serves all as it is.
