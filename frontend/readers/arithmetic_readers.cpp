@@ -4,6 +4,8 @@
 
 #include <velt/functions.h>
 
+#include <algorithm>
+
 namespace velt::graph_compiler {
 namespace {
 
@@ -23,6 +25,25 @@ auto required(const char* name, const char* parameter) {
   };
 }
 
+// The record holds a bound in fp32, which lacks most whole numbers beyond 2^24. A maximum takes these as they are.
+int parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
+  const auto is_whole = [](const QEF::IRNamedValueType& result) {
+    return result.GetType().AsTensorType().GetDataType() == QEF::IRDataType::Int32;
+  };
+  const auto is_rounded = [](int32_t n) { return static_cast<int64_t>(static_cast<float>(n)) != n; };
+  const QEF::IRValue* alpha = source.TryGetParameterValue("alpha");
+  const auto bound = alpha ? alpha->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
+  if (!bound || std::ranges::none_of(*bound, is_rounded) || std::ranges::none_of(source.GetOutputs(), is_whole))
+    return reads<op::unary_arithmetic>(in("input", "x"), read_constants, out())(context, source, names);
+  const auto maximum = [&](Reading<op::binary_arithmetic>& reading) {
+    auto number = TensorConstant::make_int32(anonymous_argument_name(source, "alpha"), *bound);
+    number->set_shape({});                             // the result has the dimensions of x alone
+    reading->set_input("input1", context.add_tensor(std::move(number)));
+    reading->function = VELTArithmeticMax;
+  };
+  return reads<op::binary_arithmetic>(in("input0", "x"), maximum, out())(context, source, names);
+}
+
 }  // namespace
 
 ReaderRows arithmetic_readers() {
@@ -36,8 +57,9 @@ ReaderRows arithmetic_readers() {
   add_rows(rows, {"logical_not"}, reads<op::binary_relational>(in("input0", "x"), in("input1", "x"), out()));
   add_rows(rows, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
                   "cos",  "cosh", "exp",   "exp2", "floor",  "inverse", "log",   "round",    "rsqrt",
-                  "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh",  "threshold"},
+                  "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh"},
            reads<op::unary_arithmetic>(in("input", "x"), read_constants, out()));
+  add_rows(rows, {"threshold"}, parse_threshold);
   add_rows(rows, {"select"}, reads<op::ternary_arithmetic>(required("input0", "cond"), required("input1", "a"),
                                                            required("input2", "b"), out()));
   return rows;
