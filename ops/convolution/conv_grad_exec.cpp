@@ -80,7 +80,8 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
     if (!tensor->data && element_count(*tensor)) return -1;
 
   const auto shape = shape_behind(record, dy, x, w);
-  if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (x.size[0] && !shape) ||
+  const bool has_elements = element_count(x) != 0 || element_count(dy) != 0;
+  if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (has_elements && !shape) ||
       (record.has_input_grad && !same_sizes(dx, x)) || (record.has_weight_grad && !same_sizes(dw, w)) ||
       (record.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(2, "the gradient does not fit the convolution");
