@@ -1,26 +1,39 @@
 // What each thread keeps until it ends.
 #pragma once
 
-#include <cxxabi.h>
+#include "platform/process_lock.h"
 
+#include <pthread.h>
+
+#include <optional>
 #include <type_traits>
-
-extern "C" __attribute__((visibility("hidden"))) void* __dso_handle;     // this library
 
 namespace velt {
 
+template <class T> struct kept_by_thread {
+  T value;
+  bool waits = false;                                  // for the end of the thread
+
+  static void end(void* own) {
+    auto& kept = *static_cast<kept_by_thread*>(own);
+    kept.value.release();
+    kept = {};
+  }
+  static std::optional<pthread_key_t> make_key() {
+    pthread_key_t key;
+    return pthread_key_create(&key, end) == 0 ? std::optional(key) : std::nullopt;
+  }
+};
+
 // The calling thread's T, which gives back what it holds by `release()` when the thread ends. Objects that end later
-// may still use the library: for them it begins afresh, which no `thread_local` with a destructor would.
+// may still use the library: for them it begins afresh, which no `thread_local` with a destructor would. Such a
+// destructor is also registered under the loader's lock, which a caller may hold while it waits for its helpers.
 template <class T> T& of_this_thread() {
   static_assert(std::is_trivially_destructible_v<T>);
-  static constinit thread_local struct {
-    T value;
-    bool waits = false;                                // for the end of the thread
-  } own;
+  static constinit thread_local kept_by_thread<T> own;
   if (!own.waits) {
-    own.waits = true;
-    const auto end = [](void*) { own.value.release(), own = {}; };
-    abi::__cxa_thread_atexit(end, &own, &__dso_handle);
+    const std::optional<pthread_key_t>& key = platform::made_once<kept_by_thread<T>::make_key>();
+    own.waits = !key || pthread_setspecific(*key, &own) == 0;
   }
   return own.value;
 }

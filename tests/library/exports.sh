@@ -17,6 +17,6 @@ others=$(grep -vE "^VELT|$programs|^_Z(T[ISV])?NK?4velt12GraphOptions" <<< "$exp
 diff <(echo "$declared") <(c++filt <<< "$others" | sed -E 's/\(.*//; s/^velt:://' | sort -u)
 
 # Objects in functions would be locked in a child that is forked while they are made, and end before other threads do:
-# `made_once` makes them.
-kept=$(nm -D --undefined-only "$1" | grep -E '__cxa_(guard_acquire|atexit)' || true)
+# `made_once` makes them. Those of a thread would wait for whoever loads a library: `of_this_thread` keeps them.
+kept=$(nm -D --undefined-only "$1" | grep -E '__cxa_(guard_acquire|atexit|thread_atexit)' || true)
 diff /dev/null <(printf '%s' "$kept")
