@@ -7,8 +7,9 @@
 
 namespace velt::platform {
 
-// Held for a moment, by one thread at a time, which may take it again. No other thread holds it while the process
-// forks: the child would wait for ever.
+// Held for a moment, by one thread at a time, which may take it again. A forked child finds it free, whoever held it:
+// so what it guards is changed by a single store. The fork doesn't wait for it, since the program's own handlers may
+// then wait for a thread that wants it.
 class process_lock {
  public:
   process_lock();

@@ -11,26 +11,25 @@
 namespace velt::platform {
 namespace {
 
-std::atomic<bool> is_making = false, forks = false;
+std::atomic<bool> is_making = false, has_forked = false;
 
 int make_while_the_process_forks() {
   is_making = true;
-  while (!forks) std::this_thread::yield();
-  for (int i = 0; i < 10000; ++i) std::this_thread::yield();   // a fork that doesn't wait is over by then
-  return 7;
+  for (int i = 0; i < 10000 && !has_forked; ++i) usleep(1000);
+  return has_forked ? 7 : 0;                           // a fork waits for nobody, who might be waiting for it
 }
 int made() { return made_once<make_while_the_process_forks>(); }
 
 TEST(ProcessLock, AForkedChildHasWhatAnotherThreadWasMaking) {
-  { const process_lock first; }                        // so that the test's handler is called before the lock's
-  pthread_atfork([] { forks = true; }, nullptr, nullptr);
+  pthread_atfork(nullptr, nullptr, [] {                // the program's own handler may be the first one there
+    alarm(60);                                         // a child that hangs ends as a failure
+    const process_lock lock;
+  });
   std::thread maker(made);
   while (!is_making) std::this_thread::yield();
   const pid_t child = fork();
-  if (child == 0) {
-    alarm(60);                                         // one that hangs ends as a failure
-    _exit(made());
-  }
+  has_forked = true;
+  if (child == 0) _exit(made());
   int status = -1;
   waitpid(child, &status, 0);
   maker.join();
