@@ -38,9 +38,10 @@ std::unique_ptr<elementwise_activation> clone(const elementwise_activation& from
 
 }  // namespace
 
-// One activation only: a second one works on what the first has made. Kernels for unknown sizes apply none.
+// One activation only: a second one works on what the first has made. Kernels for unknown sizes apply none, and
+// images without channels go to these, too.
 bool conv::take_activation(bool apply) {
-  const bool can_apply = !activation && !has_unknown_sizes(input("input"), 1);
+  const bool can_apply = !activation && !has_unknown_sizes(input("input"), 1) && input("input")->shape[1] != 0;
   elementwise_activation* const next = can_apply ? activation_behind(output("output")) : nullptr;
   if (!next || next->output("output")->shape != output("output")->shape) return false;
   if (!apply) return true;
