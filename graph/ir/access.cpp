@@ -274,7 +274,9 @@ void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declare
                  bytes = std::max<uint64_t>(element_bytes(declared.data_type), 1);
   const uint64_t quantum = rounds ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
 
-  std::optional<uint64_t> stride = 1;
+  std::optional<uint64_t> stride = 1;                  // of groups, where neighbours lie side by side
+  for (uint32_t i = 0; declared.factors && i < declared.rank; ++i)
+    stride = checked_mul(stride, uint64_t{declared.factors[i]});
   for (uint32_t i = declared.rank; i-- > 0;) {
     if (declared.strides && declared.strides[i] >= 0) strides[i] = declared.strides[i];
     else strides[i] = stride && *stride <= INT64_MAX ? static_cast<int64_t>(*stride) : -1;
