@@ -13,7 +13,7 @@ void pack_inner_buffers(Subgraph& function) {
     for (const auto& tensor : block.tensors)
       if (tensor->is_buffer() && !tensor->is_function_input && tensor->has_dynamic_strides() &&
           !tensor->has_dynamic_shape() && block.keeps_to_itself(tensor.get()))
-        tensor->set_shape(tensor->shape);
+        static_cast<TensorBuffer&>(*tensor).pack();
     return true;
   });
 }

@@ -111,6 +111,17 @@ bool BufferLayout::is_interleaved() const {
   return std::any_of(interleave_factors.begin(), interleave_factors.end(), [](uint64_t factor) { return factor > 1; });
 }
 
+void TensorBuffer::pack() {
+  std::vector<int64_t> factors(layout.interleave_factors.begin(), layout.interleave_factors.end());
+  factors.resize(rank(), 1);
+  int64_t packed = 1;
+  for (const int64_t factor : factors) packed = product(packed, factor);
+  for (size_t i = rank(); i-- > 0;) {
+    strides[i] = packed;
+    packed = product(packed, (shape[i] + factors[i] - 1) / factors[i]);
+  }
+}
+
 std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {
   auto state = std::make_unique<MutableTensor>(*this);
   state->layout = layout;
