@@ -12,7 +12,7 @@ void pack_inner_buffers(Subgraph& function) {
   post_order(function, [](Subgraph& block) {
     for (const auto& tensor : block.tensors)
       if (tensor->is_buffer() && !tensor->is_function_input && tensor->has_dynamic_strides() &&
-          !tensor->has_dynamic_shape() && block.keeps_to_itself(tensor.get()))
+          !tensor->has_dynamic_shape() && !tensor->is_function_output)
         static_cast<TensorBuffer&>(*tensor).pack();
     return true;
   });
