@@ -213,8 +213,10 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
   constexpr char name[] = "VELTGraphContextGetTensor";
   if (!has_place(tensor, name)) return -1;
   const auto fill = [&](GraphInternal& held) {
-    // Sizes that follow from others may still have to be deduced.
-    if (resolve) get_function_workspace_size(held, function);
+    // Sizes that follow from others may still have to be deduced. Doing that again would forget what a run has found.
+    const IR::SerializedFunction* found = resolve ? find_function(held, function) : nullptr;
+    if (found && held.function_workspace_sizes[found->position] == IR::none)
+      get_function_workspace_size(held, function);
     return fill_argument_tensor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name,
                                 *tensor);
   };

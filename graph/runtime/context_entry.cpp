@@ -120,9 +120,12 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   // Contexts that run each other's functions may form a circle.
   GraphInternal*& runner = context.function_contexts[function->position];
   GraphInternal* const before = std::exchange(runner, &other);
-  if (has_sound_calls({&other, replacement})) return 0;
-  runner = before;
-  return -1;
+  if (!has_sound_calls({&other, replacement})) return runner = before, -1;
+  // What calls the function may get results of other sizes now.
+  for (const IR::SerializedFunction& caller : context.functions)
+    if (caller.has_dynamic_sizes() && get_called_function(context, caller))
+      context.function_workspace_sizes[caller.position] = IR::none;
+  return 0;
 }
 
 // --- Performance data --------------------------------------------------------------------------------------

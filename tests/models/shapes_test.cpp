@@ -259,6 +259,23 @@ std::vector<float> values_of(const VELTTensor& tensor) {
   return {first, first + tensor.size[0]};
 }
 
+// Whoever passes mere pointers learns the size of such a result in no other way.
+TEST(FoundShapes, AreToldAfterTheRun) {
+  const text_model model(finding);
+  ASSERT_TRUE(model.ready()) << model.error;
+  std::vector<float> x{2, 0, 1};
+  run_on(model, tensor_of(x));
+  VELTTensor y;
+  ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
+  EXPECT_EQ(y.size[0], 2);
+
+  // They are not those of a function that takes the other's place.
+  const text_model other("function some(x: fp32[?]) opset tza18 { y = concat(values: (x, x), axis: 0) return y }");
+  ASSERT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), 0);
+  ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
+  EXPECT_EQ(y.size[0], 6);
+}
+
 // Two contexts let a third one run a function that finds the size of its result. Each keeps its own, and so does the
 // third.
 TEST(FoundShapes, StayWhenOthersRunTheSameFunction) {
