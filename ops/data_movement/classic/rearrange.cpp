@@ -57,8 +57,8 @@ int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in
                              "less than two.");
   if (!std::equal(from.size, from.size + from.rank, to.size))
     return refuse_with_errno("VELT Band Part: input and output sizes do not match.");
-  // Columns are the first dimension, but for layouts that list the last one first.
-  const bool rows_first = in.layout & 1;
+  // Columns are the first dimension, but for layouts that list the last one first, and in the view of rows.
+  const bool rows_first = in.layout & 1 || in.layout == VELTDataLayoutRowMajorMatrix;
   keep_band(lower, upper, rows_first ? to : reversed(to), rows_first ? from : reversed(from));
   return 0;
 }

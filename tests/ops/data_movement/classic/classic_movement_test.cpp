@@ -189,7 +189,7 @@ TEST(ClassicMovement, RefusesIndicesAndShapes) {
 }
 
 TEST(ClassicMovement, ShufflesAndKeepsBands) {
-  std::vector<float> x = numbers(8), y(8), m = numbers(6);
+  std::vector<float> x = numbers(8), y(8);
   const auto deep = describe(x, VELTDataLayout4DFirstMajor, {1, 8, 1, 1}),
              wide = describe(y, VELTDataLayout4DFirstMajor, {1, 2, 2, 2});
   ASSERT_EQ(VELTShuffle(VELTShuffleTypePixelShuffle, &deep, &wide, nullptr), 0);
@@ -197,9 +197,12 @@ TEST(ClassicMovement, ShufflesAndKeepsBands) {
   ASSERT_EQ(VELTShuffle(VELTShuffleTypeDepthToSpace, &deep, &wide, nullptr), 0);
   EXPECT_THAT(y, ElementsAre(1, 3, 5, 7, 2, 4, 6, 8));
   EXPECT_EQ(VELTShuffle(4, &deep, &wide, nullptr), -1);
-  const auto square = describe(m, matrix, {3, 2});           // two rows of three
-  ASSERT_EQ(VELTBandPart(0, 1, &square, &square, nullptr), 0);
-  EXPECT_THAT(m, ElementsAre(1, 2, 0, 0, 5, 6));
+  for (const VELTDataLayout layout : {matrix, VELTDataLayout{VELTDataLayoutRowMajorMatrix}}) {
+    std::vector<float> m = numbers(6);
+    const auto rows = describe(m, layout, {3, 2});           // two rows of three
+    ASSERT_EQ(VELTBandPart(0, 1, &rows, &rows, nullptr), 0);
+    EXPECT_THAT(m, ElementsAre(1, 2, 0, 0, 5, 6));
+  }
 }
 
 }  // namespace
