@@ -2,9 +2,11 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
+#include "ops/arithmetic/classic/arithmetic_filter.h"
 
 #include <velt/arithmetic.h>
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 
@@ -95,6 +97,14 @@ struct middle_output {
     is_there = data && apply_first(filter, batch_size, in, memory->data, stride) == 0;
   }
 };
+
+// Whether a forward call of arithmetic in place has replaced an input that is needed. An activation needs them all.
+bool has_lost_input(const fused_filter& filter, const fused_inputs& in, const void* out) {
+  const auto& first = static_cast<const arithmetic_filter&>(*filter.first);
+  for (size_t i = 0; out && in.data && i < std::min(in.count, first.inputs()); ++i)
+    if (in.data[i] == out && (filter.has_activation || first.inputs_read() >> i & 1)) return true;
+  return false;
+}
 
 // The gradients of the second layer's parameters.
 struct following_deltas {
@@ -205,6 +215,8 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   following_deltas deltas;
   if (delta_parameters) deltas = {delta_parameters[0], delta_parameters[1]};
   if (check_deltas(backward_multi, fused, deltas) != 0) return -1;
+  if (has_lost_input(fused, {number_of_inputs, in, in_stride}, out))
+    return backward_multi.refuse(": the gradient needs an input which the output has replaced");
   const middle_delta middle(fused, batch_size, *out_delta);
   if (!middle.memory.data) return refuse("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
   if (apply_following_backward(backward_multi, fused, batch_size, out, out_stride, *out_delta, out_delta_stride, deltas,

@@ -182,6 +182,29 @@ TEST(FusedFilter, TakesSeveralInputsForArithmetic) {
   VELTFilterDestroy(filter);
 }
 
+// a *= b: the gradient of a reads b, but that of b would read a.
+TEST(FusedFilter, GradientsReadNoInputThatTheOutputHasReplaced) {
+  for (const VELTDescriptorType type : {VELTConstant, VELTSample}) {
+    const arithmetic_binary_fields fields{vector(1), VELTSample, vector(1), type, vector(1), VELTSample};
+    const arithmetic_layer_parameters first{VELTArithmeticMul, &fields, {}};
+    const tripling second{vector(1), vector(1)};
+    VELTFilter filter = create_fused_filter(VELTArithmetic, &first, VELTBatchNorm, &second, triples, nullptr);
+    float a = 2, b = 4, d[] = {0, 0, 0, 1};
+    const void* in[] = {&a, &b};
+    const size_t stride[] = {1, 1};
+    VELTNDArrayDescriptor of_a = vector(1, d), of_b = vector(1, d + 1), of_beta = vector(1, d + 2),
+                          from = vector(1, d + 3);
+    VELTNDArrayDescriptor *deltas[] = {&of_a, type == VELTSample ? &of_b : nullptr},
+                          *parameters[] = {&of_beta, nullptr};
+    ASSERT_EQ(VELTFusedFilterApplyMultiInputBatch(filter, 1, 2, in, stride, &a, 1, true), 0);
+    EXPECT_EQ(VELTFusedFilterApplyBackwardMultiInputBatch(filter, 1, 2, in, stride, deltas, stride, &a, 1, &from, 1,
+                                                          parameters),
+              type == VELTSample ? -1 : 0);
+    EXPECT_EQ(d[0], type == VELTSample ? 0 : 12);
+    VELTFilterDestroy(filter);
+  }
+}
+
 TEST(FusedFilter, RefusesPairsThatDoNotFit) {
   const float weights[] = {1, 2};
   fully_connected_layer_parameters first{vector(1), vector(1, weights), vector(2), {}, {}};

@@ -362,8 +362,17 @@ static int differentiate_at_indices(const activation_filter& filter, const filte
       values, {call.batch_size, in.data(), in.batch_stride(), call.out, call.out_stride}, deltas);
 }
 
+// Slopes that aren't negative leave the signs, and the gradient of the input reads no more.
+static bool only_signs_count(const activation_filter& filter, const filter_gradients& deltas) {
+  return filter.channel_slopes && !is_present(deltas.weights_delta) &&
+         std::all_of(filter.channel_slopes, filter.channel_slopes + filter.channels(), [](float s) { return s >= 0; });
+}
+
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& deltas) {
+  if (call.in && call.in == call.out && !only_signs_count(filter, deltas))    // the forward call has left no input
+    return activation_filter_apply_backward_batch(filter, {call.batch_size, nullptr, 0, call.out, call.out_stride},
+                                                  deltas);
   if (!call.in && !call.out)
     return refuse("VELT Activation Apply Backward: At least one of in or out must be non-NULL");
   if (!deltas.out_delta || !deltas.out_delta->data)

@@ -319,18 +319,23 @@ const arithmetic_backward_kernel* find_kernel(const arithmetic_filter& filter, b
                                 : get_ternary_arithmetic_backward_kernel(type, code);
 }
 
-// Which inputs the gradients that are wanted read.
-unsigned inputs_read(const backward_operands& o, const arithmetic_function& function) {
-  unsigned read = 0;
-  for (size_t i = 0; i < o.inputs; ++i)
-    if (o.has_gradient(i)) read |= function.reads[i];
-  return read;
+// A forward call in place has left its results where an input was. A minimum or a maximum serves for its first input,
+// since ties go to the second; so it does behind an activation that only clamps it.
+bool are_inputs_left(const arithmetic_filter& filter, const backward_operands& o) {
+  constexpr VELTActivationFunction clamps[] = {VELTActivationFunctionIdentity, VELTActivationFunctionReLU,
+                                               VELTActivationFunctionReLU6, VELTActivationFunctionClamp};
+  const bool serves = (filter.function->code == VELTArithmeticMin || filter.function->code == VELTArithmeticMax) &&
+                      std::ranges::count(clamps, filter.activation.function) != 0;
+  for (size_t i = serves ? 1 : 0; i < o.inputs; ++i)
+    if (filter.inputs_read() >> i & 1 && o.in[i].data == o.out.data)
+      return complain("VELT Arithmetic Filter: the gradient needs in[%zu], which the output has replaced", i);
+  return true;
 }
 
 void compute_gradients(const arithmetic_filter& filter, const backward_operands& o,
                        const arithmetic_backward_kernel& kernel, bool from_output, gradient_buffers& buffers) {
   const size_t inputs = o.inputs;
-  const unsigned read = inputs == 3 ? 7 : inputs_read(o, *filter.function);
+  const unsigned read = inputs == 3 ? 7 : filter.inputs_read();
   walked_operands operands;
   operands[0] = {&o.out_delta, true};
   for (size_t i = 0; i < inputs; ++i) {
@@ -392,6 +397,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   if (!check_gradients(o, deltas.in) || !check_backward_aliasing(o)) return -1;
   const arithmetic_backward_kernel* const kernel = find_kernel(filter, from_output);
   if (!kernel || !may_run_in_place(o, *filter.function, from_output)) return -1;
+  if (!from_output && !are_inputs_left(filter, o)) return -1;
   if (std::ranges::none_of(o.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
   gradient_buffers buffers;
   if (!buffers.find(o, filter.parameters)) return refuse_with_errno(no_memory);

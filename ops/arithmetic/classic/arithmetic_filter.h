@@ -25,6 +25,13 @@ struct arithmetic_filter : filter_record {
   size_t inputs() const { return function->inputs; }
   const arithmetic_operand& output() const { return operands[inputs()]; }
   size_t threads() const { return thread_count_of(parameters); }
+  // Which inputs the gradients read: bit i for input i.
+  unsigned inputs_read() const {
+    unsigned read = 0;
+    for (size_t i = 0; i < inputs(); ++i)
+      if (operands[i].type != VELTConstant) read |= function->reads[i];
+    return read;
+  }
 };
 
 extern const filter_family arithmetic_family;

@@ -153,6 +153,25 @@ TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
   }
 }
 
+TEST(ActivationFilter, GradientsAfterACallInPlaceTakeItsResults) {
+  const struct { VELTActivationFunction function; float alpha, x; bool needs_input; } cases[] = {
+      {VELTActivationFunctionSigmoid, 0, 0, false},
+      {VELTActivationFunctionGELU, 0, 0, true},
+      {VELTActivationFunctionPReLUPerChannel, 0.25f, -1, false},
+      {VELTActivationFunctionPReLUPerChannel, -0.25f, -1, true}};
+  for (const auto& [function, alpha, input, needs_input] : cases) {
+    const auto layer = image_layer({1, 1, 1}, activation(function, alpha));
+    VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+    float x = input, d = 1;
+    const auto delta = describe(VELTDataLayoutImageCHW, {1, 1, 1}, 0, &d);
+    ASSERT_EQ(VELTFilterApply(filter, &x, &x), 0);
+    EXPECT_EQ(VELTFilterApplyBackwardBatch(filter, 1, &x, 0, &delta, 0, &x, 0, &delta, 0, nullptr, nullptr),
+              needs_input ? -1 : 0);
+    EXPECT_NEAR(d, needs_input ? 1 : 0.25, 1e-6);
+    VELTFilterDestroy(filter);
+  }
+}
+
 // No type has 0.7 exactly, and what has reached the bound holds it as its type does. Elements may lie apart.
 TEST(ActivationFilter, GradientsEndAtBoundsAsTheyAreStored) {
   for (const auto function : {VELTActivationFunctionClamp, VELTActivationFunctionClampedReLU})
@@ -314,14 +333,14 @@ TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
 TEST(ActivationFilter, RefusesGradientsThatDoNotFit) {
   const auto layer = image_layer({4, 1, 1}, activation(VELTActivationFunctionSiLU));
   VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
-  values x(4, 1), delta(4, 1), result(4, 7);
+  values x(4, 1), y(4, 1), delta(4, 1), result(4, 7);
   const auto out = describe(VELTDataLayoutImageCHW, {4, 1, 1}, 0, delta.data()),
              in = describe(VELTDataLayoutImageCHW, {4, 1, 1}, 0, result.data()),
              larger = describe(VELTDataLayoutImageCHW, {5, 1, 1}, 0, result.data()),
              slope = describe(VELTDataLayoutVector, {1}, 0, result.data());
   const auto call = [&](const void* forward_in, const VELTNDArrayDescriptor* in_delta,
                         const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
-    return VELTFilterApplyBackwardBatch(filter, 1, forward_in, 0, in_delta, 0, x.data(), 0, &out, 0, weights_delta,
+    return VELTFilterApplyBackwardBatch(filter, 1, forward_in, 0, in_delta, 0, y.data(), 0, &out, 0, weights_delta,
                                         bias_delta);
   };
   test::LogCapture log;

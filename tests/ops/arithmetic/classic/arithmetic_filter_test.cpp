@@ -467,6 +467,30 @@ TEST(ArithmeticFilter, GradientsMayShareMemory) {
   VELTFilterDestroy(root);
 }
 
+// a *= b: the gradient of a reads b, but that of b would read a. A maximum still tells which input it was.
+TEST(ArithmeticFilter, GradientsReadNoInputThatTheOutputHasReplaced) {
+  struct row { VELTArithmeticFunctionCode function; VELTDescriptorType type; int status; float of_a, of_b; };
+  const row cases[] = {{VELTArithmeticMul, VELTConstant, 0, 3, 0},
+                       {VELTArithmeticMul, VELTSample, -1, 0, 0},
+                       {VELTArithmeticMax, VELTSample, 0, 0, 1}};
+  for (const auto& [function, type, status, of_a, of_b] : cases) {
+    VELTFilter filter = layer{function, {{{1}}, {{1}, type}, {{1}}}}.make();
+    float a = 2, b = 3, d[] = {0, 0, 1};
+    const void* in[] = {&a, &b};
+    const size_t strides[] = {0, 0};
+    VELTNDArrayDescriptor deltas[3];
+    for (size_t i = 0; i < 3; ++i) deltas[i] = describe({1}, VELTDataTypeFloat32, d + i);
+    VELTNDArrayDescriptor* in_delta[] = {deltas, type == VELTSample ? deltas + 1 : nullptr};
+    ASSERT_EQ(VELTArithmeticFilterApplyBatch(filter, 1, 2, in, strides, &a, 0), 0);
+    EXPECT_EQ(
+        VELTArithmeticFilterApplyBackwardBatch(filter, 1, 2, in, strides, in_delta, strides, &a, 0, deltas + 2, 0),
+        status);
+    EXPECT_EQ(d[0], of_a);
+    EXPECT_EQ(d[1], of_b);
+    VELTFilterDestroy(filter);
+  }
+}
+
 // --- Refusals ------------------------------------------------------------------------------------------------
 
 TEST(ArithmeticFilter, RefusesOperandsThatDoNotFit) {
