@@ -323,6 +323,19 @@ TEST(ConvolutionFilter, SoftmaxTakesThePlaneOfAChannel) {
   EXPECT_EQ(y, (std::vector<float>{0.5f, 9, 0.5f, 9}));
 }
 
+// A kernel that covers its image is a fully connected layer, whose softmax takes all channels.
+TEST(ConvolutionFilter, SoftmaxOverChannelsHasItsGradient) {
+  Layer layer({2, 2, 3}, {2, 2, 3, 4}, {1, 1, 4}, VELTFilterCreateLayerConvolution,
+              [](conv_layer_parameters& p) { p.activation.function = VELTActivationFunctionSoftmax; });
+  std::vector<float> y = layer.run(), x_delta(layer.x.size());
+  const VELTNDArrayDescriptor to = shaped(VELTDataLayoutImageCHW, {2, 2, 3}, x_delta.data()),
+                              from = shaped(VELTDataLayoutImageCHW, {1, 1, 4}, layer.factors.data());
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(layer.filter.get(), layer.images, layer.x.data(), 12, &to, 12, y.data(), 4,
+                                         &from, 4, nullptr, nullptr),
+            0);
+  layer.expect_gradient(layer.x, x_delta);
+}
+
 // Kernels of single threads begin their sums with the bias: beside a large one nothing else counts.
 TEST(ConvolutionFilter, SoftmaxSeesTheBiasInWhichSumsBegin) {
   Layer layer({360, 1, 1}, {80, 1, 1, 4}, {8, 1, 4}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters& p) {
