@@ -2,8 +2,10 @@
 
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "ops/activation/classic/activation_tensor.h"
+#include "ops/activation/classic/softmax_sets.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
 #include "ops/data_movement/arrange.h"
@@ -35,6 +37,10 @@ bool complete_layer(conv_layer_parameters& layer) {
   const bool is_sound = complete_convolution_layer(layer, convolution_kind::plain);
   layer.w_desc = block;
   if (!is_sound || !check_fused_activation(layer.activation, layer.o_desc)) return false;
+  // As for dense weights, all channels have one slope, and softmax takes no bias.
+  if (layer.activation.function == VELTActivationFunctionPReLUPerChannel)
+    layer.activation.function = VELTActivationFunctionLeakyReLU;
+  if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
   const auto has_floats = [](const VELTNDArrayDescriptor& d) { return is_floating(d.data_type); };
   return (has_floats(layer.i_desc) && has_floats(layer.o_desc) && (!layer.bias.data || has_floats(layer.bias))) ||
          refuse<false>("VELT Sparse Convolution Create: only floating-point types are supported");
@@ -49,7 +55,9 @@ sparse_convolution_filter* place(const conv_layer_parameters& layer, const filte
                                  const decoded_kernels& kernels) {
   const std::span weights(kernels.weights.all);
   const std::span ends(kernels.weights.ends);
-  const size_t bias = layer.bias.data && !reads_bias_in_place(parameters) ? ndarray_data_size(layer.bias) : 0;
+  const size_t span = (layer.o_desc.size[2] - 1) * layer.bias.stride[0] + 1,
+               bias = layer.bias.data && !reads_bias_in_place(parameters) ? span * element_bytes(layer.bias.data_type)
+                                                                          : 0;
   static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(placed_weight) % alignof(size_t) == 0);
   void* const memory = filter_alloc_aligned(
       parameters, 128, sizeof(sparse_convolution_filter) + ends.size_bytes() + weights.size_bytes() + bias);
@@ -117,12 +125,11 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
   in.load();
   const size_t outputs = layer.o_desc.size[2];
   std::vector<float> bias(layer.bias.data ? outputs : 0);
-  if (layer.bias.data) {
-    std::vector<half> narrow(outputs);
-    if (!widens) convert_elements(outputs, layer.bias.data_type, layer.bias.data, type, narrow.data());
-    convert_elements(outputs, widens ? layer.bias.data_type : type, widens ? layer.bias.data : narrow.data(),
-                     VELTDataTypeFloat32, bias.data());
+  for (size_t i = 0; i < bias.size(); ++i) {
+    const float value = ndarray_get_float(layer.bias, i * layer.bias.stride[0]);
+    bias[i] = widens ? value : to_float(to_half(value));
   }
+  const bool takes_planes = is_softmax(layer.activation.function);
   const int status = convolve({.images = call.batch_size,
                                .inputs = layer.i_desc.size[2],
                                .outputs = outputs,
@@ -132,10 +139,14 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
                                .output = out.planes(),
                                .listed = &filter.weights,
                                .bias = layer.bias.data ? bias.data() : nullptr,
-                               .activation = layer.activation,
+                               .activation = takes_planes ? VELTActivation{} : layer.activation,
                                .threads = thread_count_of(filter.parameters)});
-  if (status == 0) out.store();
-  return status;
+  if (status != 0) return status;
+  out.store();
+  if (!takes_planes) return 0;
+  const view results = images(layer.o_desc, call.out, call, call.out_stride);
+  return apply_softmax(layer.activation, 0b11, {results, results}, filter.parameters,
+                       thread_count_of(filter.parameters));
 }
 
 int apply_sparse_convolution(const filter_record& record, const filter_call& call) {

@@ -187,6 +187,18 @@ TEST(SparseConvolution, TypesOfImagesAreConverted) {
   }
 }
 
+TEST(SparseConvolution, BiasAndActivationAreThoseOfTheDenseLayer) {
+  for (const auto function : {VELTActivationFunctionSoftmax, VELTActivationFunctionPReLUPerChannel}) {
+    Layer layer({}, VELTDataTypeFloat32, 100);
+    const std::vector<std::byte> block = layer.encode(2);
+    layer.p.activation = {function, 0.5f, 0, {}};
+    layer.p.bias.data = layer.x.data.data(), layer.p.bias.stride[0] = 3;
+    const std::vector<float> dense = Layer::run(layer.p, layer.x);
+    layer.p.w_desc = layer.with_block(block);
+    EXPECT_THAT(Layer::run(layer.p, layer.x), testing::Pointwise(testing::FloatNear(1e-5f), dense)) << function;
+  }
+}
+
 TEST(SparseConvolution, NarrowSumsAreRoundedInOrder) {
   Layer layer({.width = 1, .height = 1, .inputs = 200, .outputs = 1, .window = 1, .left = 0, .right = 0, .top = 0,
                .bottom = 0}, VELTDataTypeFloat16, 0);
