@@ -2,6 +2,7 @@
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/config.h"
+#include "foundation/guarded.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/data_movement/classic/copy_filter.h"
 #include "ops/embedding/classic/sparse_embedding.h"
@@ -224,7 +225,7 @@ int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const vo
   const filter_call call{batch_size, in, in_stride, out, out_stride};
   dump_call(layer, call);
   const traced_call trace("Pooling", &layer, "FWD", batch_size);
-  return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride});
+  return guarded([&] { return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride}); });
 }
 
 int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
@@ -250,7 +251,7 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
   dump_call(layer, call, gradients);
   const traced_call trace("Pooling", &layer, "BWD", batch_size);
   const pool_places places{indices_data_type, const_cast<void*>(indices), indices_stride};
-  return pooling_filter_apply_backward_batch(layer, call, gradients, places, bias_delta);
+  return guarded([&] { return pooling_filter_apply_backward_batch(layer, call, gradients, places, bias_delta); });
 }
 
 int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,

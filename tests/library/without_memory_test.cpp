@@ -81,6 +81,17 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
   check("crop", [&] { VELTCropResize(&crop, &image, &boxes, &crops); });
   check("crop backwards", [&] { VELTCropResizeBackward(&crop, &image, &boxes, &crops); });
   check("sum", [&] { VELTDirectApplyReduction(&total, nullptr); });
+  pooling_layer_parameters window = {};
+  window.i_desc = tensor(VELTDataLayoutImageCHW, {8, 8, 2}), window.o_desc = tensor(VELTDataLayoutImageCHW, {4, 4, 2});
+  window.kernel_width = window.kernel_height = 5;
+  const VELTFilter pool = VELTFilterCreateLayerPooling(&window, nullptr);
+  const auto pool_both_ways = [&] {
+    VELTPoolingFilterApplyBatch(pool, 1, image.data, 0, crops.data, 0, nullptr, 0);
+    VELTPoolingFilterApplyBackwardBatch(pool, 1, image.data, 0, &window.i_desc, 0, nullptr, 0, &window.o_desc, 0,
+                                        nullptr, nullptr, 0);
+  };
+  check("pool", pool_both_ways);
+  VELTFilterDestroy(pool);
 }
 
 TEST(WithoutMemory, NoExceptionLeavesGraphs) {
