@@ -16,7 +16,8 @@ extern "C" {
    bias            a vector of O elements; no data: no bias
 
    Inputs are fp32, fp16, bf16, int8 or int16; integers take weights of their own type or floating-point ones. Outputs
-   are fp32, fp16 or bf16, those in fp16 without bias and activation. The bias is fp32. Gradients are fp32 or bf16. */
+   are fp32, fp16 or bf16, those in fp16 without bias and activation. The bias is fp32. Gradients are fp32 or bf16;
+   describe that of the weights in one of their two layouts, since a last-major one is written transposed. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor w_desc;

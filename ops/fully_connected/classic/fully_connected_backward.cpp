@@ -113,9 +113,14 @@ class gradients_of {
     if (delta.size[0] != (by_columns ? outputs : inputs) || delta.size[1] != (by_columns ? inputs : outputs))
       return refuse<1>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
     // In all but the row-major forms, neurons come first.
-    const size_t line = delta.stride[1] != 0
-                            ? delta.stride[1]
-                            : (by_columns || is_last_major ? outputs : inputs) * std::max<size_t>(delta.stride[0], 1);
+    const size_t step = std::max<size_t>(delta.stride[0], 1);
+    const size_t line =
+        delta.stride[1] != 0 ? delta.stride[1] : (by_columns || is_last_major ? outputs : inputs) * step;
+    // Lines of inputs, which a last-major descriptor has, don't fit a gradient that is written in lines of neurons.
+    // Strides that are too short for such lines can only be meant as they are used.
+    const bool has_lines_of_inputs = is_last_major && inputs > 1 && line >= inputs * step;
+    if (has_lines_of_inputs && (inputs > outputs || line < outputs * step))
+      return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
     view dw = vector_rows(delta, delta.data, outputs, line);
     dw.size[0] = inputs;
     if (by_columns || is_last_major) std::swap(dw.stride[0], dw.stride[1]);
