@@ -35,7 +35,8 @@ enum {
 
 typedef struct loss_layer_parameters {
   VELTLossFunction function;
-  VELTNDArrayDescriptor i_desc; /* of one item: packed, fp32 or bf16; classes on size[2] from rank 2 on */
+  VELTNDArrayDescriptor i_desc; /* of one item: packed, fp32 or bf16. Classes are a vector, or lie on size[2], which
+                                   must then be the slowest dimension */
   VELTNDArrayDescriptor o_desc; /* of the same type. One element; without a reduction as many as there are, or 0 */
   VELTLossReduction reduction;
   float label_smoothing; /* of cross entropies; the threshold of Huber's and of YOLO's box sizes */

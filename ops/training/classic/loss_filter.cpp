@@ -3,6 +3,7 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <new>
@@ -11,6 +12,7 @@ namespace velt {
 namespace {
 
 bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
+bool lists_slowest_first(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
 
 bool check_strides(const VELTNDArrayDescriptor& d) {
   if (d.layout == VELTDataLayoutVector)
@@ -21,6 +23,15 @@ bool check_strides(const VELTNDArrayDescriptor& d) {
     packed *= d.size[k];
   }
   return true;
+}
+
+// Kernels find all positions of a class side by side.
+bool has_classes_outermost(const VELTNDArrayDescriptor& d) {
+  const size_t rank = listed_rank(d.layout);
+  if (rank < 3 || d.size[2] <= 1) return true;
+  const auto is_single = [](size_t size) { return size <= 1; };
+  return lists_slowest_first(d.layout) ? std::all_of(d.size, d.size + 2, is_single)
+                                       : std::all_of(d.size + 3, d.size + rank, is_single);
 }
 
 bool check_yolo(const loss_layer_parameters& layer) {
@@ -54,6 +65,11 @@ bool check_layer(const loss_layer_parameters& layer) {
   if (has_classes && layout_rank(layer.i_desc.layout) == 2)
     return complain("VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
                     "classes in size[2]");
+  // Of categorical cross entropy only a sum is left, however elements are grouped.
+  const bool groups_classes =
+      layer.function == VELTLossFunctionSoftmaxCrossEntropy || layer.reduction == VELTLossReductionNone;
+  if (has_classes && groups_classes && !has_classes_outermost(layer.i_desc))
+    return complain("VELT Loss: Error classes in size[2] must be the slowest dimension. Pass slower ones as a batch");
   if (layer.reduction > VELTLossReductionNonZeroWeightMean)
     return complain("VELT Loss: Error unknown reduction function");
   if (!is_loss_type(layer.o_desc.data_type))

@@ -260,6 +260,7 @@ TEST(Loss, RefusesWhatDoesNotFit) {
   const float anchors[] = {1, 1, 3, 2};
   const auto altered = [](loss_layer_parameters layer, auto change) { return change(layer), layer; };
   const loss_layer_parameters good = layer_of(VELTLossFunctionMeanSquareError, VELTLossReductionSum, {4, 3});
+  const loss_layer_parameters image = layer_of(VELTLossFunctionSoftmaxCrossEntropy, VELTLossReductionSum, {4, 3, 2, 5});
   using layer = loss_layer_parameters;
   const std::pair<layer, const char*> layers[] = {
       {altered(good, [](layer& l) { l.function = 11; }), "unsupported loss function"},
@@ -267,6 +268,8 @@ TEST(Loss, RefusesWhatDoesNotFit) {
       {altered(good, [](layer& l) { l.i_desc.data_type = VELTDataTypeFloat16; }), "Input must be"},
       {altered(good, [](layer& l) { l.i_desc.stride[1] = 5; }), "Input tensors must be contiguous"},
       {altered(good, [](layer& l) { l.function = VELTLossFunctionSoftmaxCrossEntropy; }), "no dimension for classes"},
+      {altered(image, [](layer& l) { l.i_desc.layout = VELTDataLayout3DFirstMajor; }), "must be the slowest dimension"},
+      {altered(image, [](layer& l) { l.i_desc.layout = VELTDataLayout4DLastMajor; }), "must be the slowest dimension"},
       {altered(good, [](layer& l) { l.reduction = 5; }), "unknown reduction function"},
       {altered(good, [](layer& l) { l.reduction = VELTLossReductionNone; }), "needs a reduction"},
       {altered(good, [](layer& l) { l.o_desc.size[0] = 2; }), "only allowed with reduction VELTLossReductionNone"},
