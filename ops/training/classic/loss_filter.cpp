@@ -18,9 +18,9 @@ bool check_strides(const VELTNDArrayDescriptor& d) {
   if (d.layout == VELTDataLayoutVector)
     return d.stride[0] <= 1 || complain("VELT Loss Error: Input must be contiguous. stride0 must be 1 or 0");
   size_t packed = 1;
-  for (size_t k = 0; k < listed_rank(d.layout) && d.size[k] != 0; ++k) {
+  for (size_t k = 0, rank = listed_rank(d.layout); k < rank && d.size[k] != 0; ++k) {
     if (d.stride[k] > packed) return complain("VELT Loss Error: Input tensors must be contiguous.");
-    packed *= d.size[k];
+    packed *= std::max<size_t>(d.size[lists_slowest_first(d.layout) ? rank - 1 - k : k], 1);
   }
   return true;
 }

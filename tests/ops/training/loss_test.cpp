@@ -283,6 +283,9 @@ TEST(Loss, RefusesWhatDoesNotFit) {
   const layer without_sizes =
       altered(good, [](layer& l) { l.reduction = VELTLossReductionNone, l.o_desc.size[0] = 0; });
   EXPECT_TRUE(Filter(VELTFilterCreateLayerLoss(&without_sizes, nullptr)));
+  layer packed_rows = layer_of(VELTLossFunctionMeanSquareError, VELTLossReductionSum, {3, 4});
+  packed_rows.i_desc.layout = VELTDataLayout2DFirstMajor, packed_rows.i_desc.stride[1] = 4;
+  EXPECT_TRUE(Filter(VELTFilterCreateLayerLoss(&packed_rows, nullptr)));
 
   const Filter filter(VELTFilterCreateLayerLoss(&good, nullptr));
   std::vector<float> x(24), out(1);
