@@ -98,6 +98,19 @@ void neighbor_lists::compare(size_t first, size_t count, size_t pending) {
   uint32_t places[piece];
   const auto measure = type_ == VELTDataTypeFloat32 ? kernels.floats : kernels.halves;
   measure(samples_ + first, stride_, features_, compared_, read, distances);
+  // A sum of squares in halves overflows from a distance of 256 on. Those are measured again, in floats, unless all
+  // lists are full of much nearer ones.
+  constexpr float overflown = std::numeric_limits<float>::infinity();
+  const auto takes_far_ones = [&](size_t from, size_t n) {
+    return std::any_of(last_ + from, last_ + from + n, [](float last) { return last > 128; });
+  };
+  if (type_ == VELTDataTypeFloat16 && (takes_far_ones(pending, together) || takes_far_ones(first, old)) &&
+      std::count(distances, distances + together * read, overflown) != 0) {
+    float wide[compared_samples * piece];
+    kernels.floats(samples_ + first, stride_, features_, compared_, read, wide);
+    for (size_t i = 0; i < together * read; ++i)
+      if (distances[i] == overflown) distances[i] = to_float(to_half(wide[i]));
+  }
   for (size_t q = 0; q < together; ++q) {
     const float* const from = distances + q * read;
     const size_t nearer = kernels.below_each(from, last_ + first, old, places);

@@ -52,13 +52,13 @@ template <class T> Lists sorted_lists(const std::vector<T>& samples, size_t feat
   for (size_t s = 0; s < count; ++s) {
     std::vector<std::pair<float, int32_t>> all;
     for (size_t j = 0; j < count; ++j) {
-      float sum = 0;
+      float sum = 0, in_floats = 0;
       for (size_t f = 0; f < features; ++f) {
-        const float difference = rounded(to_float(samples[s * features + f]) - to_float(samples[j * features + f]));
-        const float square = difference * difference;
-        sum = rounded(sum + square);
+        const float difference = to_float(samples[s * features + f]) - to_float(samples[j * features + f]);
+        sum = rounded(sum + rounded(difference) * rounded(difference));
+        in_floats += difference * difference;
       }
-      const float distance = rounded(std::sqrt(sum));
+      const float distance = rounded(std::sqrt(std::isinf(sum) ? in_floats : sum));
       if (std::isfinite(distance)) all.emplace_back(distance, static_cast<int32_t>(j));
     }
     std::sort(all.begin(), all.end());
