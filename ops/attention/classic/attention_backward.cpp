@@ -64,9 +64,8 @@ class backward_pass {
   }
 
   int differentiate_output() const {
-    const VELTNDArrayDescriptor& given = from_.output->target_desc;
-    const size_t stride = item_stride_of(given);
     const view& delta = g_.output.input;
+    const size_t stride = item_stride_of(from_.output->target_desc, delta);
     int status = store_bias(delta, stride, g_.output.bias, from_.output->bias);
     if (status != 0) return status;
     loop_nest<3> batch;
@@ -190,8 +189,8 @@ class backward_pass {
       while (sum < i && !(inputs[sum] && inputs[sum]->is_for(g.input) && same_sizes(inputs[sum]->tensor(), g.input)))
         ++sum;
       if (sum == i)
-        inputs[i].emplace(name, delta.target_desc, g.input, call_.batch_size, item_stride_of(delta.target_desc),
-                          f_.parameters);
+        inputs[i].emplace(name, delta.target_desc, g.input, call_.batch_size,
+                          item_stride_of(delta.target_desc, g.input), f_.parameters);
       status = inputs[sum]->has_memory() ? differentiate_projection(sides[i], *inputs[sum]) : -1;
     }
     for (const auto& sum : inputs)

@@ -3,15 +3,17 @@
 
 #include "ops/attention/classic/attention_pass.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace velt {
 
 constexpr VELTDataType fp32 = VELTDataTypeFloat32;       // in which gradients are summed
 
-// The distance of a gradient's items stands behind its sizes.
-inline size_t item_stride_of(const VELTNDArrayDescriptor& delta) {
-  return delta.stride[2] ? delta.stride[2] : delta.size[0] * delta.size[1];
+// The distance of a gradient's items stands behind its sizes. With 0 they follow each other as their rows do.
+inline size_t item_stride_of(const VELTNDArrayDescriptor& delta, const view& item) {
+  const auto extent = [&](size_t k) { return item.size[k] * static_cast<size_t>(item.stride[k]); };
+  return delta.stride[2] ? delta.stride[2] : std::max(extent(0), extent(1));
 }
 
 struct side_gradients { view input, weights, bias; };    // the bias may have no data

@@ -62,7 +62,7 @@ struct Tensor {
     VELTNDArrayDescriptor result = d;
     result.data = bytes.empty() ? nullptr : bytes.data();
     result.flags = flags;
-    if (v.rank == 2) result.stride[2] = item();
+    if (v.rank == 2 && !d.stride[1]) result.stride[2] = item();
     return result;
   }
 };
@@ -344,6 +344,22 @@ TEST(MultiheadAttention, GradientsEqualFiniteDifferences) {
       for (size_t k = 0; k < gradients[i]->count(); ++k)
         ASSERT_NEAR(twice.of.inputs()[i]->get(k), (inputs[i]->is_gap(k) ? 1 : 2) * gradients[i]->get(k), 1e-4f);
   }
+}
+
+// Without a distance of their own, items follow each other as their rows do.
+TEST(MultiheadAttention, RowsOfGradientsMayHaveGaps) {
+  Attention a(shapes[1]);
+  Layer layer(a);
+  ASSERT_EQ(layer.apply_with_cache(), 0);
+  Gradients packed(a), g(a);
+  ASSERT_EQ(packed.compute(layer), 0);
+  const size_t width = a.s.d_model;
+  Tensor& delta = g.of.in[0];
+  delta.d.stride[1] = 2 * width;
+  delta.bytes.resize(2 * delta.bytes.size());
+  ASSERT_EQ(g.compute(layer), 0);
+  for (size_t i = 0; i < packed.of.in[0].count(); ++i)
+    ASSERT_EQ(delta.get(i / width * 2 * width + i % width), packed.of.in[0].get(i)) << i;
 }
 
 // They are sums over the batch, which an optimizer reads after every one.
