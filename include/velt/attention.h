@@ -49,7 +49,8 @@ VELT_API int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, c
                                          void* workspace);
 /* The gradients of all that the layer reads, from that of its output, which is output_param_delta->target_desc. All
    four projections must be given, with data for inputs and weights; biases are optional. The entry behind the sizes of
-   a target_desc, stride[2], is the distance of items. Gradients may share the memory of an input that is read twice. */
+   a target_desc, stride[2], is the distance of items. An input that is read twice may have one buffer for the sum of
+   its gradients, and that of an input may take its place. */
 VELT_API int VELTApplyMultiheadAttentionBackward(VELTFilter filter, size_t batch_size, const void* query,
                                                  size_t query_stride,
                                                  const multihead_attention_projection* query_param_delta,

@@ -180,6 +180,7 @@ class backward_pass {
     const side sides[] = {{"value_delta", projected_values, f_.value, call_.value, g_.value, *from_.value},
                           {"key_delta", projected_keys, f_.key, call_.key, g_.key, *from_.key},
                           {"query_delta", projected_queries, f_.query, call_.query, g_.query, *from_.query}};
+    const void* const data_of_inputs[] = {call_.value.data, call_.key.data, call_.query.data};
     std::optional<gradient_sum> inputs[std::size(sides)];
     int status = 0;
     for (size_t i = 0; i < std::size(sides) && status == 0; ++i) {
@@ -188,9 +189,11 @@ class backward_pass {
       size_t sum = 0;
       while (sum < i && !(inputs[sum] && inputs[sum]->is_for(g.input) && same_sizes(inputs[sum]->tensor(), g.input)))
         ++sum;
+      // The gradients of weights need the inputs.
+      const bool is_input = std::ranges::count(data_of_inputs, g.input.data) != 0;
       if (sum == i)
         inputs[i].emplace(name, delta.target_desc, g.input, call_.batch_size,
-                          item_stride_of(delta.target_desc, g.input), f_.parameters);
+                          item_stride_of(delta.target_desc, g.input), f_.parameters, is_input);
       status = inputs[sum]->has_memory() ? differentiate_projection(sides[i], *inputs[sum]) : -1;
     }
     for (const auto& sum : inputs)

@@ -90,12 +90,12 @@ std::optional<size_t> backward_workspace_size(const multihead_attention_filter& 
 }
 
 gradient_sum::gradient_sum(const char* name, const VELTNDArrayDescriptor& delta, const view& tensor, size_t batch_size,
-             size_t item_stride, const filter_parameters& parameters)
+                           size_t item_stride, const filter_parameters& parameters, bool is_still_read)
     : name_(name),
       delta_(delta),
       batch_size_(batch_size),
       delta_stride_(item_stride),
-      is_direct_(tensor.data_type == fp32 && (tensor.stride[0] == 1 || tensor.stride[1] == 1)),
+      is_direct_(!is_still_read && tensor.data_type == fp32 && (tensor.stride[0] == 1 || tensor.stride[1] == 1)),
       has_begun_(is_direct_ && accumulates(&delta)),
       item_stride_(is_direct_ ? item_stride : element_count(tensor)),
       memory_(parameters, is_direct_ ? 0 : checked_mul(batch_size, item_stride_), sizeof(float)),

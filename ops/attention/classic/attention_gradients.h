@@ -33,11 +33,11 @@ std::optional<size_t> backward_workspace_size(const multihead_attention_filter& 
                                               size_t batch_size);
 
 // A gradient to which products are added where it lies, if that is fp32 with neighbours side by side. Else they add up
-// in memory of its own and are converted once, at the end.
+// in memory of its own and are converted once, at the end. So they do where `is_still_read` says that of its place.
 class gradient_sum {
  public:
   gradient_sum(const char* name, const VELTNDArrayDescriptor& delta, const view& tensor, size_t batch_size,
-               size_t item_stride, const filter_parameters& parameters);
+               size_t item_stride, const filter_parameters& parameters, bool is_still_read = false);
 
   bool has_memory() const { return tensor_.data; }
   bool is_for(const view& tensor) const { return delta_.data == tensor.data; }

@@ -8,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <random>
 
@@ -379,9 +380,9 @@ TEST(MultiheadAttention, WithoutItemsGradientsAreZero) {
     for (size_t k = 0; k < gradients[i]->count(); ++k) ASSERT_EQ(gradients[i]->get(k), 0) << i;
 }
 
-// One tensor is queries, keys and values, and its gradient has one buffer; halves are rounded once.
+// One tensor is queries, keys and values, and its gradient has one buffer, or its own. Halves are rounded once.
 TEST(MultiheadAttention, SharedInputsHaveOneGradient) {
-  for (const VELTDataType type : {fp32, fp16}) {
+  for (const auto& [type, in_place] : {std::pair{fp32, false}, {fp32, true}, {fp16, false}}) {
     Shape s = shapes[0];
     s.S = s.T, s.k_dim = s.v_dim = s.d_model, s.type = type;
     Attention a(s);
@@ -393,7 +394,8 @@ TEST(MultiheadAttention, SharedInputsHaveOneGradient) {
     multihead_attention_projection all[4];
     for (size_t i = 0; i < 4; ++i) all[i] = {together.of.in[0].given(), together.of.weights[i].given(), {}};
     all[3].target_desc = together.out_delta.given();
-    const void* const in = a.in[0].bytes.data();
+    const void* in = a.in[0].bytes.data();
+    if (in_place) in = std::memcpy(together.of.in[0].bytes.data(), in, a.in[0].bytes.size());
     const size_t n = a.in[0].item();
     ASSERT_EQ(VELTApplyMultiheadAttentionBackward(layer.filter, s.batch, in, n, &all[0], in, n, nullptr, 0, &all[1], in,
                                                   n, &all[2], nullptr, nullptr, nullptr, in, n, &all[3],
@@ -402,6 +404,7 @@ TEST(MultiheadAttention, SharedInputsHaveOneGradient) {
     for (size_t i = 0; i < s.batch * n; ++i)
       ASSERT_NEAR(together.of.in[0].get(i), apart.of.in[0].get(i) + apart.of.in[1].get(i) + apart.of.in[2].get(i),
                   type == fp32 ? 1e-6f : 2e-3f);
+    for (size_t i = 0; i < 3; ++i) EXPECT_EQ(together.of.weights[i].bytes, apart.of.weights[i].bytes) << i;
   }
 }
 
