@@ -115,6 +115,13 @@ void walk_all_layers(const lstm_run& run, const walk_cutting& cutting, const lst
   }
 }
 
+// A single layer writes while it reads: one direction would read what the other has written.
+bool overwrites_unread_inputs(const lstm_layer_parameters& layer) {
+  const void* const x = layer.input_descriptor.data_desc.data;
+  return x && x == layer.output_descriptor.data_desc.data && layer.num_layers == 1 &&
+         layer.lstm_flags & VELTLSTMFlagBidirectional;
+}
+
 }  // namespace
 
 int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const filter_parameters* parameters,
@@ -126,6 +133,8 @@ int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const
     return 0;
   if (training_cache && lstm_training_cache_capacity(completed) > capacity)
     return refuse("VELT LSTM Direct Apply: training cache capacity isn't sufficient");
+  if (overwrites_unread_inputs(completed))
+    return refuse("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
   if (!training_cache && completed.dropout > 0)
     return refuse("VELT LSTM Direct Apply: Dropout is only supported in the presence of a training cache\n");
 

@@ -286,6 +286,13 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
       {[](auto& p) { p.lstm_flags = 0, p.hidden_activation.function = VELTActivationFunctionGumbel; },
        "hidden_activation is no activation"},
       {[](auto& p) { p.dropout = 0.5f; }, "Dropout is only supported in the presence of a training cache"},
+      {[](auto& p) {
+         const VELTNDArrayDescriptor x = p.input_descriptor.data_desc;
+         p = {};
+         p.input_size = p.seq_len = 2, p.hidden_size = 1, p.lstm_flags = VELTLSTMFlagBidirectional;
+         p.input_descriptor.data_desc = p.output_descriptor.data_desc = x;
+       },
+       "cannot take the place of its input"},
   };
   Results<float> results(net.s);
   LogCapture log;
