@@ -187,10 +187,11 @@ int compute_yolo_loss(const loss_filter& filter, const loss_call& given) {
   const call_memory scratch(filter.parameters, loss_scratch(VELTLossFunctionSoftmaxCrossEntropy, classes, 1),
                             sizeof(float));
   if (!scratch.data) return refuse_with_errno("VELT Yolo loss: malloc failed");
-  if (!accumulates(given.in_delta))
-    return compute(filter, given, given.in_delta ? static_cast<float*>(given.in_delta->data) : nullptr,
-                   static_cast<float*>(scratch.data));
-  // What is there must not be scaled with the new gradient.
+  auto* const to = given.in_delta ? static_cast<float*>(given.in_delta->data) : nullptr;
+  const bool adds = accumulates(given.in_delta);
+  if (!adds && to != given.in && to != given.labels)
+    return compute(filter, given, to, static_cast<float*>(scratch.data));
+  // What is there must not be scaled with the new gradient, nor cleared before it is read.
   loss_call call = given;
   call.in_delta_stride = width;
   const call_memory memory(filter.parameters, checked_mul(call.batch_size, width), sizeof(float));
@@ -198,8 +199,10 @@ int compute_yolo_loss(const loss_filter& filter, const loss_call& given) {
   auto* const gradient = static_cast<float*>(memory.data);
   if (const int failure = compute(filter, call, gradient, static_cast<float*>(scratch.data))) return failure;
   for (size_t b = 0; b < call.batch_size; ++b)
-    for (size_t i = 0; i < width; ++i)
-      static_cast<float*>(given.in_delta->data)[b * given.in_delta_stride + i] += gradient[b * width + i];
+    for (size_t i = 0; i < width; ++i) {
+      float& delta = to[b * given.in_delta_stride + i];
+      delta = adds ? delta + gradient[b * width + i] : gradient[b * width + i];
+    }
   return 0;
 }
 

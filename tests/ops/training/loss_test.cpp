@@ -254,6 +254,11 @@ TEST(YoloLoss, GradientsEqualDifferences) {
   ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 32, batch.labels.data(), 32, nullptr, 0, &out,
                                      &in_delta, 32), 0);
   for (size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(gradient[i] - 1, expected[i], 5e-3) << i;
+
+  in_delta = with_data(batch.x.data());
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 32, batch.labels.data(), 32, nullptr, 0, &out,
+                                     &in_delta, 32), 0);
+  EXPECT_THAT(batch.x, testing::Pointwise(testing::FloatNear(5e-3f), expected));
 }
 
 TEST(Loss, RefusesWhatDoesNotFit) {
