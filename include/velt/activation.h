@@ -17,7 +17,9 @@ typedef struct {
                          dimension */
 } activation_layer_parameters;
 
-/* VELTGetPointer gives alpha and beta, which may be changed between calls; alpha of a leaky ReLU per channel has one
+/* The output may be the input if both have the same strides and its elements are no wider, and the gradient of the
+   input that of the output if both lie alike.
+   VELTGetPointer gives alpha and beta, which may be changed between calls; alpha of a leaky ReLU per channel has one
    element for each channel. */
 VELT_API VELTFilter VELTFilterCreateLayerActivation(const activation_layer_parameters* layer,
                                                     const filter_parameters* parameters);

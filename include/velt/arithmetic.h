@@ -63,7 +63,9 @@ VELT_API int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size
                                             const void** in, const size_t* in_stride, void* out, size_t out_stride);
 
 /* The gradients of all inputs that are not constant, in `in_delta`; constant ones have null there. `in` and `out` are
-   the data of the forward call. Functions that need none of them, such as sums, take null. */
+   the data of the forward call. Functions that need none of them, such as sums, take null. A gradient that doesn't read
+   its own input may take the place of the output's; one that needs an input which the output has replaced is
+   refused. */
 VELT_API int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
                                                     const void** in, const size_t* in_stride,
                                                     VELTNDArrayDescriptor** in_delta, const size_t* in_delta_stride,
@@ -71,7 +73,7 @@ VELT_API int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t ba
                                                     const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
 /* Compares two tensors of one type element by element, with the same broadcasting; `out` is boolean. A boolean input
-   may be the output. */
+   that isn't repeated may be the output. */
 VELT_API int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1,
                                VELTComparisonOperator op, const VELTNDArrayDescriptor* out);
 

@@ -1,5 +1,6 @@
 /* Calls that all classic layers share. A layer is made by the creator of its family, applied to batches as often as
    wanted, and freed with VELTFilterDestroy. Strides count elements between the items of a batch.
+   What a call writes must not share memory with what it reads, unless a header says that it may.
    Functions answer 0 for success; a failure is negative or 1, and a message tells more. What is refused changes
    nothing. */
 #ifndef VELT_FILTER_H

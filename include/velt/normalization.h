@@ -42,7 +42,8 @@ VELT_API VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const norm
                                                        const filter_parameters* parameters);
 
 /* Strides count elements between the images of a batch. With `training` the call updates the moving statistics and
-   keeps what the backward call reads; without, it drops that. One filter takes one call at a time.
+   keeps what the backward call reads; without, it drops that. One filter takes one call at a time. The output may be
+   the input if both lie alike, and so may their gradients.
 
    The caller may provide the memory for it: VELTFilterGetStateSize tells how many floats an image needs, and
    VELTFilterSetState takes the descriptor of a vector of fp32, which the filter uses from then on. */

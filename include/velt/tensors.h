@@ -77,7 +77,7 @@ enum {
 VELT_API int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                          const filter_parameters* parameters);
 
-/* Keeps a band around the diagonal of every matrix; a negative count keeps that whole side. */
+/* Keeps a band around the diagonal of every matrix; a negative count keeps that whole side. `out` may be `in`. */
 VELT_API int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                           const filter_parameters* parameters);
 
