@@ -11,7 +11,8 @@ extern "C" {
 enum { VELTEmbeddingFlagScaleByFrequency = 1 };  /* an item's gradient is the mean over its occurrences, not the sum */
 
 /* The last dimension of the dictionary counts its items; the output has the dimensions of an item, then those of the
-   indices, which are integers. A negative index counts from the end. */
+   indices, which are integers. A negative index counts from the end. For items that lie one behind the other choose a
+   last-major layout: in a first-major one and in a row-major matrix, the last dimension is the fastest. */
 typedef struct embedding_layer_parameters {
   uint32_t flags;
   VELTNDArrayDescriptor i_desc, o_desc;
@@ -71,7 +72,8 @@ VELT_API int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_te
 
 /* What a layer has learned beside its dictionary: accumulators, the number of steps, and the changes of the optimizer's
    fields, each with the number of steps before it. What is handed out is the layer's own memory, good until the layer
-   is trained. */
+   is trained. Indices without data stand for all rows in their order.
+   Rows take the steps that they have missed in this call: save the dictionary after it, not before. */
 VELT_API int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sparse_tensor* accumulators,
                                          uint64_t* time_step, uint64_t* num_opt_field_changes,
                                          const uint64_t** opt_field_changes_indices, const void** opt_field_changes);
@@ -81,7 +83,7 @@ VELT_API int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumul
 
 /* Brings all rows up to date, and writes the accumulators of all rows unless there are 0 of them, to train on with
    VELTOptimizerStep. With the layer's own dictionary the layer has done its work, and can only be destroyed; any other
-   one receives a copy. */
+   one of its sizes receives a copy. */
 VELT_API int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary,
                                          uint64_t num_accumulators, const VELTNDArrayDescriptor** accumulators);
 

@@ -15,7 +15,7 @@ enum {
 };
 
 /* Tensors of fp32, fp16, bf16 or int32 on one side, and of 8, 16 or 32-bit integers on the other; both have one layout
-   and equal sizes. */
+   that is not first-major, and equal sizes. */
 typedef struct quantization_layer_parameters {
   uint32_t axis_mask;                    /* the axis along which scale and bias differ: bit k for size[k], the next one
                                             for the items of a batch; 0: one scale and bias for all */

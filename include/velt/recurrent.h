@@ -43,23 +43,26 @@ enum {
 typedef struct lstm_layer_parameters {
   uint64_t input_size, hidden_size;
   uint64_t batch_size, num_layers, seq_len;     /* 0 counts as 1 */
-  float dropout;                                /* of what one layer hands to the next */
+  float dropout;                                /* of what one layer hands to the next; both calls need a cache then */
   uint32_t lstm_flags;
   VELTNDArrayDescriptor batch_sizes_desc;       /* data: how many sequences each step still has, seq_len uint32. The
-                                                   longest come first, and all keep their places to the last step */
+                                                   longest come first, and all keep their places to the last step;
+                                                   behind its end, no result or gradient of a sequence is written */
   lstm_descriptor input_descriptor, output_descriptor;
   lstm_gate_parameters input_gate, forget_gate, candidate_gate, output_gate;
   VELTActivation hidden_activation;             /* hidden state = output gate * activation(cell state) */
 } lstm_layer_parameters;
 
-/* A forward call may fill a cache of floats that the backward call reads; the capacity is in bytes. */
+/* A forward call may fill a cache of floats that the backward call reads; the capacity is in bytes, for
+   `batch_size` sequences. */
 VELT_API size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer);
 VELT_API int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer,
                                                      const filter_parameters* parameters, void* training_cache,
                                                      size_t capacity);
 
 /* `layer_delta` names the gradients: those of the results are read, those of the inputs, first states, weights and
-   biases are written. Its numbers are ignored. Without a cache the forward pass is computed again. */
+   biases are written, and only that of the inputs can be added to what is there. Its numbers are ignored. Without a
+   cache the forward pass is computed again. */
 VELT_API int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer,
                                               const lstm_layer_parameters* layer_delta,
                                               const filter_parameters* parameters, void* training_cache,

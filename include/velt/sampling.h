@@ -13,7 +13,7 @@ extern "C" {
 typedef struct resize_layer_parameters {
   int32_t method;                          /* 0: the nearest element, 1: linear interpolation */
   VELTNDArrayDescriptor i_desc, o_desc;    /* their data is not used */
-  uint8_t align_corners;                   /* 1: the first and last elements stay where they are */
+  uint8_t align_corners;                   /* 1: linear interpolation keeps the first and last elements in place */
 } resize_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerResize(const resize_layer_parameters* layer,
@@ -23,7 +23,8 @@ typedef struct crop_resize_parameters {
   uint8_t normalized_coordinates;          /* 1: boxes are given as parts of the image */
   float spatial_scale;                     /* multiplies all coordinates */
   float pad_value;                         /* for places outside the image */
-  uint32_t sampling_mode;                  /* 0 default, 1 aligned, 2 unaligned, 3 strictly aligned, 4 offset corners */
+  uint32_t sampling_mode;                  /* 0 default, 1 aligned, 2 unaligned, 3 strictly aligned, 4 offset corners;
+                                              2 takes the whole image, whatever the box */
   uint32_t box_coordinate_mode;            /* 0: y1 x1 y2 x2, 2: centre y x, height, width; 1, 3: the same, x first */
   uint32_t method;                         /* 1: linear */
 } crop_resize_parameters;

@@ -48,10 +48,11 @@ typedef struct {
 /* Turn the weights of a fully connected layer into a block, which `out` describes afterwards: it can stand for the
    dense ones in fully_connected_layer_parameters, where it must lie until the layer is made. Without data in `out` the
    block is allocated with the functions of the parameters, or by posix_memalign; the caller frees it. Otherwise it is
-   written there, and there must be room for it: as many bytes as the dense weights have are enough for most. Weights
-   may be dense, or their non-zero values with pairs of places (input, output; the other way round for a column-major
-   shape), or with places and the end of each row, behind a first entry that isn't read. Options, workspace and
-   parameters may be null. With VELTFlagsNarrowSums in the parameters, fp16 weights stay fp16, else they become fp32.
+   written there, and there must be room for it. A call without data tells its bytes in stride[0]; they may be more than
+   the dense weights have, above all where those have 8 or 16 bits.
+   Weights may be dense, or their non-zero values with pairs of places (input, output; the other way round for a
+   column-major shape), or with places and the end of each row, behind a first entry that isn't read. Options, workspace
+   and parameters may be null. With VELTFlagsNarrowSums in the parameters, fp16 weights stay so, else they become fp32.
    `batch_size` is the number of rows that the layer will mostly see. 0; -1 for weights that are not worth it, and, after
    a message, for failures. */
 VELT_API int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,

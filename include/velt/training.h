@@ -39,7 +39,7 @@ typedef struct loss_layer_parameters {
                                    must then be the slowest dimension */
   VELTNDArrayDescriptor o_desc; /* of the same type. One element; without a reduction as many as there are, or 0 */
   VELTLossReduction reduction;
-  float label_smoothing; /* of cross entropies; the threshold of Huber's and of YOLO's box sizes */
+  float label_smoothing; /* of softmax and sigmoid cross entropy; the threshold of Huber's and of YOLO's box sizes */
 
   /* YOLO only; other losses may end their record above. */
   uint64_t grid_columns, grid_rows;
@@ -48,7 +48,8 @@ typedef struct loss_layer_parameters {
   bool rescore;
   float scale_xy, scale_wh, scale_object, scale_no_object, scale_classification;
   float object_minimum_iou, no_object_maximum_iou;
-  const float* anchors;                        /* a width and a height for each */
+  const float* anchors;                        /* a width and a height for each; they stay with the caller, who keeps
+                                                  them as long as the layer */
 } loss_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const filter_parameters* parameters);
@@ -96,7 +97,8 @@ enum {
   VELTOptimizerClippingNone = 0,
   VELTOptimizerClippingByValue = 1,
   VELTOptimizerClippingByNorm = 2,             /* of each gradient */
-  VELTOptimizerClippingByGlobalNorm = 3        /* of all of them: `global_norm`, or computed when that is 0 */
+  VELTOptimizerClippingByGlobalNorm = 3        /* of all of them: `global_norm`, or computed when that is 0. SGD always
+                                                  computes it in a step with a single parameter */
 };
 
 /* Gradients are clipped, then scaled, then regularized. */
@@ -156,8 +158,9 @@ typedef struct optimizer_rmsprop_clipping_fields {
 } optimizer_rmsprop_clipping_fields;
 
 /* One step: updates parameters and accumulators in place. The function decides which record `fields` points to.
-   Tensors are fp32, fp16 or bf16, a gradient and the accumulators shaped as their parameter. `accumulators` lists them
-   kind after kind, each for all parameters:
+   Tensors are packed, of fp32, fp16 or bf16, a gradient and the accumulators shaped as their parameter; describe those
+   in the layouts of attention and recurrent layers as vectors. `accumulators` lists them kind after kind, each for all
+   parameters:
      SGD with momentum  velocities
      Adam               first moments, second moments, and with AMSGrad their maxima
      RMSProp            mean squares, mean gradients where centered, and velocities with momentum */
@@ -165,7 +168,10 @@ VELT_API int VELTOptimizerStep(uint32_t function, const void* fields, size_t num
                                VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
                                VELTNDArrayDescriptor** accumulators);
 
-/* --- Clipping and norms: fp32. Bit k of `axis_flags` selects dimension k, and 0 all of them. ------------------- */
+/* --- Clipping and norms ----------------------------------------------------------------------------------------
+
+   Tensors are fp32, and `dest` may be `src` where it has its shape. Bit k of `axis_flags` selects the dimension of
+   size[k], and 0 all of them; in a row-major matrix bit 0 selects that of size[1], and bit 1 that of size[0]. */
 
 VELT_API int VELTClipByValue(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, float min_value,
                              float max_value);
