@@ -91,7 +91,8 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
 /* The constants of a graph that was compiled with separate weights. */
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
-/* Elements by which the states of a streaming context move on after an execution. */
+/* Elements by which the states of a streaming context move on after an execution, where the model leaves that open: the
+   new steps times the stride of their axis, so 3 * 80 for three rows of a state [100, 80]. One count serves all. */
 VELT_API int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count);
 /* New shapes that fit into the memory planned before are not planned again. */
 VELT_API int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable);
