@@ -4,6 +4,7 @@
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 
+#include <velt/filter.h>
 #include <velt/graph_v1.h>
 #include <velt/qef/text.h>
 #include <velt/velt.hpp>
@@ -60,6 +61,31 @@ TEST(CompileOptions, KeepWhatIsSet) {
   VELTGraphOptionsSetSingleThread(nullptr, true);
   EXPECT_EQ(log.take(),
             "VELT Graph: VELTGraphCompileOptionsSetTargetSingleThread : received NULL graph compile options.");
+  VELTGraphCompileOptionsDestroy(options);
+}
+
+// Each setting answers its default until its own setter changes it.
+TEST(CompileOptions, AreApartFromEachOther) {
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  const auto changes = [&](auto set, auto get, auto from, auto to) {
+    EXPECT_EQ(get(options), from);
+    set(options, to);
+    EXPECT_EQ(get(options), to);
+  };
+#define CHANGES(name, ...) changes(VELTGraphCompileOptionsSet##name, VELTGraphCompileOptionsGet##name, __VA_ARGS__)
+  CHANGES(TargetSingleThread, false, true);
+  CHANGES(GenerateDebugInfo, false, true);
+  CHANGES(CompilationEnableSignposts, false, true);
+  CHANGES(ValidateQEFFile, true, false);
+  CHANGES(FileWriteFSyncBarrier, true, false);
+  CHANGES(PreallocateOutputFile, true, false);
+  CHANGES(DownconvertMode, 0, 0x10010);
+  CHANGES(UpconvertMode, 0, 0x10020);
+  CHANGES(OptimizationPreference, 0, 1);
+  CHANGES(DeduplicationMode, 1, 2);
+  CHANGES(OutputFD, -1, 5);
+  CHANGES(WeightsFD, -1, 6);
+#undef CHANGES
   VELTGraphCompileOptionsDestroy(options);
 }
 
@@ -147,6 +173,7 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
   // Weights apart: the file's are those that the program gives for this graph again, and for no other graph.
   VELTGraphCompileOptionsSetOutputPath(options, nullptr);
   VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, weights_file.c_str(), 0600);
+  EXPECT_EQ(VELTGraphCompileOptionsGetWeightsPath(options), weights_file);
   const velt_graph_t bare = compile();
   VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, nullptr, 0600);
   const velt_graph_t weights = VELTRepackWeightsFromFile(model.folder.c_str(), bare, options);
@@ -155,14 +182,56 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
   std::string stored(4001, 0);
   std::ifstream(weights_file, std::ios::binary).read(stored.data(), 4001);
   EXPECT_EQ(std::memcmp(stored.data(), weights.data, 4000), 0);
+
+  // The same from a program in memory, which is lent and then given away.
+  const auto parser = QEF::ParserOptions::Make();
+  parser->SetPath(model.folder / "model.qef");
+  const auto parse = [&] { return QEF::Text::ParseProgramFromFile(QEF::QEFContext::Make(), *parser); };
+  const velt_graph_t given = GraphCompile(parse(), "main", options);
+  const velt_graph_t lent_weights = RepackWeights(*parse(), bare, options);
+  const velt_graph_t given_weights = RepackWeights(parse(), bare, {});
+  EXPECT_TRUE(same(first, given));
+  EXPECT_TRUE(same(weights, lent_weights));
+  EXPECT_TRUE(same(weights, given_weights));
+
   LogCapture log;
   EXPECT_EQ(VELTRepackWeightsFromFile(model.folder.c_str(), first, options).data, nullptr);
   EXPECT_THAT(log.take(),
               testing::HasSubstr("VELT Repack weights: newly repacked weights incompatible with original IR"));
 
   VELTGraphCompileOptionsDestroy(options);
-  for (const velt_graph_t graph : {first, second, bare}) free(const_cast<void*>(graph.data));
-  for (const velt_graph_t graph : {mapped, weights}) munmap(const_cast<void*>(graph.data), graph.size);
+  for (const velt_graph_t graph : {first, second, bare, given}) free(const_cast<void*>(graph.data));
+  for (const velt_graph_t graph : {mapped, weights, lent_weights, given_weights})
+    munmap(const_cast<void*>(graph.data), graph.size);
+}
+
+TEST(Compile, TellsWhatMemoryArgumentsNeed) {
+  const Model model(R"(qef 1
+function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tza18 {
+    t = tensor_buffer_to_tensor(input: b)
+    y = concat(values: (t, x), axis: 0)
+    return y
+}
+)");
+  const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, {});
+  const uint16_t* factors[3];
+  uint64_t ranks[3] = {}, sizes[] = {2, 3};
+  ASSERT_EQ(VELTGraphGetArgumentInterleaveFactors(graph, nullptr, 3, factors, ranks), 0);
+  ASSERT_THAT(ranks, testing::ElementsAre(0, 2, 0));
+  EXPECT_THAT(std::span(factors[1], 2), testing::ElementsAre(4, 1));
+
+  const velt_graph_context_t context = VELTGraphContextMake(graph);
+  velt_graph_shape_t shapes[] = {{}, {}, {2, sizes}};
+  ASSERT_GE(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 3, shapes), 0);
+  const auto bytes = [&](const char* name, bool resolve) {
+    VELTTensor tensor;
+    EXPECT_EQ(VELTGraphContextGetTensor(context, nullptr, name, resolve, &tensor), 0);
+    return VELTTensorGetAllocationSize(&tensor);
+  };
+  EXPECT_EQ(bytes("y", true), 10 * 3 * 4);
+  EXPECT_EQ(bytes("y", false), -1);
+  VELTGraphContextDestroy_v2(context);
+  free(const_cast<void*>(graph.data));
 }
 
 // An open file, and one in a folder that takes no new files, are emptied before the constants are read.
@@ -253,6 +322,7 @@ function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1], n: int8[2], k: int32[
 
 TEST(Validation, AnswersInADictionary) {
   LogCapture log;
+  EXPECT_EQ(VELTGraphY3ValidateGetSupportedVersion(), 1);
   EXPECT_EQ(VELTConvertTargetSoC("LOCAL"), 10);
   EXPECT_EQ(VELTConvertTargetSoC("SoC2016"), 2016);
   EXPECT_EQ(log.take(), "");
@@ -305,8 +375,50 @@ TEST(FirstGeneration, FindsTheSizes) {
 
   LogCapture log;
   std::unique_ptr<QEF::IRProgram> none;
-  EXPECT_EQ(GraphCompile(2, std::move(none), "main", nullptr), nullptr);
+  EXPECT_EQ(GraphCompile(2, std::move(none), "main", GraphOptions::DefaultOptions().get()), nullptr);
   EXPECT_EQ(log.take(), "VELT: Cross compilation is not presently supported\n");
+}
+
+TEST(FirstGeneration, CompilesAndRunsAModel) {
+  const Model model("qef 1 function main(x: fp32[?, 2]) opset tza18 { y = add(x: x, y: 2048.0) return y }");
+  const std::string file = model.folder / "graph";
+  void* options = VELTGraphOptionsCreateDefault();
+  VELTGraphOptionsSetOutputPath(options, file.c_str());
+  VELTGraphOptionsSetDebugInfo(options, true);
+  VELTGraphOptionsSetOptimizationPreference(options, 1);
+  VELTGraphOptionsSetPredefinedOptimizations(options, 0);
+  VELTGraphOptionsSetDownconvertMode(options, VELTDataTypeFloat16);
+  const LogCapture log;
+  const void* graph = VELTGraphCompileFromFile(VELTTargetSystemLocal, model.folder.c_str(), nullptr, options);
+  VELTGraphCompileOptionsDestroy({options, 224});
+  ASSERT_TRUE(graph);
+  const size_t size = fs::file_size(file);
+  EXPECT_NE(VELTGraphGetDebugString({graph, size}, nullptr, 0), nullptr);
+  const char* names[2];
+  ASSERT_EQ(VELTGraphGetNumOutputs(graph, nullptr), 1u);
+  ASSERT_EQ(VELTGraphGetOutputNames(graph, nullptr, 1, names), 0);
+  ASSERT_EQ(VELTGraphGetInputNames(graph, nullptr, 1, names + 1), 0);
+
+  void* context = VELTGraphContextCreate(graph);
+  uint64_t sizes[] = {3, 2};
+  velt_graph_shape_t shapes[] = {{}, {2, sizes}};
+  ASSERT_GE(VELTGraphContextSetDynamicShapes(context, nullptr, 2, shapes), 0);
+  uint64_t* const fewer[] = {nullptr, sizes};
+  sizes[0] = 2;
+  ASSERT_GE(VELTGraphContextSetDynamicSizes(context, fewer), 0);
+  VELTNDArrayDescriptor in, out;
+  ASSERT_EQ(VELTGraphGetTensorDescriptor(graph, nullptr, names[1], false, &in), 0);
+  ASSERT_EQ(VELTGraphContextGetTensorDescriptor(context, nullptr, names[0], true, &out), 0);
+  EXPECT_EQ(in.size[0], 0u);
+  EXPECT_EQ(VELTNDArrayGetDataSize(&out), 16u);
+  float x[] = {2, 4, 6, 8.25f}, y[4];
+  in = out, in.data = x, out.data = y;
+  void* const arguments[] = {&out, &in};
+  ASSERT_EQ(VELTGraphContextSetArgType(context, VELTGraphArgumentTypeNDArray), 0);
+  ASSERT_EQ(VELTGraphContextExecute(context, arguments, nullptr), 0);
+  EXPECT_THAT(y, testing::ElementsAre(2050, 2052, 2054, 2056)) << "in fp16";
+  VELTGraphContextDestroy(context);
+  munmap(const_cast<void*>(graph), size);
 }
 
 // What a failed compilation has answered comes along as well.

@@ -152,6 +152,7 @@ static void missing_families(void) {
 
 int main(void) {
   VELTSetup();
+  VELTSetNetwork();
   fully_connected();
   without_allocations();
   contraction();

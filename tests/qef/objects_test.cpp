@@ -40,6 +40,7 @@ TEST(Objects, OperationsAnswerTheirReaders) {
   EXPECT_EQ(sum.GetLocation().ToString(), "sum");
   EXPECT_EQ(sum.GetAttribute("qefId").GetScalar<uint64_t>(), 7u);
   EXPECT_EQ(sum.GetAttribute("m2a_attr").AsList().GetValues()[1]->GetScalar<std::string>(), "q");
+  EXPECT_EQ(sum.GetAttribute("m2a_attr").AsList().GetValues()[1]->ToString(), "\"q\"");
   EXPECT_EQ(sum.ToString(),
             "s: fp32[1, 1] = reduce_sum(x: z, axes: axes, keep_dims: true) with (qefId: uint64{7}, m2a_attr: "
             "list(\"p\", \"q\")) loc \"sum\"");

@@ -323,6 +323,18 @@ TEST(ClassicPooling, ReadsABiasWithGaps) {
   VELTFilterDestroy(filter);
 }
 
+TEST(ClassicPooling, TakesImagesOfTheFirstGeneration) {
+  const image_stack_descriptor in{2, 2, 2, 3, 7, VELTDataTypeFloat32, 1, 0}, out{2, 1, 2, 2, 2, in.data_type, 1, 0};
+  const float x[] = {1, 2, 99, 3, -4, 99, 99, 5, 6, 99, 7, 8}, bias[] = {10, 20};
+  legacy_pooling_parameters old{1, 2, 0, 0, 1, 2, 2, 2, VELTPoolingFunctionMax, {}, {}};
+  old.bias = {bias, VELTDataTypeFloat32, 1, 0, nullptr};
+  const VELTFilter filter = VELTFilterCreatePoolingLayer(&in, &out, &old, nullptr);
+  std::vector<float> y(4);
+  ASSERT_EQ(VELTFilterApply(filter, x, y.data()), 0);
+  EXPECT_EQ(y, (std::vector<float>{13, 12, 27, 28}));
+  VELTFilterDestroy(filter);
+}
+
 TEST(ClassicPooling, RefusesWhatDoesNotFit) {
   LogCapture log;
   const auto refuses = [&](const char* message, auto&& change) {

@@ -102,6 +102,13 @@ TEST(Pose, GivesOneAnswerFromBlobAndGraphAndThatOfItsModel) {
     ASSERT_TRUE(program.program) << program.error;
     const blob_memory blob;
     ASSERT_EQ(PoseInitFromQEF(blob.data, program.program.get()), 0);
+    const blob_memory from_pointers;
+    std::array<const float*, pose_tensor_count> tensors;
+    const auto operations = program.program->GetFunctions().begin()->second->GetBlock().GetOperations();
+    for (size_t i = 0; i < tensors.size(); ++i)
+      tensors[i] = operations[i]->GetAttribute("val").AsTensor().GetDataView<float>().data();
+    const auto init = sizes.h == large.h ? VELTPoseInitFromPointers : VELTPose384InitFromPointers;
+    ASSERT_EQ(std::apply([&](auto... each) { return init(from_pointers.data, each...); }, tensors), 0);
     text_model plain(text), fused(text, as_pose);
     ASSERT_TRUE(plain.ready() && fused.ready()) << plain.error << fused.error;
     EXPECT_EQ(fused.kernels(), "VIO_POSE");
@@ -113,7 +120,8 @@ TEST(Pose, GivesOneAnswerFromBlobAndGraphAndThatOfItsModel) {
     for (int step = 0; step < 3; ++step) {
       const text_model::arguments in = {{"x", {{1, 1, 12}, x}}, {"h", {{2, 1, units}, h}}, {"c", {{2, 1, units}, c}}};
       auto expected = plain.run(in), got = fused.run(in);
-      ASSERT_EQ(VELTPoseExecute(h.data(), c.data(), y.data(), h.data(), c.data(), x.data(), blob.data), 0);
+      float* const weights = step == 1 ? from_pointers.data : blob.data;
+      ASSERT_EQ(VELTPoseExecute(h.data(), c.data(), y.data(), h.data(), c.data(), x.data(), weights), 0);
       EXPECT_EQ(got["var_36"].values, h);
       EXPECT_EQ(got["var_37"].values, c);
       EXPECT_EQ(got["var_58"].values, y);

@@ -95,6 +95,9 @@ TEST(Generator, RepeatsItself) {
     ASSERT_EQ(VELTRandomGeneratorSetState(generator.get(), state.size(), state.data()), 0);
     EXPECT_EQ(uniform(generator.get(), 3000), next);
     EXPECT_EQ(VELTRandomGeneratorSetState(generator.get(), state.size() - 1, state.data()), -1);
+    const Generator one(VELTCreateRandomGenerator(method, nullptr));
+    const Generator another(VELTCreateRandomGenerator(method, nullptr));
+    EXPECT_NE(uniform(one.get(), 8), uniform(another.get(), 8)) << "but not without a seed";
   }
   const Generator generator = make(VELTRandomGeneratorMethodKeystream);
   const uint64_t behind_the_block[5] = {1, 1, 0, 0, 8193};

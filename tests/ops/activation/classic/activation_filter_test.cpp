@@ -261,6 +261,16 @@ TEST(ActivationFilter, ConvertsIntegersThroughTheirScale) {
   ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x, 4, y.data(), 4), 0);
   EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 1, 2, 3, 4, 4, 7}));
   VELTFilterDestroy(filter);
+
+  const vector_descriptor in{4, VELTDataTypeInt8, 0.5f, 1}, out{4, VELTDataTypeFloat32, 1, 0};
+  filter = VELTFilterCreateVectorActivationLayer(&in, &out, &layer.activation, nullptr);
+  ASSERT_EQ(VELTFilterApply(filter, x + 1, y.data()), 0);
+  EXPECT_EQ(y, (values{0.5f, 2.5f, 51, 1, 1, 2, 3, 4, 4, 7}));
+  VELTFilterDestroy(filter);
+
+  layer.input_desc.data = const_cast<int8_t*>(x), layer.output_desc.data = y.data();
+  ASSERT_EQ(VELTDirectApplyActivationBatch(&layer, nullptr, 2, 4, 5), 0);
+  EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 1, 1, 2, 3, 4, 7}));
 }
 
 // Three vectors of five indices, some of which share a byte.

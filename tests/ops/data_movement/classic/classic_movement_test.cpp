@@ -170,6 +170,8 @@ TEST(ClassicMovement, GathersAndScatters) {
   std::iota(table.begin(), table.end(), 1.0f);
   ASSERT_EQ(VELTGatherND(&t, &pairs, &singles, nullptr), 0);
   EXPECT_THAT(std::vector(found.begin(), found.begin() + 2), ElementsAre(2, 5));
+  ASSERT_EQ(VELTScatterND(VELTScatterModeAdd, &singles, &pairs, &t, nullptr), 0);
+  EXPECT_THAT(table, ElementsAre(1, 4, 3, 4, 10, 6));
 }
 
 TEST(ClassicMovement, RefusesIndicesAndShapes) {

@@ -287,6 +287,16 @@ TEST(MatMul, BroadcastsItsBatch) {
             sum += a.at(a_shape.size() == 2 ? shape{i, k} : shape{batch, i, k}) * b.at({batch, k, j});
           ASSERT_FLOAT_EQ(result.at({batch, i, j}), 2 * sum);
         }
+
+    tensor again = c;
+    ASSERT_EQ(VELTDirectApplyBroadcastMatMul(false, false, 1, &a.descriptor, &b.descriptor, &again.descriptor, nullptr),
+              0);
+    const broadcast_matmul_layer_parameters adding{
+        1, 1, false, false, false, false, false, a.descriptor, b.descriptor, c.descriptor};
+    const VELTFilter filter = VELTFilterCreateLayerBroadcastMatMul(&adding, nullptr);
+    ASSERT_EQ(VELTFilterApplyTwoInput(filter, a.data.data(), b.data.data(), again.data.data()), 0);
+    EXPECT_EQ(again.data, result.data);
+    VELTFilterDestroy(filter);
   }
 }
 
