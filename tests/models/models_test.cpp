@@ -148,8 +148,9 @@ struct Answer {
 
 class CompiledModel {
  public:
-  explicit CompiledModel(const std::string& path, int32_t downconvert_mode = 0, bool bounds_shapes = false) {
-    const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  // The options end here.
+  explicit CompiledModel(const std::string& path, int32_t downconvert_mode = 0, bool bounds_shapes = false,
+                         velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault()) {
     VELTGraphCompileOptionsSetDownconvertMode(options, downconvert_mode);
     VELTGraphCompileOptionsSetShapeBounding(options, bounds_shapes);
     graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, options);
@@ -162,6 +163,7 @@ class CompiledModel {
   }
   bool ready() const { return context_.data; }
   velt_graph_t graph() const { return graph_; }
+  velt_graph_context_t context() const { return context_; }
 
   velt_graph_context_t make_context() const {
     const velt_graph_context_t context = VELTGraphContextMake(graph_);
@@ -260,6 +262,24 @@ TEST_P(Models, AnswersIntoMemoryOfTheCaller) {
   CompiledModel compiled(path);
   ASSERT_TRUE(compiled.ready());
   for (const Case& test : read_cases(path)) compiled.run(test, true);
+}
+
+// Each operation describes itself, some have other kernels for one thread, and others read their numbers as weights.
+TEST_P(Models, AnswersTheSameWithOtherOptions) {
+  const std::string path = "tests/models/" + GetParam();
+  const test::TemporaryFolder folder;
+  const std::string file = folder.path / "weights";
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  VELTGraphCompileOptionsSetGenerateDebugInfo(options, true);
+  VELTGraphCompileOptionsSetTargetSingleThread(options, true);
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, file.c_str(), 0600);
+  CompiledModel compiled(path, 0, false, options);
+  ASSERT_TRUE(compiled.ready());
+  const size_t size = std::filesystem::file_size(file);
+  std::vector<std::max_align_t> weights(size / sizeof(std::max_align_t) + 1);
+  std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(weights.data()), std::streamsize(size));
+  ASSERT_EQ(VELTGraphContextSetWeights(compiled.context(), weights.data(), size), 0);
+  for (const Case& test : read_cases(path)) compiled.run(test);
 }
 
 // The inputs of a case with other sizes wherever the model leaves them open, and the same values again and again, from

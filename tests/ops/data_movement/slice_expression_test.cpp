@@ -20,6 +20,9 @@ TEST(SliceExpression, AnswersAsPlainSlicesDo) {
       {"a = slice_by_index(x: x, begin: [0, 1], end: e) y = slice_by_index(x: a, begin: [0, 0], end: [0, 0], "
        "end_mask: [true, true], stride: [2, 1])",
        "COPY_SLICE_EXPR"},
+      {"a = slice_by_index(x: x, begin: [0, 1], end: e, end_mask: [false, true]) "
+       "y = slice_by_index(x: a, begin: [0, 1], end: [0, 5], end_mask: [true, false], stride: [1, 2])",
+       "COPY_SLICE_EXPR"},
       {"a = slice_by_index(x: x, begin: b, end: e) y: fp32[?, ?] = slice_by_index(x: a, begin: b, end: e, "
        "begin_mask: [true, true])",
        "COPY_SLICE_EXPR"}};
