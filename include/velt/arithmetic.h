@@ -72,8 +72,9 @@ VELT_API int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t ba
                                                     const void* out, size_t out_stride,
                                                     const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
-/* Compares two tensors of one type element by element, with the same broadcasting; `out` is boolean. A boolean input
-   that isn't repeated may be the output. */
+/* Compares two tensors of one type element by element; `out` is boolean. Sizes of 1 are repeated as above, but an input
+   of fewer dimensions meets the last sizes of the output, not the fastest ones (in both a vector is a row of a
+   VELTDataLayoutRowMajorMatrix). A boolean input that isn't repeated may be the output. */
 VELT_API int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1,
                                VELTComparisonOperator op, const VELTNDArrayDescriptor* out);
 

@@ -37,7 +37,7 @@ typedef struct legacy_layer_data {
   const void* data;
   VELTDataType data_type;
   float data_scale, data_bias;
-  const void* data_table;                  /* of indexed types */
+  const void* data_table;                  /* of indexed types, which convolutions don't take */
 } legacy_layer_data;
 typedef struct legacy_convolution_parameters {
   uint64_t x_stride, y_stride;
@@ -48,12 +48,16 @@ typedef struct legacy_convolution_parameters {
   VELTActivation activation;
 } legacy_convolution_parameters;
 
+/* Gradients need VELTFlagsUseClientPtr; with groups they also need images that follow each other without a gap, and a
+   transposed layer with groups has none. A softmax takes the plane of each channel. Only where a kernel covers its
+   whole image, a layer in fp32 may run as a fully connected one, whose softmax takes the channels. */
 VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,
                                                                const filter_parameters* parameters);
 /* Every channel has filters of its own: weights of width, height, input channels and results of each channel. `groups`
-   is not read. This layer has no gradients: to train one, take the ordinary one with as many groups as channels. */
+   is not read, and the bias is always copied. This layer has no gradients: to train one, take the ordinary one with as
+   many groups as channels. */
 VELT_API VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                               const filter_parameters* parameters);
 

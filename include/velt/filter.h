@@ -1,8 +1,9 @@
 /* Calls that all classic layers share. A layer is made by the creator of its family, applied to batches as often as
    wanted, and freed with VELTFilterDestroy. Strides count elements between the items of a batch.
    What a call writes must not share memory with what it reads, unless a header says that it may.
-   Functions answer 0 for success; a failure is negative or 1, and a message tells more. What is refused changes
-   nothing. */
+   Functions answer 0 for success; a failure is negative or 1, and for most a message tells more. What is refused
+   changes nothing, but a call of several steps keeps what the earlier ones wrote: other gradients, or the results of
+   the first of two fused layers. */
 #ifndef VELT_FILTER_H
 #define VELT_FILTER_H
 
@@ -57,7 +58,8 @@ enum {
 /* All zeros, after a message, where the layer has no such parameter. */
 VELT_API VELTNDArrayDescriptor VELTGetPointer(VELTFilter filter, VELTPointerTarget target);
 
-/* Bytes from the first element of a tensor to its last; all ones when they cannot be counted. */
+/* Bytes from the first element of a tensor to its last, but the stride of a VELTDataLayoutVector doesn't count.
+   All ones when they are too many; 0, after a message, for unknown layouts and weights IOHW. */
 VELT_API size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor);
 /* The number of dimensions; all ones for a layout that has none. */
 VELT_API size_t VELTDataLayoutGetRank(VELTDataLayout layout);

@@ -48,7 +48,7 @@ enum {
   VELTArithmeticNegate = 34,
   VELTArithmeticRecip = 35,
   VELTArithmeticSquare = 36,
-  VELTArithmeticFloorDiv = 37,
+  VELTArithmeticFloorDiv = 37,        /* this and the next two have no gradient */
   VELTArithmeticTruncDiv = 38,
   VELTArithmeticTruncRemainder = 39,  /* has the sign of a */
   VELTArithmeticErf = 40,
@@ -71,7 +71,7 @@ enum {
   VELTComparisonNotEqual = 5,
   VELTComparisonLogicalAnd = 6,       /* from here on for booleans only */
   VELTComparisonLogicalOr = 7,
-  VELTComparisonLogicalNot = 8,       /* reads the first input only */
+  VELTComparisonLogicalNot = 8,       /* of the first input; the second must be given all the same */
   VELTComparisonLogicalNand = 9,
   VELTComparisonLogicalNor = 10,
   VELTComparisonLogicalXor = 11
@@ -82,7 +82,7 @@ typedef int32_t VELTActivationFunction;
 enum {
   VELTActivationFunctionIdentity = 0,
   VELTActivationFunctionReLU = 1,
-  VELTActivationFunctionLeakyReLU = 2,              /* alpha * v below 0 */
+  VELTActivationFunctionLeakyReLU = 2,              /* alpha * v below 0; gradient needs v if alpha < 0 */
   VELTActivationFunctionSigmoid = 3,
   VELTActivationFunctionTanh = 4,
   VELTActivationFunctionScaledTanh = 5,             /* alpha * tanh(beta * v) */
@@ -98,7 +98,7 @@ enum {
   VELTActivationFunctionSigmoidHard = 15,           /* alpha * v + beta, kept in 0 .. 1 */
   VELTActivationFunctionSoftplus = 16,              /* alpha * log(1 + exp(beta * v)) */
   VELTActivationFunctionSoftsign = 17,
-  VELTActivationFunctionELU = 18,                   /* alpha * (exp(v) - 1) below 0 */
+  VELTActivationFunctionELU = 18,                   /* alpha * (exp(v) - 1) below 0; gradient needs v if alpha < 0 */
   VELTActivationFunctionClampedReLU = 19,           /* as leaky ReLU, at most beta */
   VELTActivationFunctionLinearWithBias = 20,        /* alpha * v + beta */
   VELTActivationFunctionLogSoftmax = 21,

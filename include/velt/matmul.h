@@ -9,9 +9,9 @@ extern "C" {
 #endif
 
 /* One index expression over two tensors, such as "a_*ik, b_*kj -> c_*ij": each letter names a dimension, letters
-   that the output lacks are summed over, and '*' at the start or the end stands for all other dimensions, which are
-   broadcast. An input named w is a weight: its data stays the caller's and is read at every call. Equal names mean
-   one tensor. beta is 0, or 1 to add to the output. */
+   that the output lacks must be in both inputs and are summed over, and '*' at the start or the end stands for all
+   other dimensions, which are broadcast. An input named w is a weight: its data stays the caller's and is read at every
+   call. Equal names of the inputs mean one tensor. beta is 0, or 1 to add to the output. */
 typedef struct {
   const char* operation;
   float alpha;

@@ -20,7 +20,7 @@ extern "C" {
    4 layer      all dimensions from an axis inward        each position there
    5 group      some channels of one image                each channel
 
-   An element with a mean of its own becomes beta, whatever it was: in a vector all do with instance normalization, and
+   An element with a mean of its own becomes beta, if it is finite: in a vector all do with instance normalization, and
    with axis 1 or 2 of layer normalization.
 
    Values for channels are a vector. Those of layer normalization are an image like the input, with sizes of 1 outside

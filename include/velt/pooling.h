@@ -24,14 +24,14 @@ enum {
 /* Images in planes (VELTDataLayoutImageCHW: width, height, channels) of fp32, fp16 or bf16. */
 typedef struct pooling_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;    /* their data is not used */
-  VELTNDArrayDescriptor bias;              /* one value per channel; no data: no bias */
+  VELTNDArrayDescriptor bias;              /* one value per channel, always copied; no data: no bias */
   VELTActivation activation;
   VELTPoolingFunction pooling_function;
   uint64_t kernel_width, kernel_height;
   uint64_t stride_x, stride_y;             /* 0 is read as 1 */
   uint64_t dilation_x, dilation_y;         /* of Max and UnMax; 0 is read as 1 */
   uint64_t padding_x, padding_y;           /* on both sides */
-  uint64_t pad[4];                         /* left, right, top, bottom: where the sides differ */
+  uint64_t pad[4];                         /* left, right, top, bottom: read only if both of those are 0 */
 } pooling_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer,

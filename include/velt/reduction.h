@@ -30,7 +30,7 @@ enum {
 
 /* The output has the input's dimensions, with size 1 where elements are reduced. Weights have the input's shape and
    type, and multiply its elements first; without data there are none. Input and output are both fp32, fp16, bf16 or
-   int32. Besides:
+   int32. But:
      an fp16 input may have an fp32 output, but not for max, min, any and all;
      argmax and argmin turn fp32 and fp16 into fp32, int32, int64 or uint16, bf16 and int32 into int32 or uint16;
      any and all serve fp32, fp16 and bool, either to itself or to bool, and bool to all of these. */
@@ -45,7 +45,8 @@ VELT_API VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_paramet
 /* Once, without a filter, on the data of the layer's descriptors. */
 VELT_API int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters);
 
-/* The K largest elements along an axis, and where they were unless `best_indices` is null. */
+/* The K largest elements along an axis, and where they were unless `best_indices` is null. Axis 0 of a
+   VELTDataLayoutRowMajorMatrix counts its rows. */
 VELT_API int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                                  size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                                  size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,

@@ -55,7 +55,7 @@ enum {
 /* Indices name places along the axis of the tensor that is read from (gather) or written to (scatter): whole slices, or
    single elements when there is an index for each. The ND functions take tuples, in the last dimension of the indices.
    0; -1001 for a mode other than add and update, -1002 to -1004 for tensors, shapes and types that don't fit, -1005 for
-   an index outside. */
+   an index outside, when others may have been served. Axis 0 of a VELTDataLayoutRowMajorMatrix counts its rows. */
 VELT_API int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                         const VELTNDArrayDescriptor* out, const filter_parameters* parameters);
 VELT_API int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
@@ -66,7 +66,8 @@ VELT_API int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDesc
 VELT_API int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                            const VELTNDArrayDescriptor* out, const filter_parameters* parameters);
 
-/* Channels become blocks of pixels, in the order (c, y, x) or (y, x, c), and back. */
+/* Channels become blocks of pixels, in the order (c, y, x) or (y, x, c), and back. For first-major tensors of 3 to 5
+   dimensions and last-major ones of 4 or 5, not for VELTDataLayoutImageCHW; sizes from the rank on must be 0. */
 typedef uint32_t VELTShuffleType;
 enum {
   VELTShuffleTypePixelShuffle,

@@ -110,13 +110,13 @@ typedef struct filter_parameters {
 /* A block of the caller's memory. What layers take of it is free again when the caller sets `used` to 0. */
 typedef struct prealloc_arena {
   void* base;
-  bool measure_only;            /* gives nothing: creators answer null, calls do nothing, `used` is what they need */
+  bool measure_only;            /* creators answer null, forward calls do nothing, `used` is what they need */
   uint64_t capacity;
   uint64_t used;
   bool busy;
 } prealloc_arena;
 
-/* Activations, pools and fully connected layers that allocate nothing. */
+/* Activations (forward only), pools and fully connected layers in the caller's memory. Some calls still allocate. */
 typedef struct preallocated_filter_parameters {
   filter_parameters base;       /* with VELTFlagsPreallocatedMemory among its flags */
   uint64_t memory_count;        /* 2 */
