@@ -228,7 +228,7 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
                          const filter_parameters* parameters) {
   if (!sampling || !in || !transform || !out) return refuse("VELT Affine Resize: arguments must not be NULL");
   if (get_global_config().parameter_dumps) {
-    const details_text details("%s%s%s", describe("-I", *in).c_str(), describe("-T", *transform).c_str(),
+    const details_text details("%s %s %s ", describe("-I", *in).c_str(), describe("-T", *transform).c_str(),
                                describe("-O", *out).c_str());
     dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
   }

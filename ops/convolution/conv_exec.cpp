@@ -19,24 +19,30 @@
 
 namespace velt {
 
-void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread) {
+void dump_run(const OpCall& call, const conv_layer_parameters& layer, const conv_choice& choice) {
   if (!get_global_config().parameter_dumps) return;
-  const auto title_of = [](uint32_t kernel) {
-    switch (kernel) {
+  const filter_type engine = [&] {
+    switch (call.op.kernel_id) {
       case KERNEL_CONV_VERSION_2:
-      case KERNEL_CONV_VERSION_2_DYNAMIC: return "VELT CONVOLUTION VERS2: -one_line ";
+      case KERNEL_CONV_VERSION_2_DYNAMIC: return filter_type::convolution_v2;
       case KERNEL_CONV_SPARSE_NEON_DYNAMIC:
-      case KERNEL_CONV_SPARSE_VXA2_DYNAMIC: return "VELT SPARSE CONVOLUTION: -one_line ";
-      case KERNEL_CONV_WINOGRAD: return "VELT WINOGRAD CONVOLUTION PARAMETERS: -one_line ";
-      case KERNEL_CONV_TRANS_VECTOR: return "VELT VECTOR TRANSPOSED CONVOLUTION: -one_line -trans ";
-      default: return "VELT CONVOLUTION PARAMETERS: -one_line ";
+      case KERNEL_CONV_SPARSE_VXA2_DYNAMIC: return filter_type::sparse_convolution;
+      case KERNEL_CONV_WINOGRAD: return filter_type::winograd_convolution;
+      case KERNEL_CONV_TRANS_VECTOR: return filter_type::vector_transposed_convolution;
+      default: return filter_type::specialized_convolution;
     }
-  };
+  }();
   const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, call.output());
   const filter_call described{from.size[0], from.data, size_t(from.stride[0]), to.data, size_t(to.stride[0])};
-  filter_parameters parameters{};
-  parameters.thread_count = single_thread;
-  dump_convolution(title_of(call.op.kernel_id), layer, describe_call(described).c_str(), parameters);
+  conv_layer_parameters bound = layer;
+  if (choice.has_bias) {
+    bound.bias.data = get_tensor_data(call.context, call.input(2));
+    bound.bias.data_type = get_tensor_data_type(call.context, call.input(2));
+  }
+  filter_parameters parameters = choice.parameters();
+  if (engine == filter_type::convolution_v2 || engine == filter_type::sparse_convolution)
+    parameters.flags |= VELTFlagsUseClientPtr;
+  dump_convolution(engine, bound, describe_call(described).c_str(), parameters);
 }
 
 image_planes planes_of(const view& tensor) {
@@ -133,7 +139,7 @@ int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
       convolution_between(from, to, layer.groups, rows_of(layer), columns_of(layer), record.single_thread);
   of.activation = layer.activation, of.behind = neighbours.behind;
   of.is_small = id == KERNEL_CONV_SPECIAL, of.winograd = id == KERNEL_CONV_WINOGRAD;
-  dump_run(call, layer, record.single_thread);
+  dump_run(call, layer, choice_in(record));
   follow(of, *rules);
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   if (lies_on_its_side(from, to, record.layer)) {
@@ -151,6 +157,7 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
   conv_layer_parameters layer = layer_of(of);
   layer.i_desc = describe_image(from), layer.o_desc = describe_image(to);
   layer.w_desc.layout = weights_layout, layer.w_desc.data_type = weights_type;
+  layer.activation = of.activation;
   fill_default_strides(layer);
   return layer;
 }
@@ -176,7 +183,7 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   of.behind = neighbours.behind;
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer = describe_run(from, to, of, record.weights_type, record.weights_layout);
-    dump_run(call, layer, record.single_thread);
+    dump_run(call, layer, choice_in(record));
     if (record.single_thread) follow(of, rules_for(layer, record));
   }
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
@@ -205,7 +212,7 @@ int execute_conv_trans_vector_op(const OpCall& call) {
       std::max({width_of(w), width_of(y), width_of(x)}) >= int64_t{1} << 31)
     return -1;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
-  dump_run(call, layer, record.single_thread);
+  dump_run(call, layer, choice_in(record));
   try {
     const packed_floats elements(x, 0, record.single_thread), kernels(w, 0, record.single_thread),
         bias(b, 0, record.single_thread);

@@ -5,6 +5,7 @@
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/convolution/convolution.h"
+#include "ops/convolution/choice.h"
 #include "ops/convolution/records.h"
 
 namespace velt {
@@ -60,7 +61,12 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
                                    VELTDataLayout weights_layout = VELTDataLayoutConvolutionWeightsOIHW);
 
 // A line about the operation, where the parameters of layers are logged.
-void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);
+void dump_run(const OpCall& call, const conv_layer_parameters& layer, const conv_choice& choice);
+template <class Record> conv_choice choice_in(const Record& record) {
+  return {.has_bias = record.has_bias != 0,
+          .single_thread = record.single_thread != 0,
+          .compute_type = record.compute_type};
+}
 
 // Operations of the graph that a convolution computes along with itself: the normalization behind it, and the expansion
 // before it, which puts zeros between the elements of its input.

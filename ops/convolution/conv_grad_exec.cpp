@@ -1,4 +1,6 @@
 // The gradients of a convolution in a graph.
+#include "foundation/config.h"
+#include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/engine.h"
@@ -65,6 +67,21 @@ int write_input_gradient(const convolution_shape& shape, const view& deltas, con
   return convolve(back);
 }
 
+void dump_gradients(const conv_gradient_params& record, const view& dy, const view& x, const view& db) {
+  conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy);
+  layer.bias.data = db.data, layer.bias.data_type = db.data_type;
+  const VELTNDArrayDescriptor wanted{};
+  const text<100> about = describe_call({x.size[0], x.data, size_t(x.stride[0]), dy.data, size_t(dy.stride[0])},
+                                        {.in_delta = record.has_input_grad ? &wanted : nullptr,
+                                         .weights_delta = record.has_weight_grad ? &wanted : nullptr,
+                                         .bias_delta = record.has_bias_grad ? &wanted : nullptr});
+  filter_parameters parameters =
+      conv_choice{.single_thread = record.single_thread != 0, .compute_type = record.compute_type}.parameters();
+  parameters.flags |= VELTFlagsUseClientPtr;
+  dump_convolution(filter_type::convolution, layer, about.c_str(), parameters);
+}
+
 }  // namespace
 
 int execute_conv_create_apply_backward_op(const OpCall& call) {
@@ -85,6 +102,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
       (record.has_input_grad && !same_sizes(dx, x)) || (record.has_weight_grad && !same_sizes(dw, w)) ||
       (record.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(2, "the gradient does not fit the convolution");
+  if (get_global_config().parameter_dumps) dump_gradients(record, dy, x, db);
   if (element_count(dy) == 0) {            // sums of nothing
     for (const view* result : {&dx, &dw, &db})
       if (element_count(*result)) canonical_zero_fill(*result, result->data);

@@ -52,18 +52,27 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
          ((w.size[0] == 1 && w.size[1] == 1) || (layer.x_dilation == 1 && layer.y_dilation == 1)) && layer.groups == 1;
 }
 
+// Layers with a padding, and those whose steps only leave elements out.
+bool is_variant(const conv_layer_parameters& layer) {
+  const bool x_steps = layer.x_stride > 1, y_steps = layer.y_stride > 1;
+  return layer.x_padding || layer.y_padding ||
+         ((x_steps || y_steps) && (!x_steps || layer.w_desc.size[0] == 1) && (!y_steps || layer.w_desc.size[1] == 1));
+}
+
 }  // namespace
 
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
-  if (is_customized(layer, parameters)) return convolution_engine{.sums = {.start = sum_start::bias}};
+  if (is_customized(layer, parameters))
+    return convolution_engine{.sums = {.start = sum_start::bias}, .name = filter_type::customized_convolution};
   const conv_layer_parameters one = layer_of_one_group(layer);
   const engine_verdict verdict = check_general_engine(one, parameters, false, target);
   if (verdict != engine_verdict::has_kernel && only_measures(copy_filter_parameters(parameters))) return std::nullopt;
   if (verdict == engine_verdict::refused) {
     const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
-    if (!has_panels && is_fully_connected(layer)) return convolution_engine{convolution_engine::fully_connected};
+    if (!has_panels && is_fully_connected(layer))
+      return convolution_engine{.kind = convolution_engine::fully_connected, .name = filter_type::fully_connected};
     const char* const refusal =
         layer.x_dilation > 1 || layer.y_dilation > 1 ? "VELT Convolution Create: failed to create dilated convolution"
         : has_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
@@ -73,21 +82,26 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
             : nullptr;
     if (refusal) return refuse(refusal), std::nullopt;
   }
+  const bool saves_memory = verdict == engine_verdict::refused && parameters && parameters->flags & low_memory;
+  const auto named = [&](filter_type usual) { return saves_memory ? filter_type::variant_convolution : usual; };
   switch (choose_sums(target, one, layer.groups, verdict)) {
     case conv_sums::dedicated:
       return convolution_engine{.sums = *rules_of(choose_dedicated_kernel(target, one, parameters->thread_count))};
-    case conv_sums::winograd: return convolution_engine{.winograd = true};
+    case conv_sums::winograd:
+      return convolution_engine{.winograd = true, .name = named(filter_type::winograd_convolution)};
     case conv_sums::general: return convolution_engine{};
-    case conv_sums::one_channel: return convolution_engine{.is_small = true};
+    case conv_sums::one_channel:
+      return convolution_engine{.is_small = true, .name = named(filter_type::specialized_convolution)};
     case conv_sums::any: break;
   }
+  const filter_type name = named(is_variant(layer) ? filter_type::variant_convolution : filter_type::convolution);
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
-    return convolution_engine{.sums = {.order = term_order::by_place}};
+    return convolution_engine{.sums = {.order = term_order::by_place}, .name = name};
   const auto code = layer.activation.function;
   if (is_plain_byte(layer.i_desc) && is_plain_byte(layer.w_desc) && is_plain_byte(layer.o_desc) && !layer.bias.data &&
       (code == VELTActivationFunctionIdentity || code == VELTActivationFunctionIntegerLinearSaturate))
-    return convolution_engine{convolution_engine::integers};
+    return convolution_engine{.kind = convolution_engine::integers, .name = name};
   if (check_general_engine(one, parameters, true, target) == engine_verdict::accepted) return convolution_engine{};
   return refuse("VELT Convolution Create: the types of input, weights, bias and output don't go together"),
          std::nullopt;

@@ -2,6 +2,7 @@
 // are added, and by what they accept.
 #pragma once
 
+#include "foundation/filter.h"
 #include "foundation/memory.h"
 #include "kernels/convolution/convolution.h"
 #include "kernels/convolution/gradient/weight_gradient.h"
@@ -15,6 +16,7 @@ struct convolution_engine {
   enum : uint8_t { terms, fully_connected, integers, spread_by_channels } kind = terms;
   sum_rules sums{};                      // of the terms
   bool winograd = false, is_small = false;
+  filter_type name = filter_type::convolution_v2;      // in dumps
 };
 
 // Callers may only want to know how much of their memory a layer takes. Convolutions take none.

@@ -182,24 +182,40 @@ const char* name_order(VELTDataLayout weights) {
   }
 }
 
+const char* title_of(filter_type engine) {
+  switch (engine) {
+    case filter_type::convolution_v2: return "VELT CONVOLUTION VERS2: -one_line ";
+    case filter_type::customized_convolution: return "VELT CONVOLUTION CUSTOMIZED: -one_line ";
+    case filter_type::sparse_convolution: return "VELT SPARSE CONVOLUTION: -one_line ";
+    case filter_type::transposed_convolution: return "VELT TRANSPOSED CONVOLUTION: -one_line -trans ";
+    case filter_type::vector_transposed_convolution: return "VELT VECTOR TRANSPOSED CONVOLUTION: -one_line -trans ";
+    case filter_type::winograd_convolution: return "VELT WINOGRAD CONVOLUTION PARAMETERS: -one_line ";
+    default: return "VELT CONVOLUTION PARAMETERS: -one_line ";
+  }
+}
+
 }  // namespace
 
-void dump_convolution(const char* title, const conv_layer_parameters& layer, const char* about,
+void dump_convolution(filter_type engine, const conv_layer_parameters& whole, const char* about,
                       const filter_parameters& parameters) {
+  // These know a single group, and always tell its padding and strides.
+  const bool is_fixed = engine == filter_type::variant_convolution || engine == filter_type::winograd_convolution;
+  const conv_layer_parameters layer = is_fixed ? layer_of_one_group(whole) : whole;
   const VELTNDArrayDescriptor& w = layer.w_desc;
   details_text details("%s%s-K %zu %zu", describe_planes("-I", layer.i_desc).c_str(),
                        describe_planes("-O", layer.o_desc).c_str(), w.size[0], w.size[1]);
   const uint64_t* const pad = layer.pad;
-  if (layer.x_padding || layer.y_padding) details.append(" -P %zu %zu", layer.x_padding, layer.y_padding);
+  if (is_fixed || layer.x_padding || layer.y_padding) details.append(" -P %zu %zu", layer.x_padding, layer.y_padding);
   else if (pad[0] || pad[1] || pad[2] || pad[3])
     details.append(" -PA %zu %zu %zu %zu", pad[0], pad[1], pad[2], pad[3]);
-  if (layer.x_stride > 1 || layer.y_stride > 1) details.append(" -S %zu %zu", layer.x_stride, layer.y_stride);
+  if (is_fixed || layer.x_stride > 1 || layer.y_stride > 1)
+    details.append(" -S %zu %zu", layer.x_stride, layer.y_stride);
   if (const auto function = static_cast<uint32_t>(layer.activation.function)) details.append(" -A %u", function);
   if (layer.x_dilation > 1 || layer.y_dilation > 1) details.append(" -DS %zu %zu", layer.x_dilation, layer.y_dilation);
-  if (layer.groups > 1) details.append(" -groups %zu ", layer.groups);
+  if (!is_fixed && layer.groups > 1) details.append(" -groups %zu ", layer.groups);
   details.append("%s -ID %s -OD %s -WD %s%s ", name_order(w.layout), name_type(layer.i_desc), name_type(layer.o_desc),
                  name_type(w), describe_bias(layer.bias).c_str());
-  dump_line(title, details.c_str(), about, &parameters);
+  dump_line(title_of(engine), details.c_str(), about, &parameters);
 }
 
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary) {

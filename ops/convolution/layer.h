@@ -1,6 +1,7 @@
 // Descriptions of convolution layers: what compiler, stored records and classic layers have in common.
 #pragma once
 
+#include "foundation/filter.h"
 #include "foundation/message.h"
 #include "foundation/view.h"
 #include "foundation/window.h"
@@ -63,8 +64,9 @@ void flatten_pointwise(conv_layer_parameters& layer);
 window_axis columns_of(const conv_layer_parameters& layer);
 window_axis rows_of(const conv_layer_parameters& layer);
 
-// What traces say about a layer whose strides are filled in: the line of a call, and a few words for marks.
-void dump_convolution(const char* title, const conv_layer_parameters& layer, const char* about,
+// What traces say about a layer whose strides are filled in: the line of a call, which tells the engine by its title,
+// and a few words for marks.
+void dump_convolution(filter_type engine, const conv_layer_parameters& layer, const char* about,
                       const filter_parameters& parameters);
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary);
 

@@ -59,7 +59,7 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
   layer.listed = &weights;
   if (bias) layer.bias = floats.data();
   layer.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
-  dump_run(call, describe_run(from, to, layer, record.weights_type, record.weights_layout), record.single_thread);
+  dump_run(call, describe_run(from, to, layer, record.weights_type, record.weights_layout), choice_in(record));
   return convolve(layer);
 }
 

@@ -10,6 +10,7 @@
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/layer.h"
+#include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -30,7 +31,29 @@ void destroy(filter_record* record) {
   filter_free(&parameters, filter);
 }
 
+void dump(const filter_record& record, const filter_call& call, const char* about) {
+  const convolution_filter& filter = as_convolution(record);
+  const conv_layer_parameters& layer = filter.layer;
+  if (filter.kind == convolution_kind::transposed)
+    return dump_convolution(filter.engine.name, layer, about, filter.parameters);
+  if (filter.engine.name != filter_type::fully_connected)
+    return dump_plain_layer(filter.engine.name, layer, about, filter.parameters);
+  fully_connected_layer_parameters product{layer.i_desc, layer.w_desc, layer.o_desc, layer.bias, layer.activation};
+  product.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
+  product.o_desc.size[0] = layer.o_desc.size[2];
+  fully_connected_family.dump(fully_connected_filter{{filter.engine.name}, filter.parameters, product, nullptr}, call,
+                              about);
+}
+
 }  // namespace
+
+void dump_plain_layer(filter_type engine, conv_layer_parameters layer, const char* about,
+                      const filter_parameters& parameters) {
+  if (!layer.x_padding && !layer.y_padding && has_pads(layer))
+    dump_line("VELT FUSED PADDING/CONVOLUTION ", "", about, nullptr);
+  turn_column(layer);
+  dump_convolution(engine, layer, about, parameters);
+}
 
 // Depthwise layers have no gradients.
 const filter_family depthwise_convolution_family = {
@@ -47,13 +70,7 @@ const filter_family convolution_family = {
     .backward = [](const filter_record& f, const filter_call& call,
                    const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
     .destroy = destroy,
-    .dump =
-        [](const filter_record& f, const filter_call&, const char* about) {
-          dump_convolution(f.type == filter_type::transposed_convolution
-                               ? "VELT TRANSPOSED CONVOLUTION: -one_line -trans "
-                               : "VELT CONVOLUTION PARAMETERS: -one_line ",
-                           as_convolution(f).layer, about, as_convolution(f).parameters);
-        },
+    .dump = dump,
     .summarize = depthwise_convolution_family.summarize,
 };
 
@@ -69,7 +86,9 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   if (!complete_convolution_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
   convolution_engine engine{.sums = {.skips_outside = is_depthwise}};
-  if (is_transposed && spreads_by_channels(layer)) engine.kind = convolution_engine::spread_by_channels;
+  if (is_transposed) engine.name = filter_type::transposed_convolution;
+  if (is_transposed && spreads_by_channels(layer))
+    engine.kind = convolution_engine::spread_by_channels, engine.name = filter_type::vector_transposed_convolution;
   if (kind == convolution_kind::plain) {
     conv_layer_parameters turned = layer;
     turn_column(turned);

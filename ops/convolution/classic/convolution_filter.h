@@ -52,6 +52,10 @@ bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t
 // Fills in what a description leaves out, and answers whether it describes a layer; false after a message.
 bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind);
 
+// The line about a call of a plain layer, as its engine sees it. Uneven pads have a line of their own before it.
+void dump_plain_layer(filter_type engine, conv_layer_parameters layer, const char* about,
+                      const filter_parameters& parameters);
+
 // The convolution behind a layer: that of a transposed one leads from its output to its input.
 convolution_shape shape_of(const convolution_filter& filter, size_t images);
 

@@ -166,7 +166,7 @@ const filter_family sparse_convolution_family = {
     .apply = apply_sparse_convolution,
     .destroy = free_filter<sparse_convolution_filter>,
     .dump = [](const filter_record& f, const filter_call&, const char* about) {
-      dump_convolution("VELT SPARSE CONVOLUTION: -one_line ", as_sparse(f).layer, about, as_sparse(f).parameters);
+      dump_plain_layer(f.type, as_sparse(f).layer, about, as_sparse(f).parameters);
     },
     .summarize = [](const filter_record& f,
                     text<200>& summary) { summarize_convolution(as_sparse(f).layer, summary); }};

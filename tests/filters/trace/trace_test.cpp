@@ -4,12 +4,14 @@
 #include "tests/support/descriptors.h"
 #include "tests/support/marks.h"
 #include "tests/support/messages.h"
+#include "tests/support/text_model.h"
 
 #include <velt/velt.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -152,7 +154,8 @@ TEST_F(Trace, LayersOfImages) {
   padding_layer_parameters padding{plane(2, 3, 1), plane(5, 3, 1), {{1, 2}}, VELTPaddingModeConstant, 0};
   const struct { VELTFilter filter; std::string line, mark; } rows[] = {
       {VELTFilterCreateLayerConvolution(&conv, nullptr),
-       "VELT CONVOLUTION PARAMETERS: -one_line -I 6 5 2 -O 3 4 1 -K 3 2 -PA 0 1 0 0 -S 2 1 -A 1 -ID fp32 -OD fp32 "
+       "VELT FUSED PADDING/CONVOLUTION "
+       "VELT CONVOLUTION VERS2: -one_line -I 6 5 2 -O 3 4 1 -K 3 2 -PA 0 1 0 0 -S 2 1 -A 1 -ID fp32 -OD fp32 "
        "-WD fp32  -clientptr=off",
        "Convolution FWD BS:1 I: 6 5 2 O: 3 4 1 K: 3 2 TYPE: fp32 fp32 fp32 DILATION: 1 1"},
       {VELTFilterCreateLayerPooling(&pool, nullptr),
@@ -167,6 +170,64 @@ TEST_F(Trace, LayersOfImages) {
     expect([&] { VELTFilterApply(filter, x, y); }, row.line, {"begin Filter: " + row.mark, "end Filter: "});
     VELTFilterDestroy(std::exchange(filter, nullptr));
   }
+}
+
+TEST_F(Trace, ConvolutionsTellTheirEngines) {
+  constexpr VELTFlags low_memory = 1 << 18 | VELTFlagsUseClientPtr;
+  const struct {
+    const char* line;                    // up to the types
+    std::array<size_t, 3> in, out;
+    size_t width, height, padding = 0, stride = 1, groups = 1;
+    VELTFlags flags = 0;
+    bool is_transposed = false;
+  } rows[] = {
+      {"CONVOLUTION PARAMETERS: -one_line -I 6 5 2 -O 4 3 3 -K 3 3", {6, 5, 2}, {4, 3, 3}, 3, 3},
+      {"CONVOLUTION PARAMETERS: -one_line -I 6 1 2 -O 4 1 3 -K 3 1", {1, 6, 2}, {1, 4, 3}, 1, 3},
+      {"CONVOLUTION PARAMETERS: -one_line -I 8 5 1 -O 8 5 1 -K 3 3 -P 1 1", {8, 5, 1}, {8, 5, 1}, 3, 3, 1},
+      {"CONVOLUTION PARAMETERS: -one_line -I 6 5 2 -O 6 5 3 -K 3 3 -P 1 1 -S 1 1", {6, 5, 2}, {6, 5, 3}, 3, 3, 1},
+      {"CONVOLUTION PARAMETERS: -one_line -I 5 5 2 -O 3 3 3 -K 1 1 -P 0 0 -S 2 2", {5, 5, 2}, {3, 3, 3}, 1, 1, 0, 2},
+      {"CONVOLUTION PARAMETERS: -one_line -I 30 30 64 -O 28 28 64 -K 3 3 -P 0 0 -S 1 1",
+       {30, 30, 64}, {28, 28, 64}, 3, 3, 0, 1, 1, low_memory},
+      {"WINOGRAD CONVOLUTION PARAMETERS: -one_line -I 30 30 64 -O 28 28 64 -K 3 3 -P 0 0 -S 1 1",
+       {30, 30, 128}, {28, 28, 128}, 3, 3, 0, 1, 2},
+      {"CONVOLUTION VERS2: -one_line -I 6 5 4 -O 4 3 6 -K 3 3 -groups 2 ", {6, 5, 4}, {4, 3, 6}, 3, 3, 0, 1, 2},
+      {"CONVOLUTION CUSTOMIZED: -one_line -I 8 1 4 -O 8 1 32 -K 1 1 -groups 2 ", {8, 1, 4}, {8, 1, 32}, 1, 1, 0, 1, 2},
+      {"FULLY CONNECTED PARAMETERS: -I 24 -O 5", {4, 3, 2}, {1, 1, 5}, 4, 3},
+      {"TRANSPOSED CONVOLUTION: -one_line -trans -I 4 3 2 -O 6 5 3 -K 3 3",
+       {4, 3, 2}, {6, 5, 3}, 3, 3, 0, 1, 1, 0, true},
+      {"VECTOR TRANSPOSED CONVOLUTION: -one_line -trans -I 3 1 2 -O 24 1 3 -K 8 1 -S 8 8",
+       {3, 1, 2}, {24, 1, 3}, 8, 1, 0, 8, 1, 0, true}};
+  std::vector<float> zeros(1 << 17), results(zeros.size());
+  for (const auto& [line, in, out, width, height, padding, stride, groups, flags, is_transposed] : rows) {
+    conv_layer_parameters layer{};
+    layer.i_desc = image(VELTDataLayoutImageCHW, {in[0], in[1], in[2]});
+    layer.o_desc = image(VELTDataLayoutImageCHW, {out[0], out[1], out[2]});
+    layer.w_desc = image(VELTDataLayoutConvolutionWeightsOIHW, {width, height, in[2] / groups, out[2]});
+    layer.w_desc.data = zeros.data();
+    layer.x_padding = layer.y_padding = padding, layer.x_stride = layer.y_stride = stride, layer.groups = groups;
+    const filter_parameters parameters = {flags, 1, nullptr, nullptr};
+    filter = (is_transposed ? VELTFilterCreateLayerTransposedConvolution : VELTFilterCreateLayerConvolution)(
+        &layer, &parameters);
+    log.take();
+    EXPECT_EQ(VELTFilterApply(filter, zeros.data(), results.data()), 0);
+    EXPECT_THAT(log.take(), ::testing::StartsWith("VELT " + std::string(line) + " -ID fp32 -OD fp32 -WD fp32 "));
+    VELTFilterDestroy(std::exchange(filter, nullptr));
+  }
+}
+
+TEST_F(Trace, ConvolutionsOfGraphsAndTheirGradients) {
+  test::text_model model(R"(function main(x: fp32[2, 1, 3, 3], w: fp32[1, 1, 2, 2]) opset tza18 {
+      y = conv(x: x, weight: w, bias: [1.0], strides: [1, 1], dilations: [1, 1], pad_type: "valid", groups: 1)
+      dx, dw = conv_grad(dy: y, x: x, weight: w, has_input_grad: true, has_weight_grad: true, has_bias_grad: false,
+                         strides: [1, 1], dilations: [1, 1], pad_type: "valid", groups: 1)
+      return dx, dw })");
+  ASSERT_TRUE(model.ready()) << model.error;
+  log.take();
+  model.run({{"x", {{2, 1, 3, 3}, std::vector<float>(18)}}, {"w", {{1, 1, 2, 2}, {1, 2, 3, 4}}}});
+  const std::string layer = " -one_line -I 3 3 1 -O 2 2 1 -K 2 2 -ID fp32 -OD fp32 -WD fp32";
+  EXPECT_EQ(log.take(), "VELT CONVOLUTION VERS2:" + layer + " -bias -BD fp32  -B 2 -IS 9 -OS 4 -LPA 3 -clientptr=on" +
+                            "VELT CONVOLUTION PARAMETERS:" + layer +
+                            "  -B 2 -IS 9 -OS 4 -Idelta -Wdelta -LPA 3 -clientptr=on");
 }
 
 TEST_F(Trace, DirectFunctions) {
