@@ -1,6 +1,5 @@
 #include "foundation/config.h"
 
-#include "foundation/kernel_builds.h"
 #include "platform/cores.h"
 #include "platform/log.h"
 #include "platform/process_lock.h"
@@ -18,7 +17,7 @@ global_config make_global_config() {
   config.processor.performance_cores = platform::physical_core_count();
   config.processor.performance_clusters = 1;
   config.avx = __builtin_cpu_supports("avx");
-  config.half_conversion = get_instruction_set() != instruction_set::sse;
+  config.half_conversion = config.avx && __builtin_cpu_supports("f16c");
   config.parameter_dumps = is_set("SOLVANE_EA2CA13D378A");
   config.auto_sparsify = is_set("SOLVANE_B4EB444453EC");
   if (is_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;

@@ -1,5 +1,7 @@
 #include "platform/cores.h"
 
+#include "tests/support/files.h"
+
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -9,8 +11,8 @@ namespace velt::platform {
 namespace {
 
 TEST(Cores, AContainersTimeLimitsTheirNumber) {
-  const std::string root = testing::TempDir() + "velt-groups", membership = root + "/membership";
-  std::filesystem::remove_all(root);
+  const test::TemporaryFolder folder;
+  const std::string root = folder.path, membership = root + "/membership";
   const auto write = [](const std::string& path, const char* text) {
     std::filesystem::create_directories(std::filesystem::path(path).parent_path());
     std::ofstream(path) << text << "\n";
@@ -36,7 +38,6 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
     write(membership, groups);
     EXPECT_EQ(cores_of_time(membership.c_str(), root.c_str()), cores) << groups;
   }
-  std::filesystem::remove_all(root);
 }
 
 TEST(Cores, AThreadIsKeptOnItsProcessorUntilSomebodyMovesIt) {

@@ -2,6 +2,7 @@
 #include "tests/qef/parsing.h"
 
 #include "qef/slice_rules.h"
+#include "tests/support/files.h"
 
 #include <filesystem>
 
@@ -79,10 +80,10 @@ TEST(Objects, ValuesOutliveTheirProgram) {
 
 // Data in files beside the program: read in place, and only from there.
 TEST(Objects, DataFiles) {
-  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "qef_data_files";
+  const velt::test::TemporaryFolder temporary;
+  const std::filesystem::path& folder = temporary.path;
   std::filesystem::create_directories(folder / "inside");
   std::ofstream(folder / "w.bin", std::ios::binary).write("\0\0\0\0\0\0\x80\x3f\x01\x00\x01\x02", 12);
-  std::filesystem::remove(folder / "link");
   std::filesystem::create_symlink("w.bin", folder / "link");
   mkfifo((folder / "pipe").c_str(), 0600);
   const auto in_folder = [&](const std::string& literal) {
@@ -113,7 +114,6 @@ TEST(Objects, DataFiles) {
       {"string from \"w.bin\"", "11: strings can't come from a file"},
   };
   for (const auto& [literal, error] : refused) EXPECT_EQ(in_folder(literal).error, "main.qef:3:" + std::string(error));
-  std::filesystem::remove_all(folder);
 }
 
 // The library's own operators are validated when the options ask for it, in the words of their interface.

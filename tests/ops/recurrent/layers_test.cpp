@@ -1,5 +1,6 @@
 #include "ops/recurrent/records.h"
 #include "ops/recurrent/recurrent_exec.h"
+#include "tests/support/files.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -102,7 +103,8 @@ TEST(RecurrentLayers, ContinueFromKeptStates) {
 
 // Callers may change weights that lie apart from the graph.
 TEST(RecurrentLayers, SeeWeightsChange) {
-  const std::string path = testing::TempDir() + "recurrent_weights", model = path + ".qef";
+  const TemporaryFolder folder;
+  const std::string path = folder.path / "weights", model = path + ".qef";
   std::ofstream(model) << "qef 1\nfunction main(x: fp32[1, 1, 1], h: fp32[1, 1]) opset tza18 { y, last = rnn(x: x, "
                           "initial_h: h, weight_ih: fp32[1, 1]{1}, weight_hh: fp32[1, 1]{1}, activation: \"linear\") "
                           "return last }\n";
@@ -123,7 +125,6 @@ TEST(RecurrentLayers, SeeWeightsChange) {
   VELTGraphContextDestroy_v2(context);
   VELTGraphCompileOptionsDestroy(options);
   std::free(const_cast<void*>(graph.data));
-  for (const std::string& file : {path, model}) std::filesystem::remove(file);
 }
 
 // Constants are joined when the model is compiled: both weights of a single step, both biases of a gru. Sizes and
