@@ -62,7 +62,7 @@ VELT_API int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters
 
 /* `layer_delta` names the gradients: those of the results are read, those of the inputs, first states, weights and
    biases are written, and only that of the inputs can be added to what is there. Its numbers are ignored. Without a
-   cache the forward pass is computed again. */
+   cache the forward pass is computed again. Results must not have taken the place of inputs or first states. */
 VELT_API int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer,
                                               const lstm_layer_parameters* layer_delta,
                                               const filter_parameters* parameters, void* training_cache,

@@ -365,6 +365,15 @@ lstm_layer_parameters describe_gradients(const lstm_layer_parameters& layer, con
   return result;
 }
 
+// Whether a forward call in place has written over what the gradients read.
+bool has_lost_inputs(const lstm_descriptor& in, const lstm_descriptor& out) {
+  const auto is_lost = [&](VELTNDArrayDescriptor lstm_descriptor::* tensor) {
+    return (in.*tensor).data && (in.*tensor).data == (out.*tensor).data;
+  };
+  return is_lost(&lstm_descriptor::data_desc) || is_lost(&lstm_descriptor::hidden_desc) ||
+         is_lost(&lstm_descriptor::cell_state_desc);
+}
+
 int fill_cache(const lstm_layer_parameters& layer, const filter_parameters* parameters, void* cache, size_t capacity) {
   lstm_layer_parameters forward = layer;
   for (VELTNDArrayDescriptor* each : {&forward.output_descriptor.data_desc, &forward.output_descriptor.hidden_desc,
@@ -404,6 +413,8 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
     return refuse_with_errno(
         "VELT LSTM Direct Apply Backward: VELTNDArrayFlagBackpropAccumulate is only supported on "
         "layer_delta->input_descriptor.data_desc.");
+  if (has_lost_inputs(layer.input_descriptor, layer.output_descriptor))
+    return refuse("VELT LSTM Direct Apply Backward: results have replaced inputs or first states");
   lstm_layer_parameters completed = layer, delta = describe_gradients(layer, layer_delta);
   if (lstm_init(completed) != 0)
     return refuse("VELT LSTM Direct Apply Backward: layer_params initialization failed");

@@ -316,7 +316,14 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
   delta.input_gate.bias.flags = VELTNDArrayFlagBackpropAccumulate;
   EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("VELTNDArrayFlagBackpropAccumulate is only supported on"));
-  delta.input_gate.bias.flags = 0, delta.input_gate.bias.data_type = VELTDataTypeBFloat16;
+  delta.input_gate.bias.flags = 0;
+  for (const auto tensor : {&lstm_descriptor::data_desc, &lstm_descriptor::hidden_desc}) {
+    lstm_layer_parameters in_place = layer;
+    (in_place.input_descriptor.*tensor).data = (in_place.output_descriptor.*tensor).data = bias_delta.data();
+    EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&in_place, &delta, nullptr, nullptr, 0), -1);
+    EXPECT_THAT(log.take(), testing::HasSubstr("results have replaced inputs or first states"));
+  }
+  delta.input_gate.bias.data_type = VELTDataTypeBFloat16;
   EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("VELT LSTM: Data type not supported, fail"));
 }
