@@ -10,7 +10,7 @@ extern "C" {
 #endif
 
 typedef struct dropout_layer_parameters {
-  VELTNDArrayDescriptor i_desc, o_desc; /* of one item: fp32, fp16 or bf16, the same for both */
+  VELTNDArrayDescriptor i_desc, o_desc; /* of one item: fp32, fp16 or bf16, alike; both calls may work in place */
   float rate;                           /* elements become 0 with this probability; the others grow by 1 / (1 - rate) */
   uint32_t seed;
   uint8_t shared_axes_mask;             /* bit k: what differs only along size[k] shares its fate; a row-major matrix

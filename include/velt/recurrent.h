@@ -62,14 +62,14 @@ VELT_API int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters
 
 /* `layer_delta` names the gradients: those of the results are read, those of the inputs, first states, weights and
    biases are written, and only that of the inputs can be added to what is there. Its numbers are ignored. Without a
-   cache the forward pass is computed again. Results must not have taken the place of inputs or first states. */
+   cache the forward pass is computed again. Where nothing is trained, last states may replace the first. */
 VELT_API int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer,
                                               const lstm_layer_parameters* layer_delta,
                                               const filter_parameters* parameters, void* training_cache,
                                               size_t capacity);
 
-/* What a step of a GRU does beside its products: the new state [n, batch] from the old one and from what input and old
-   state give update gate, reset gate and candidate, [n, 3, batch] each. fp32 or fp16; strides of 0 mean packed rows. */
+/* What a step of a GRU does beside its products: the new state [n, batch] from the old one, whose place it may take,
+   and the products for update gate, reset gate and candidate, [n, 3, batch] each. fp32 or fp16; stride 0: packed. */
 VELT_API int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
                                        const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent);
 

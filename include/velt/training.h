@@ -60,7 +60,7 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
    the two cross entropies over classes, are packed. Those of cosine distance are the products that it takes from 1.
 
    The gradient of softmax cross entropy takes the labels of a position to add up to 1. One that has none is left out by
-   a weight of 0.
+   a weight of 0. Any gradient may take the place of the input.
 
    Both means also divide by the elements of an item, but for cosine distance and softmax cross entropy. Of the latter
    they divide the gradient by the positions, though not the loss. */
