@@ -12,6 +12,10 @@ constexpr float much_longer = 1.5f, shrinking = 15.f / 16;
 // Longer runs have operations that are worth any help, and a trial would be felt.
 constexpr HelpChoice::time short_run{2000};
 
+// A thread that has lost its core gets it back after so long. What takes much longer, as when the process was stopped
+// for a while, has nothing to do with help: one such run would outweigh hundreds of others.
+constexpr HelpChoice::time lost_turn{4000};
+
 }  // namespace
 
 void HelpChoice::count(time run, bool wanted_help) {
@@ -19,6 +23,7 @@ void HelpChoice::count(time run, bool wanted_help) {
     stage_ = wanted_help ? stage::usual : stage::closed;
     return;
   }
+  run = std::min(run, lost_turn + 2 * other_way_);
   spent_ += run, ++runs_;
   shortest_ = std::min(shortest_, run);
   const bool is_trial = stage_ == stage::trial, is_lost = is_trial && spent_ > trial_runs * much_longer * other_way_;

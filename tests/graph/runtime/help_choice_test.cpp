@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 namespace velt {
 namespace {
 
@@ -46,6 +48,19 @@ TEST(HelpChoice, FollowsTheMachine) {
     EXPECT_LT(count_alone(choice, 1000, idle), 20);
     count_alone(choice, 2000, busy);
     EXPECT_GT(count_alone(choice, 1000, busy), 900);
+  }
+}
+
+TEST(HelpChoice, StaysWhereSomethingElseStopsARunNowAndThen) {
+  using us = HelpChoice::time;
+  for (const auto& [pause, between] : {std::pair{us(10'000), 97}, {us(1'000'000), 997}}) {
+    HelpChoice choice;
+    int alone = 0;
+    for (int i = 0; i < 10000; ++i) {
+      alone += choice.is_alone();
+      choice.count((choice.is_alone() ? us(400) : us(100)) + (i % between == 50 ? pause : us(0)), true);
+    }
+    EXPECT_LT(alone, 500) << pause.count();
   }
 }
 
