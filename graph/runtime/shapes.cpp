@@ -12,6 +12,8 @@
 #include "graph/runtime/shape_routines.h"
 #include "graph/runtime/workspace.h"
 
+#include <sys/sysinfo.h>
+
 #include <algorithm>
 
 namespace velt {
@@ -310,13 +312,17 @@ static void note_estimates(GraphInternal& context, const IR::SerializedOperation
 }
 
 // Estimates must not ask for all memory: the branch that they come from may never run. Whoever writes such a tensor
-// makes room for the size that it has by then.
+// makes room for the size that it has by then, which no other tensor shares.
 static bool asks_for_too_much(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  constexpr int64_t most_bytes = int64_t{1} << 30;
+  const auto is_too_much = [](int64_t bytes) {
+    struct sysinfo machine;
+    if (bytes <= int64_t{1} << 30) return false;
+    return sysinfo(&machine) != 0 || static_cast<uint64_t>(bytes) / machine.mem_unit > machine.totalram / 4;
+  };
   return std::ranges::any_of(get_op_outputs(context, op), [&](IR::TensorId id) {
     const IR::SerializedTensor& tensor = get_tensor(context, id);
     const int64_t bytes = get_tensor_byte_size(context, tensor);
-    return bytes > most_bytes || (bytes < 0 && !has_unknown_size(context, tensor));
+    return is_too_much(bytes) || (bytes < 0 && !has_unknown_size(context, tensor));
   });
 }
 

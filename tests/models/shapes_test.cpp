@@ -104,6 +104,18 @@ function main(x: fp32[?]) opset tza18 {
   for (int i = 0; i < 2; ++i) EXPECT_EQ(model.execute({4000, 4000}, size, workspace.get()), 0) << model.error;
 }
 
+// Tensors of more than a GiB share memory in a branch, too.
+TEST(Shapes, LargeTensorsOfABranchArePlanned) {
+  shaped_model model(R"(function main(p: bool, x: fp32[?, 1024]) opset tza18 {
+      y = cond(pred: p) do { a = reverse(x: x) b = exp(x: a) z = reduce_max(x: b, axes: [0], keep_dims: true) return z }
+      do { z = reduce_max(x: x, axes: [0], keep_dims: true) return z }
+      return y })");
+  constexpr uint64_t rows = (1 << 18) + 1;
+  std::vector<given_shape> shapes{{{0, 0}}, {}, {{rows, 1024}}};
+  EXPECT_GE(model.set(shapes), 0) << model.error;
+  EXPECT_GT(model.workspace(), int64_t{rows * 4096});
+}
+
 // Not the sizes that the other branch or an earlier run has had.
 TEST(Shapes, SizesThatOnlyTheRunCanTellAreZero) {
   shaped_model model(R"(
