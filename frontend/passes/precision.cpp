@@ -83,8 +83,8 @@ class precision_change {
     for (Tensor* output : outputs_)
       if (counts_.contains(output) != keeps_arguments) cast_output(output);
     if (down_ || !counts_.empty()) post_order(function_, [&](Subgraph& block) { return keep_types(block), true; });
-    post_order(function_, [&](Subgraph& block) { return cast_beside_groups(block), true; });
     post_order(function_, [&](Subgraph& block) { return match_calls(block), true; });
+    post_order(function_, [&](Subgraph& block) { return cast_beside_groups(block), true; });
     return 1;
   }
 
@@ -279,6 +279,18 @@ class precision_change {
     });
   }
 
+  static bool has_groups(const Tensor& tensor) {
+    const auto* buffer = dynamic_cast<const TensorBuffer*>(&tensor);
+    return buffer && buffer->layout.is_interleaved();
+  }
+  static void copy_groups(Subgraph& block, const Operation& beside, Tensor* from, Tensor* to) {
+    auto copy = std::make_unique<op::copy_interleave>();
+    copy->kind = "copy", copy->type = "internal::copy", copy->location = beside.location;
+    copy->set_input("input", from);
+    copy->set_output("output", to);
+    block.add_operation(std::move(copy));
+  }
+
   // Copies into groups of neighbours, and out of them, change no type.
   void cast_beside_groups(Subgraph& block) {
     block.visit_operations([&](Operation* op) {
@@ -286,7 +298,13 @@ class precision_change {
       if (!dynamic_cast<const op::copy_interleave*>(op) || from->data_type == to->data_type) return 0;
       if (from->is_buffer() || from->as_mutable()) {
         Tensor* read = add_clone(block, *to, to->name() + "_from_groups", from->data_type);
+        read->set_shape(to->shape);
         op->set_output("output", read);
+        if (has_groups(*to)) {
+          Tensor* written = add_clone(block, *read, to->name() + "_for_groups", to->data_type);
+          copy_groups(block, *op, written, to);
+          to = written;
+        }
         insert_copy(block, cast("conversion behind groups"), read, to);
       } else {
         Tensor* written = add_clone(block, *from, from->name() + "_for_groups", to->data_type);
@@ -321,9 +339,13 @@ class precision_change {
         Tensor* result = op->output(name);
         const VELTDataType type = type_of(*callee->output_list[i++]);
         if (result->data_type == type) continue;
-        Tensor* computed = add_clone(block, *result, result->name() + "_of_call", type);
+        Tensor* computed = block.add_tensor(result->clone());
+        computed->set_name(result->name() + "_of_call");
+        computed->is_function_output = false;
+        computed->data_type = type;
         op->set_output(name, computed);
-        insert_copy(block, cast("conversion for a call"), computed, result);
+        if (has_groups(*result)) copy_groups(block, *op, computed, result);
+        else insert_copy(block, cast("conversion for a call"), computed, result);
       }
       return 0;
     });

@@ -164,5 +164,17 @@ TEST(Precision, StatesAreWrittenAfterTheyAreRead) {
       << model.error;
 }
 
+// A branch copies its result from groups of neighbours into others, which keep their type as an output.
+TEST(Precision, BranchesReturnGroupsOfTheOldType) {
+  model_settings half_precision;
+  half_precision.downconvert_mode = fp16;
+  text_model model(R"(function main(x: fp32[1], p: bool) opset tza18 {
+    y = cond(pred: p)
+        do { b: buffer(fp32[1], interleave: [2]) = tensor_to_tensor_buffer(input: x) return b }
+        do { z = add(x: x, y: x) b: buffer(fp32[1], interleave: [2]) = tensor_to_tensor_buffer(input: z) return b }
+    return y })", half_precision);
+  EXPECT_EQ(model.run({{"x", {{1}, {3}}}, {"p", {{}, {0}}}})["y"], (fp32_tensor{{1}, {6}})) << model.error;
+}
+
 }  // namespace
 }  // namespace velt::test
