@@ -37,7 +37,7 @@ int run_and_measure(GraphInternal& context, const IR::SerializedFunction& functi
 
 int execute(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
             uint64_t workspace_size, void* workspace) {
-  if (!context.data_section.data())
+  if (context.weights_size_needed && !context.data_section.data())
     return refuse(
         context,
         "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
@@ -111,7 +111,8 @@ int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t ar
   return with_graph(graph, {"VELTGraphExecute"}, -1, [&](GraphInternal& view) {
     if (view.status != ViewStatus::valid) return -1;
     if (!view.hardware_supported) return refuse(view, "VELT: VELT IR contains operations unsupported by this device");
-    if (!view.data_section.data()) return refuse(view, "VELT: VELTGraphExecute called without valid weights in the IR");
+    if (view.weights_size_needed && !view.data_section.data())
+      return refuse(view, "VELT: VELTGraphExecute called without valid weights in the IR");
     const IR::SerializedFunction* function = find_function(view, function_name);
     if (!function) return refuse(view, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
     if (const char* reason = needs_context(view, *function)) return refuse(view, reason);

@@ -205,6 +205,28 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
     munmap(const_cast<void*>(graph.data), graph.size);
 }
 
+// Their file is empty: it can't be mapped, and an empty vector may have no memory.
+TEST(Compile, NeedsNoWeightsWithoutConstants) {
+  const Model model("qef 1\nfunction main(x: fp32[2]) opset tza18 {\n    y = abs(x: x)\n    return y\n}\n");
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, (model.folder / "weights").c_str(), 0600);
+  const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
+  EXPECT_EQ(fs::file_size(model.folder / "weights"), 0u);
+
+  float x[] = {-1, -2}, y[2] = {}, z[2] = {};
+  velt_graph_argument_t once[] = {{y, sizeof y}, {x, sizeof x}}, often[] = {{z, sizeof z}, {x, sizeof x}};
+  EXPECT_EQ(VELTGraphExecute_v2(graph, nullptr, 2, once, 0, nullptr), 0);
+  EXPECT_THAT(y, testing::ElementsAre(1, 2));
+  const velt_graph_context_t context = VELTGraphContextMake(graph);
+  EXPECT_EQ(VELTGraphContextSetWeights(context, nullptr, 0), 0);
+  EXPECT_EQ(VELTGraphContextExecute_v2(context, nullptr, 2, often, 0, nullptr), 0);
+  EXPECT_THAT(z, testing::ElementsAre(1, 2));
+
+  VELTGraphContextDestroy_v2(context);
+  VELTGraphCompileOptionsDestroy(options);
+  free(const_cast<void*>(graph.data));
+}
+
 TEST(Compile, TellsWhatMemoryArgumentsNeed) {
   const Model model(R"(qef 1
 function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tza18 {
