@@ -226,6 +226,9 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
       return refuse(held, "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
                     weights_size, size_t{held.weights_size_needed});
     held.data_section = {static_cast<const std::byte*>(weights), weights_size};
+    // Sizes may follow from constants.
+    for (const IR::SerializedFunction& function : held.functions)
+      if (function.has_dynamic_sizes()) held.function_workspace_sizes[function.position] = IR::none;
     return 0;
   });
 }

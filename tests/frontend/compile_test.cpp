@@ -227,6 +227,36 @@ TEST(Compile, NeedsNoWeightsWithoutConstants) {
   free(const_cast<void*>(graph.data));
 }
 
+TEST(Compile, SizesFollowFromNewWeights) {
+  const Model model("qef 1\nfunction main(x: fp32[?]) opset tza18 {\n    s = shape(x: x)\n    t = add(x: s, y: [1001])\n"
+                    "    y = fill(shape: t, value: 1.0)\n    return y\n}\n");
+  const std::string file = model.folder / "weights";
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, file.c_str(), 0600);
+  const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
+  std::vector<int32_t> weights(fs::file_size(file) / 4);
+  std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(weights.data()), std::streamsize(4 * weights.size()));
+
+  const velt_graph_context_t context = VELTGraphContextMake(graph);
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  for (const int32_t more : {1001, 7}) {
+    std::ranges::replace(weights, 1001, more);
+    ASSERT_EQ(VELTGraphContextSetWeights(context, weights.data(), 4 * weights.size()), 0);
+    float data[2] = {};
+    VELTTensor x, y;
+    VELTGraphContextGetTensor(context, nullptr, "x", false, &x);
+    VELTGraphContextGetTensor(context, nullptr, "y", false, &y);
+    x.size[0] = 2, x.data = data, x.data_size_in_bytes = sizeof data;
+    velt_graph_argument_t arguments[] = {{&y, sizeof y}, {&x, sizeof x}};
+    ASSERT_EQ(VELTGraphContextExecute_v2(context, nullptr, 2, arguments, 0, nullptr), 0);
+    EXPECT_EQ(y.size[0], 2 + more);
+  }
+
+  VELTGraphContextDestroy_v2(context);
+  VELTGraphCompileOptionsDestroy(options);
+  free(const_cast<void*>(graph.data));
+}
+
 TEST(Compile, TellsWhatMemoryArgumentsNeed) {
   const Model model(R"(qef 1
 function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tza18 {
