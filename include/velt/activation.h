@@ -20,7 +20,7 @@ typedef struct {
 /* The output may be the input if both have the same strides and its elements are no wider, and the gradient of the
    input that of the output if both lie alike.
    VELTGetPointer gives alpha and beta, which may be changed between calls; alpha of a leaky ReLU per channel has one
-   element for each channel. */
+   element for each channel. The gradient of alpha, for both kinds of leaky ReLU, comes as `weights_delta`. */
 VELT_API VELTFilter VELTFilterCreateLayerActivation(const activation_layer_parameters* layer,
                                                     const filter_parameters* parameters);
 /* Once, without a filter, on the data of the layer's descriptors. */
