@@ -28,7 +28,8 @@ typedef struct multihead_attention_layer_parameters {
   VELTNDArrayDescriptor key_attn_bias;  /* a further key for each head, [d_key, heads]; without data there is none */
   VELTNDArrayDescriptor value_attn_bias;  /* and its value, [d_value, heads] */
   multihead_attention_projection output;  /* [T, d_model], weights [heads * d_value, d_model], bias [d_model] */
-  float dropout;                        /* of the attention weights; 0 for none */
+  float dropout;                        /* of the attention weights, in every call; 0 for none, which VELTGetPointer can
+                                           set for the time of a validation */
   uint32_t seed;
 } multihead_attention_layer_parameters;
 
@@ -50,7 +51,7 @@ VELT_API int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, c
 /* The gradients of all that the layer reads, from that of its output, which is output_param_delta->target_desc. All
    four projections must be given, with data for inputs and weights; biases are optional. The entry behind the sizes of
    a target_desc, stride[2], is the distance of items. An input that is read twice may have one buffer for the sum of
-   its gradients, and that of an input may take its place. */
+   its gradients, with the same flags each time, and that of an input may take its place. */
 VELT_API int VELTApplyMultiheadAttentionBackward(VELTFilter filter, size_t batch_size, const void* query,
                                                  size_t query_stride,
                                                  const multihead_attention_projection* query_param_delta,
