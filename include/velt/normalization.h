@@ -28,7 +28,8 @@ extern "C" {
 typedef struct normalization_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor beta_desc, gamma_desc;
-  /* For batch and instance normalization, fp32: what training keeps up to date and other calls use. */
+  /* For batch and instance normalization, fp32: what training keeps up to date and other calls use. Each image of an
+     instance normalization moves them. */
   VELTNDArrayDescriptor moving_mean_desc, moving_variance_desc;
   float momentum;               /* the weight of the old value, 0 to 1 */
   float epsilon;
@@ -46,7 +47,8 @@ VELT_API VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const norm
    the input if both lie alike, and so may their gradients.
 
    The caller may provide the memory for it: VELTFilterGetStateSize tells how many floats an image needs, and
-   VELTFilterSetState takes the descriptor of a vector of fp32, which the filter uses from then on. */
+   VELTFilterSetState takes the descriptor of a vector of fp32, which the filter uses from then on. Larger batches are
+   refused then, also without `training`. */
 VELT_API int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                                void* out, size_t out_stride, bool training);
 
