@@ -101,7 +101,8 @@ enum {
                                                   computes it in a step with a single parameter */
 };
 
-/* Gradients are clipped, then scaled, then regularized. */
+/* Gradients are clipped, then multiplied by `gradient_scale`, which is 1 as a rule and must not be left out, then
+   regularized. */
 typedef struct optimizer_sgd_fields {
   float learning_rate, momentum;
   float gradient_scale, regularization_scale;
