@@ -57,13 +57,14 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
 /* The loss of a batch, and its gradient in the same pass unless `in_delta` is null. Labels, weights and losses have the
    type of the input. Weights: none, one, one for each item, or one for each element, packed. Without a reduction,
    losses of elements lie `in_stride` apart from one item to the next, as the inputs do; losses of positions, those of
-   the two cross entropies over classes, are packed. Those of cosine distance are the products that it takes from 1.
+   the two cross entropies over classes, are packed. But in a vector, the categorical one takes each element for a
+   position. Losses of cosine distance are the products that it takes from 1.
 
    The gradient of softmax cross entropy takes the labels of a position to add up to 1. One that has none is left out by
    a weight of 0. Any gradient may take the place of the input.
 
-   Both means also divide by the elements of an item, but for cosine distance and softmax cross entropy. Of the latter
-   they divide the gradient by the positions, though not the loss. */
+   The mean and the weighted mean also divide by the elements of an item, but for cosine distance and softmax cross
+   entropy. Of the latter they divide the gradient by the positions, though not the loss. */
 VELT_API int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       const void* labels, size_t labels_stride, const void* weights,
                                       size_t weights_size, void* out, const VELTNDArrayDescriptor* in_delta,
