@@ -41,13 +41,18 @@ typedef struct loss_layer_parameters {
   VELTLossReduction reduction;
   float label_smoothing; /* of softmax and sigmoid cross entropy; the threshold of Huber's and of YOLO's box sizes */
 
-  /* YOLO only; other losses may end their record above. */
+  /* YOLO only; other losses may end their record above. An item is a grid of cells with `num_anchors` boxes each, and a
+     box is x, y, width, height, whether there is an object, and the classes. Of the input, a sigmoid gives the centre
+     within its cell, exp the size in anchors; the rest are logits. Labels are the numbers themselves, sizes in the unit
+     of the anchors, and 1 for an object. The first box of a cell tells where its object lies; the last two parts are
+     read in each box. */
   uint64_t grid_columns, grid_rows;
   uint64_t num_anchors;
   uint64_t anchor_box_size;                    /* 5 and the number of classes */
-  bool rescore;
+  bool rescore;                                /* boxes learn how well they fit their object, instead of 1 */
   float scale_xy, scale_wh, scale_object, scale_no_object, scale_classification;
-  float object_minimum_iou, no_object_maximum_iou;
+  float object_minimum_iou;                    /* anchors that overlap an object by more, or the best, learn its box */
+  float no_object_maximum_iou;                 /* those that do by less learn that there is none */
   const float* anchors;                        /* a width and a height for each; they stay with the caller, who keeps
                                                   them as long as the layer */
 } loss_layer_parameters;
