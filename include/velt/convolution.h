@@ -48,9 +48,10 @@ typedef struct legacy_convolution_parameters {
   VELTActivation activation;
 } legacy_convolution_parameters;
 
-/* Gradients need VELTFlagsUseClientPtr; with groups they also need images that follow each other without a gap, and a
-   transposed layer with groups has none. A softmax takes the plane of each channel. Only where a kernel covers its
-   whole image, a layer in fp32 may run as a fully connected one, whose softmax takes the channels. */
+/* Gradients need VELTFlagsUseClientPtr, and images, weights and all gradients of one type; with groups they also need
+   images that follow each other without a gap, and a transposed layer with groups has none. A softmax takes the plane
+   of each channel. Only where a kernel covers its whole image, a layer in fp32 may run as a fully connected one, whose
+   softmax takes the channels. */
 VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,

@@ -21,7 +21,8 @@ enum {
   VELTPoolingFunctionL2 = 4                /* the root of the summed squares */
 };
 
-/* Images in planes (VELTDataLayoutImageCHW: width, height, channels) of fp32, fp16 or bf16. */
+/* Images in planes (VELTDataLayoutImageCHW: width, height, channels) of fp32, fp16 or bf16; gradients of fp32 or
+   bf16. */
 typedef struct pooling_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;    /* their data is not used */
   VELTNDArrayDescriptor bias;              /* one value per channel, always copied; no data: no bias */
