@@ -289,7 +289,10 @@ std::atomic<pool*> process_pool = nullptr;
 std::atomic<bool> knows_forks = false;
 
 constinit thread_local struct {
-  bool have_help = true, wanted_help = false;
+  clock::time_point help_begins{};
+  bool wanted_help = false;
+
+  bool have_help() const { return help_begins == clock::time_point{} || clock::now() >= help_begins; }
 } own_loops;
 
 // Null while there is no memory for a pool.
@@ -311,20 +314,22 @@ pool* get_pool() try {
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context) {
   if (count > 1 && limit != 1) {
     own_loops.wanted_help = true;
-    pool* const shared = own_loops.have_help ? get_pool() : nullptr;
+    pool* const shared = own_loops.have_help() ? get_pool() : nullptr;
     if (shared) return shared->run(count, limit, body, context);
   }
   for (size_t i = 0; i < count; ++i) body(context, i, 0);
 }
 
-help_scope::help_scope(bool is_allowed) { own_loops = {is_allowed}; }
+help_scope::help_scope(std::chrono::microseconds alone) {
+  own_loops = {alone > 0us ? clock::now() + alone : clock::time_point{}};
+}
 help_scope::~help_scope() { own_loops = {}; }
 bool help_scope::was_wanted() const { return own_loops.wanted_help; }
 
 }  // namespace velt::platform
 
 size_t velt::threads_at_hand(size_t threads) {
-  if (!platform::own_loops.have_help) return 1;
+  if (!platform::own_loops.have_help()) return 1;
   const platform::pool* const pool = platform::process_pool.load(std::memory_order_acquire);
   return pool ? std::min(threads, pool->threads()) : threads;
 }

@@ -5,6 +5,7 @@
 // ends the loop early (started items finish) and comes back to the caller.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <memory>
 #include <type_traits>
@@ -16,10 +17,10 @@ using parallel_body = void (*)(void* context, size_t index, size_t worker);
 // The untyped form behind the templates below. `limit` 0 means as many workers as there are cores.
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
 
-// While it lives, this thread's loops find other threads only if `is_allowed`. One at a time.
+// Until so much time has passed, this thread's loops find no other threads. One at a time.
 class help_scope {
  public:
-  explicit help_scope(bool is_allowed);
+  explicit help_scope(std::chrono::microseconds alone);
   help_scope(const help_scope&) = delete;
   ~help_scope();
   bool was_wanted() const;                     // by any loop so far

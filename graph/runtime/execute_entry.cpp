@@ -28,10 +28,10 @@ struct UnbindArguments {
 int run_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
   HelpChoice& choice = context.memory->help[function.position];
   if (!choice.is_open()) return GraphExecute(context, function.top_subgraph);
-  const platform::help_scope help(!choice.is_alone());
+  const platform::help_scope help(choice.is_alone() ? HelpChoice::short_run : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
-  choice.count(std::chrono::steady_clock::now() - begin, help.was_wanted());
+  if (result == 0) choice.count(std::chrono::steady_clock::now() - begin, help.was_wanted());
   return result;
 }
 

@@ -9,9 +9,6 @@ namespace {
 constexpr int trial_runs = 4, most_between = 128;
 constexpr float much_longer = 1.5f, shrinking = 15.f / 16;
 
-// Longer runs have operations that are worth any help, and a trial would be felt.
-constexpr HelpChoice::time short_run{2000};
-
 // A thread that has lost its core gets it back after so long. What takes much longer, as when the process was stopped
 // for a while, has nothing to do with help: one such run would outweigh hundreds of others.
 constexpr HelpChoice::time lost_turn{4000};

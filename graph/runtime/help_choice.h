@@ -11,10 +11,12 @@ namespace velt {
 class HelpChoice {
  public:
   using time = std::chrono::duration<float, std::micro>;
+  // Longer runs have operations that are worth any help, and a trial would be felt.
+  static constexpr std::chrono::microseconds short_run{2000};
 
   // False once a run has not wanted any help: the others needn't be counted.
   bool is_open() const { return stage_ != stage::closed; }
-  // For the next run.
+  // For the next run, until it turns out to be a long one.
   bool is_alone() const { return alone_; }
   void count(time run, bool wanted_help);
 
