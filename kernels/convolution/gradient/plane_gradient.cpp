@@ -18,6 +18,14 @@ constexpr size_t near_places = 16384;                  // that all weights meet 
 // the last rows and the last columns. Otherwise there is one, and one for each of the last columns.
 constexpr size_t turns = 8, last_rows = 8, last_columns = 9;
 
+// Each column is read in all images before the next one. Many planes a multiple of 1024 bytes apart would drive each
+// other out of the first cache: batches of 32 x 32 pixels took up to eight times as long.
+bool do_collide(const convolution_shape& shape) {
+  constexpr size_t most = 24;                          // planes of a group that it keeps a column of
+  return !is_pointwise(shape) && shape.images * (shape.inputs + shape.outputs) > most &&
+         (shape.in_plane() % 256 == 0 || shape.out_plane() % 256 == 0);
+}
+
 // A layer as it lies in memory.
 class plane_layer {
  public:
@@ -33,7 +41,7 @@ class plane_layer {
 
   plane_layer(const convolution_shape& given, const float* images_of, const float* deltas_of, float* to)
       : shape(given), parts(plan_gradient(given)), is_large(parts[0].order == gradient_order::large),
-        deltas(deltas_of), images(images_of), result(to), spare(do_collide(given) ? 16 : 0),
+        deltas(deltas_of), images(images_of), result(to), spare(!is_large && do_collide(given) ? 16 : 0),
         step(static_cast<size_t>(given.columns.step)), apart(pieces_of(given.in_plane(), step) + spare),
         next_plane{given.out_plane() + spare, step * apart},
         next_image{given.groups * given.outputs * next_plane.deltas, given.groups * given.inputs * next_plane.image},
@@ -50,13 +58,6 @@ class plane_layer {
   size_t place_parted(size_t place) const { return place % step * apart + place / step; }
 
  private:
-  // Each column is read in all images before the next one. Planes a multiple of 1024 bytes apart would drive each other
-  // out of the first cache: batches of 32 x 32 pixels took up to eight times as long.
-  bool do_collide(const convolution_shape& given) const {
-    return !is_large && !is_pointwise(given) && given.images > 1 &&
-           (given.in_plane() % 256 == 0 || given.out_plane() % 256 == 0);
-  }
-
   // Turns some columns of each plane into rows.
   void turn(const float* from, size_t planes, size_t plane, size_t row, size_t columns, size_t rows, float* to,
             size_t next) const {
@@ -284,6 +285,7 @@ bool reads_planes(const convolution_shape& shape) {
   const bool is_large = parts[0].order == gradient_order::large;
   if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
   if (shape.rows.out > 1 && shape.rows.step % shape.columns.step != 0) return false;
+  if (!is_large && shape.inputs * shape.outputs == 1 && do_collide(shape)) return false;     // one kernel pays no copy
   // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, which are
   // soon arranged where a single image is narrow.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
