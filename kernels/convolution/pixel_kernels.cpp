@@ -212,12 +212,14 @@ template <class Sums, bool IsShared, size_t Outputs, size_t N>
     for (size_t o = 0; o < Outputs; ++o) std::memcpy(to[i] + o * together * 8, &sums[i][o], sizeof(Sums));
 }
 
-void add_planes(const plane_sums& given) {
-  plane_sums g = given;
+void add_planes(const plane_sums& g) {
   // Rows that follow each other are one: a column is a row, too.
-  if (g.images == 1 && g.next_row.deltas == g.columns && g.next_row.image == g.columns &&
-      (!g.in_turn || g.columns % 8 == 0))
-    g.columns *= std::exchange(g.rows, 1);
+  if (g.rows > 1 && g.images == 1 && g.next_row.deltas == g.columns && g.next_row.image == g.columns &&
+      (!g.in_turn || g.columns % 8 == 0)) {
+    plane_sums one = g;
+    one.columns *= std::exchange(one.rows, 1);
+    return add_planes(one);
+  }
   const auto have_same_deltas = [](const plane_pair* pairs, size_t count) {
     return std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
   };
