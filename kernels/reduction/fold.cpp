@@ -100,9 +100,9 @@ bool group_fold::folds_rows(reduction_step step) const {
   if (!plan_.has_rows) return false;
   const size_t length = plan_.members.size[0];
   // Where the search for a place ends is hard to foresee, which long rows alone make up for.
-  if (step >= reduction_step::argmax) return length >= 120;
-  if (step >= reduction_step::maximum || state(step) == reduction_state::fp64)
-    return length >= (step <= reduction_step::minimum && state(step) == reduction_state::fp32 ? 9 : 32);
+  if (finds_place(step)) return length >= 120;
+  if (!shows_order(step) || state(step) == reduction_state::fp64)
+    return length >= (state(step) == reduction_state::fp32 ? 9 : 32);
   if (work_.order == reduction_order::graph) return step == reduction_step::sum && length >= 2;
   return work_.order == reduction_order::block && plan_.members.rank == 1 && length >= 9 &&
          work_.output.data_type == type_ && work_.function != VELTReductionMeanNonZero &&
@@ -111,13 +111,11 @@ bool group_fold::folds_rows(reduction_step step) const {
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {
   constexpr size_t worth_sharing = 1 << 17;
-  if (step < reduction_step::argmax && reduce_short_rows(states.as<float>(), groups, step, {})) return;
+  if (!finds_place(step) && reduce_short_rows(states.as<float>(), groups, step, {})) return;
   const bool is_alone = plan_.groups.rows() == 1 && !weighted_ && (plan_.members.rank == 1 || !adds_rows(step, groups));
   const bool joins_parts = state(step) == reduction_state::fp32 &&
-                           (step < reduction_step::product || step == reduction_step::maximum ||
-                            step == reduction_step::minimum);
-  if (is_alone && joins_parts && members_ >= worth_sharing)
-    return fold_shared(states, groups, step, shifts);
+                           (is_sum(step) || step == reduction_step::maximum || step == reduction_step::minimum);
+  if (is_alone && joins_parts && members_ >= worth_sharing) return fold_shared(states, groups, step, shifts);
   fold_part(states, groups, step, shifts, {0, members_});
 }
 
@@ -133,7 +131,7 @@ void group_fold::fold_shared(group_states& states, const group_line& group, redu
   });
   start(states, step, 1);
   float& result = *states.as<float>();
-  if (step < reduction_step::product)
+  if (is_sum(step))
     result = static_cast<float>(std::accumulate(found.begin(), found.end(), 0.0));
   else
     for (const float x : found) result = (step == reduction_step::maximum ? x > result : x < result) ? x : result;
@@ -141,8 +139,8 @@ void group_fold::fold_shared(group_states& states, const group_line& group, redu
 
 void group_fold::fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                            range members) const {
-  if (weighted_ || step >= reduction_step::argmax) std::fill_n(states.numbers, groups.count / groups.items + 8, 0);
-  if (state(step) != reduction_state::fp32 || step >= reduction_step::product) {
+  if (weighted_ || finds_place(step)) std::fill_n(states.numbers, groups.count / groups.items + 8, 0);
+  if (state(step) != reduction_state::fp32 || !is_sum(step)) {
     start(states, step, groups.count);
     return fold_some(states, groups, step, shifts, members);
   }
@@ -338,7 +336,7 @@ void group_fold::weigh(float* out, const float* elements, const float* weights, 
                     reinterpret_cast<const int32_t*>(weights));
   multiply(out, elements, weights);
   if (type_ == VELTDataTypeBFloat16) round_all<bf16>(out, count * width);
-  if (type_ == VELTDataTypeFloat16 && find_reduction_function(work_.function)->step >= reduction_step::maximum)
+  if (type_ == VELTDataTypeFloat16 && !shows_order(find_reduction_function(work_.function)->step))
     round_all<half>(out, count * width);
 }
 

@@ -13,6 +13,10 @@ enum class reduction_step : uint8_t {
   argmin
 };
 inline constexpr size_t reduction_steps = static_cast<size_t>(reduction_step::argmin) + 1;
+// What a step's place in this list says.
+constexpr bool is_sum(reduction_step step) { return step < reduction_step::product; }
+constexpr bool shows_order(reduction_step step) { return step < reduction_step::maximum; }
+constexpr bool finds_place(reduction_step step) { return step >= reduction_step::argmax; }
 
 // Numbers of 16 bits are folded as fp32. Whole numbers are added and multiplied in double precision, and compared as
 // they are.
@@ -23,7 +27,7 @@ enum class reduction_state : uint8_t { fp32, fp64, int32 };
 constexpr reduction_state state_of(reduction_step step, reduced_element element) {
   if (step == reduction_step::any || step == reduction_step::all) return reduction_state::int32;
   if (element != reduced_element::int32) return reduction_state::fp32;
-  return step < reduction_step::maximum ? reduction_state::fp64 : reduction_state::int32;
+  return shows_order(step) ? reduction_state::fp64 : reduction_state::int32;
 }
 
 inline constexpr size_t most_columns = 1024;       // that kernels take at a time
@@ -101,6 +105,7 @@ enum class reduction_slope : uint8_t {
   other_factors                    // g * y / q; whoever calls sees to groups that hold a single 0
 };
 inline constexpr size_t reduction_slopes = static_cast<size_t>(reduction_slope::other_factors) + 1;
+constexpr bool reads_result(reduction_slope slope) { return slope >= reduction_slope::where_equal; }
 
 // Lines of neighbours. Elements, weights and their gradients follow each other; a result stands still along a line, or
 // all of them do not.

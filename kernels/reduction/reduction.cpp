@@ -208,7 +208,7 @@ bool has_reduction(VELTReductionFunction function, VELTDataType from, VELTDataTy
     };
     return fits(from) && fits(to) && (from == to || from == VELTDataTypeBoolean || to == VELTDataTypeBoolean);
   }
-  const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32 && row->step < reduction_step::maximum;
+  const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32 && shows_order(row->step);
   return number && (from == to || widens);
 }
 

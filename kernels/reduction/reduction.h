@@ -18,14 +18,11 @@ struct reduction_function {
   reduction_step step;
   reduction_finish finish;
   reduction_slope slope;           // of the gradient
-  bool slope_reads_result = false;
 };
 
 inline constexpr reduction_function reduction_functions[] = {
-    {VELTReductionMax, "reduce_max", reduction_step::maximum, reduction_finish::none, reduction_slope::where_equal,
-     true},
-    {VELTReductionMin, "reduce_min", reduction_step::minimum, reduction_finish::none, reduction_slope::where_equal,
-     true},
+    {VELTReductionMax, "reduce_max", reduction_step::maximum, reduction_finish::none, reduction_slope::where_equal},
+    {VELTReductionMin, "reduce_min", reduction_step::minimum, reduction_finish::none, reduction_slope::where_equal},
     {VELTReductionArgMax, "reduce_argmax", reduction_step::argmax, reduction_finish::position, reduction_slope::none},
     {VELTReductionArgMin, "reduce_argmin", reduction_step::argmin, reduction_finish::position, reduction_slope::none},
     {VELTReductionMean, "reduce_mean", reduction_step::sum, reduction_finish::mean, reduction_slope::share},
@@ -38,13 +35,12 @@ inline constexpr reduction_function reduction_functions[] = {
     {VELTReductionAny, nullptr, reduction_step::any, reduction_finish::none, reduction_slope::none},
     {VELTReductionAll, nullptr, reduction_step::all, reduction_finish::none, reduction_slope::none},
     {VELTReductionL2Norm, "reduce_l2_norm", reduction_step::squares, reduction_finish::root,
-     reduction_slope::over_root, true},
+     reduction_slope::over_root},
     {VELTReductionLogSumExp, "reduce_log_sum_exp", reduction_step::exponentials, reduction_finish::logarithm,
-     reduction_slope::softmax, true},
-    {VELTReductionProd, "reduce_prod", reduction_step::product, reduction_finish::none,
-     reduction_slope::other_factors, true},
+     reduction_slope::softmax},
+    {VELTReductionProd, "reduce_prod", reduction_step::product, reduction_finish::none, reduction_slope::other_factors},
     {VELTReductionLogSum, "reduce_log_sum", reduction_step::sum, reduction_finish::logarithm,
-     reduction_slope::reciprocal_of_sum, true},
+     reduction_slope::reciprocal_of_sum},
 };
 
 // Null for a code that names no function.

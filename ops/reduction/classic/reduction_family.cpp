@@ -37,7 +37,7 @@ int check_tensors(VELTReductionFunction function, const filter_call& call, bool 
   constexpr const char* format =
       "VELT Reduction Backward: Reduce function %u requires %s to be supplied for backward computation";
   if (!call.in) return refuse<-2>(format, function, "input");
-  return call.out || !row.slope_reads_result ? 0 : refuse<-2>(format, function, "output");
+  return call.out || !reads_result(row.slope) ? 0 : refuse<-2>(format, function, "output");
 }
 
 float* floats(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
