@@ -11,16 +11,10 @@
 namespace velt {
 namespace {
 
-struct operand_views { view output, input; };
-
-// The shapes that the operands have now. Nothing when one is unknown, or when the input has more elements than memory,
-// since a few bytes could ask for endless work then.
-std::optional<operand_views> load_shapes(const OpCall& call) {
-  if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input()))
-    return std::nullopt;
-  const operand_views views{make_tensor_shape_view(call.context, call.output()),
-                            make_tensor_shape_view(call.context, call.input())};
-  return holds_its_elements(views.input) ? std::optional(views) : std::nullopt;
+// The output and the input with the sizes that they have now. False when one is unknown, or when the input has more
+// elements than memory, since a few bytes could ask for endless work then.
+bool load_bounded(const OpCall& call, std::array<view, 2>& views) {
+  return load_shapes(call, views) && holds_its_elements(views[1]);
 }
 
 // Only what has elements has data; an empty input is no failure.
@@ -36,12 +30,12 @@ bool find_data(const OpCall& call, const view& input, void*& to, void*& from) {
 int execute_reduce_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_reduce_params>(call);
   const SizedPlan<sized_reduction> sized(call, [&](sized_reduction& made) {
-    const std::optional<operand_views> views = load_shapes(call);
-    if (!views) return false;
-    made.work.output = views->output;
-    if (element_count(views->output) == 0) return true;
+    std::array<view, 2> views;
+    if (!load_bounded(call, views)) return false;
+    made.work.output = views[0];
+    if (element_count(views[0]) == 0) return true;
     const auto found = size_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon,
-                                       record.single_thread != 0, record.compute_type}, views->output, views->input);
+                                       record.single_thread != 0, record.compute_type}, views[0], views[1]);
     if (found) made = *found;
     return found.has_value();
   });
@@ -55,13 +49,13 @@ int execute_reduce_op(const OpCall& call) {
 
 int execute_prefix_sum_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_prefix_sum_params>(call);
-  std::optional<operand_views> views = load_shapes(call);
-  if (!views || !std::equal(views->input.size, views->input.size + views->input.rank, views->output.size)) return -1;
-  if (element_count(views->output) == 0) return 0;
-  if (!find_data(call, views->input, views->output.data, views->input.data)) return -1;
+  std::array<view, 2> views;
+  auto& [output, input] = views;
+  if (!load_bounded(call, views) || !std::equal(input.size, input.size + input.rank, output.size)) return -1;
+  if (element_count(output) == 0) return 0;
+  if (!find_data(call, input, output.data, input.data)) return -1;
   const running_sum work{record.axis, record.exclusive != 0, record.reverse != 0, record.single_thread != 0};
-  return run_running_sum(work, views->output, views->input) ? 0
-                                                            : call.fail(2, "VELT Prefix Sum: unsupported data type");
+  return run_running_sum(work, output, input) ? 0 : call.fail(2, "VELT Prefix Sum: unsupported data type");
 }
 
 int reduce_runtime_shape(const ShapeCall& call) {
