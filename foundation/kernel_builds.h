@@ -1,10 +1,7 @@
-// Kernels are compiled once for each instruction set, with the same results. A table of kernels is declared in the
-// namespace of each build and joined below them:
+// Kernels are compiled once for each instruction set, with the same results. A header declares a table of kernels,
+// which each build defines in a namespace of its own, and callers take the fastest one:
 //
-//   namespace sse { extern const gemm_kernels gemm_table; }
-//   namespace avx { extern const gemm_kernels gemm_table; }
-//   namespace avx512 { extern const gemm_kernels gemm_table; }
-//   inline constexpr builds gemm_table{sse::gemm_table, avx::gemm_table, avx512::gemm_table};
+//   VELT_BUILDS(gemm_kernels, gemm_table);
 //
 //   const gemm_kernels& kernels = for_this_processor(gemm_table);
 #pragma once
@@ -20,6 +17,13 @@ instruction_set get_instruction_set();
 template <class Table> struct builds {
   const Table &sse, &avx, &avx512;
 };
+
+// Stands in the namespace `velt`. An array's size follows its name: VELT_BUILDS(gru_kernels, gru_gates, [4]);
+#define VELT_BUILDS(table, name, ...)                         \
+  namespace sse { extern const table name __VA_ARGS__; }      \
+  namespace avx { extern const table name __VA_ARGS__; }      \
+  namespace avx512 { extern const table name __VA_ARGS__; }   \
+  inline constexpr builds name{sse::name, avx::name, avx512::name}
 
 // The fastest build of a table that this processor runs.
 template <class Table> const Table& for_this_processor(const builds<Table>& tables) {

@@ -15,9 +15,6 @@ const arithmetic_kernel& channelwise_kernel(VELTActivationFunction function, VEL
 
 // By the types of the elements and of the parameters: fp32, fp16 and bf16.
 struct channelwise_kernels { arithmetic_kernel prelu[3][3], softplus[3][3]; };
-namespace sse { extern const channelwise_kernels channelwise; }
-namespace avx { extern const channelwise_kernels channelwise; }
-namespace avx512 { extern const channelwise_kernels channelwise; }
-inline constexpr builds channelwise{sse::channelwise, avx::channelwise, avx512::channelwise};
+VELT_BUILDS(channelwise_kernels, channelwise);
 
 }  // namespace velt

@@ -55,24 +55,8 @@ struct activation_gradients {
                      float* scratch);
 };
 
-namespace sse {
-extern const activation_kernels activations[activation_types];
-extern const softmax_kernels softmaxes;
-extern const activation_gradients activation_gradients_of;
-}  // namespace sse
-namespace avx {
-extern const activation_kernels activations[activation_types];
-extern const softmax_kernels softmaxes;
-extern const activation_gradients activation_gradients_of;
-}  // namespace avx
-namespace avx512 {
-extern const activation_kernels activations[activation_types];
-extern const softmax_kernels softmaxes;
-extern const activation_gradients activation_gradients_of;
-}  // namespace avx512
-inline constexpr builds activations{sse::activations, avx::activations, avx512::activations};
-inline constexpr builds softmaxes{sse::softmaxes, avx::softmaxes, avx512::softmaxes};
-inline constexpr builds activation_gradients_of{sse::activation_gradients_of, avx::activation_gradients_of,
-                                                avx512::activation_gradients_of};
+VELT_BUILDS(activation_kernels, activations, [activation_types]);
+VELT_BUILDS(softmax_kernels, softmaxes);
+VELT_BUILDS(activation_gradients, activation_gradients_of);
 
 }  // namespace velt

@@ -20,9 +20,6 @@ struct attention_kernels {
                               size_t queries);
 };
 
-namespace sse { extern const attention_kernels attention_table; }
-namespace avx { extern const attention_kernels attention_table; }
-namespace avx512 { extern const attention_kernels attention_table; }
-inline constexpr builds attention_table{sse::attention_table, avx::attention_table, avx512::attention_table};
+VELT_BUILDS(attention_kernels, attention_table);
 
 }  // namespace velt

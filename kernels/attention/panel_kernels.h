@@ -30,9 +30,6 @@ struct panel_kernels {
   bool (*softmax_row)(half* weights, float* scores, size_t n, float scale);
 };
 
-namespace sse { extern const panel_kernels panel_table; }
-namespace avx { extern const panel_kernels panel_table; }
-namespace avx512 { extern const panel_kernels panel_table; }
-inline constexpr builds panel_table{sse::panel_table, avx::panel_table, avx512::panel_table};
+VELT_BUILDS(panel_kernels, panel_table);
 
 }  // namespace velt

@@ -37,9 +37,6 @@ struct score_kernels {
 };
 
 // By element type: fp32, fp16 and bf16.
-namespace sse { extern const score_kernels score_table[3]; }
-namespace avx { extern const score_kernels score_table[3]; }
-namespace avx512 { extern const score_kernels score_table[3]; }
-inline constexpr builds score_table{sse::score_table, avx::score_table, avx512::score_table};
+VELT_BUILDS(score_kernels, score_table, [3]);
 
 }  // namespace velt

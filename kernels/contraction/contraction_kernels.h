@@ -23,9 +23,6 @@ struct contraction_kernels {
   pair_kernels of[3][3];                                       // for x and y of these
 };
 
-namespace sse { extern const contraction_kernels contraction_table; }
-namespace avx { extern const contraction_kernels contraction_table; }
-namespace avx512 { extern const contraction_kernels contraction_table; }
-inline constexpr builds contraction_table{sse::contraction_table, avx::contraction_table, avx512::contraction_table};
+VELT_BUILDS(contraction_kernels, contraction_table);
 
 }  // namespace velt

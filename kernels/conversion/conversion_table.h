@@ -17,10 +17,7 @@ struct conversion_table {
 
 struct transpose_table { transpose_kernel by_size[4]; };                    // 1, 2, 4 and 8 bytes
 
-namespace sse { extern const conversion_table conversions; extern const transpose_table transposes; }
-namespace avx { extern const conversion_table conversions; extern const transpose_table transposes; }
-namespace avx512 { extern const conversion_table conversions; extern const transpose_table transposes; }
-inline constexpr builds conversions{sse::conversions, avx::conversions, avx512::conversions};
-inline constexpr builds transposes{sse::transposes, avx::transposes, avx512::transposes};
+VELT_BUILDS(conversion_table, conversions);
+VELT_BUILDS(transpose_table, transposes);
 
 }  // namespace velt

@@ -33,9 +33,6 @@ struct depthwise_kernels {
   bool has_masks;                                      // else the zeros beside the input's lines have to be there
 };
 
-namespace sse { extern const depthwise_kernels depthwise_table; }
-namespace avx { extern const depthwise_kernels depthwise_table; }
-namespace avx512 { extern const depthwise_kernels depthwise_table; }
-inline constexpr builds depthwise_table{sse::depthwise_table, avx::depthwise_table, avx512::depthwise_table};
+VELT_BUILDS(depthwise_kernels, depthwise_table);
 
 }  // namespace velt

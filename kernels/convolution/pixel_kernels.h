@@ -65,9 +65,6 @@ struct pixel_kernels {
   void (*add_planes)(const plane_sums&);
 };
 
-namespace sse { extern const pixel_kernels pixel_table; }
-namespace avx { extern const pixel_kernels pixel_table; }
-namespace avx512 { extern const pixel_kernels pixel_table; }
-inline constexpr builds pixel_table{sse::pixel_table, avx::pixel_table, avx512::pixel_table};
+VELT_BUILDS(pixel_kernels, pixel_table);
 
 }  // namespace velt

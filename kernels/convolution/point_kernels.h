@@ -27,9 +27,6 @@ struct point_sums {
 };                              // sums[i] = the sum of wide * one[i] in the order of channels, rounded apart
 
 using point_kernel = void (*)(const point_sums&);
-namespace sse { extern const point_kernel add_points; }
-namespace avx { extern const point_kernel add_points; }
-namespace avx512 { extern const point_kernel add_points; }
-inline constexpr builds add_points{sse::add_points, avx::add_points, avx512::add_points};
+VELT_BUILDS(point_kernel, add_points);
 
 }  // namespace velt

@@ -107,9 +107,6 @@ struct convolution_kernels {
   void (*turn_kernels)(const kernel_rows&);
 };
 
-namespace sse { extern const convolution_kernels convolution_table; }
-namespace avx { extern const convolution_kernels convolution_table; }
-namespace avx512 { extern const convolution_kernels convolution_table; }
-inline constexpr builds convolution_table{sse::convolution_table, avx::convolution_table, avx512::convolution_table};
+VELT_BUILDS(convolution_kernels, convolution_table);
 
 }  // namespace velt

@@ -23,9 +23,6 @@ struct winograd_kernels {
   void (*transform_output)(const float* places, size_t step, float* results, size_t row, size_t height, size_t width);
 };
 
-namespace sse { extern const winograd_kernels winograd_table; }
-namespace avx { extern const winograd_kernels winograd_table; }
-namespace avx512 { extern const winograd_kernels winograd_table; }
-inline constexpr builds winograd_table{sse::winograd_table, avx::winograd_table, avx512::winograd_table};
+VELT_BUILDS(winograd_kernels, winograd_table);
 
 }  // namespace velt

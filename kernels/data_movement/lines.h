@@ -41,10 +41,7 @@ struct line_movers {
   void (*rows)(const piece_rows&, const std::byte* source, std::byte* destination);
   void (*shuffle)(const shuffled_rows&, const std::byte* source, std::byte* destination);
 };
-namespace sse { extern const line_movers move_lines; }
-namespace avx { extern const line_movers move_lines; }
-namespace avx512 { extern const line_movers move_lines; }
-inline constexpr builds move_lines{sse::move_lines, avx::move_lines, avx512::move_lines};
+VELT_BUILDS(line_movers, move_lines);
 
 // Moves `count` pieces of `bytes` bytes: piece i from source + i * source_step to destination + i *
 // destination_step. Both sides lie apart.

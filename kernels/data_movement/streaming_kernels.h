@@ -13,9 +13,6 @@ inline constexpr size_t beyond_caches = size_t{8} << 20;
 // Copies bytes past the caches, but for the lines at both ends, which others may share. Both sides lie apart. What is
 // written is in order for other threads only after _mm_sfence().
 using stream_kernel = void (*)(std::byte* to, const std::byte* from, size_t bytes);
-namespace sse { extern const stream_kernel stream_bytes; }
-namespace avx { extern const stream_kernel stream_bytes; }
-namespace avx512 { extern const stream_kernel stream_bytes; }
-inline constexpr builds stream_bytes{sse::stream_bytes, avx::stream_bytes, avx512::stream_bytes};
+VELT_BUILDS(stream_kernel, stream_bytes);
 
 }  // namespace velt

@@ -20,9 +20,6 @@ struct row_sum_kernels {
   void (*add[added_types::size])(const added_row* rows, size_t count, size_t length);
 };
 
-namespace sse { extern const row_sum_kernels row_sums; }
-namespace avx { extern const row_sum_kernels row_sums; }
-namespace avx512 { extern const row_sum_kernels row_sums; }
-inline constexpr builds row_sums{sse::row_sums, avx::row_sums, avx512::row_sums};
+VELT_BUILDS(row_sum_kernels, row_sums);
 
 }  // namespace velt

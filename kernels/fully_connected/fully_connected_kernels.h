@@ -63,10 +63,6 @@ struct fully_connected_kernels {
   void (*tiny_lines)(const tiny_layer&);     // the neurons of a k are neighbours: sums in the order of k
 };
 
-namespace sse { extern const fully_connected_kernels fully_connected_table; }
-namespace avx { extern const fully_connected_kernels fully_connected_table; }
-namespace avx512 { extern const fully_connected_kernels fully_connected_table; }
-inline constexpr builds fully_connected_table{sse::fully_connected_table, avx::fully_connected_table,
-                                              avx512::fully_connected_table};
+VELT_BUILDS(fully_connected_kernels, fully_connected_table);
 
 }  // namespace velt

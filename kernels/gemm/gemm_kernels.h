@@ -126,9 +126,6 @@ struct gemm_kernels {
   gemm_element_kernels of[gemm_types];
 };
 
-namespace sse { extern const gemm_kernels gemm_table; }
-namespace avx { extern const gemm_kernels gemm_table; }
-namespace avx512 { extern const gemm_kernels gemm_table; }
-inline constexpr builds gemm_table{sse::gemm_table, avx::gemm_table, avx512::gemm_table};
+VELT_BUILDS(gemm_kernels, gemm_table);
 
 }  // namespace velt

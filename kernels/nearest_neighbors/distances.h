@@ -26,9 +26,6 @@ struct distance_kernels {
   size_t (*below)(const float* distances, float limit, size_t n, uint32_t* places);
 };
 
-namespace sse { extern const distance_kernels distance_table; }
-namespace avx { extern const distance_kernels distance_table; }
-namespace avx512 { extern const distance_kernels distance_table; }
-inline constexpr builds distance_table{sse::distance_table, avx::distance_table, avx512::distance_table};
+VELT_BUILDS(distance_kernels, distance_table);
 
 }  // namespace velt

@@ -115,16 +115,7 @@ struct normalization_kernels {
   gradient_kernels gradients;
 };
 
-namespace sse {
-extern const normalization_kernels normalizations;
-}  // namespace sse
-namespace avx {
-extern const normalization_kernels normalizations;
-}  // namespace avx
-namespace avx512 {
-extern const normalization_kernels normalizations;
-}  // namespace avx512
-inline constexpr builds normalizations{sse::normalizations, avx::normalizations, avx512::normalizations};
+VELT_BUILDS(normalization_kernels, normalizations);
 
 // Null for types that have no kernels of their own.
 inline const element_kernels* find_element_kernels(VELTDataType type) {

@@ -128,10 +128,7 @@ struct pool_gradient_table {
   void (*repeat)(const pool_repeats&);
 };
 
-namespace sse { extern const pool_table pool_kernels_of; extern const pool_gradient_table pool_gradients_of; }
-namespace avx { extern const pool_table pool_kernels_of; extern const pool_gradient_table pool_gradients_of; }
-namespace avx512 { extern const pool_table pool_kernels_of; extern const pool_gradient_table pool_gradients_of; }
-inline constexpr builds pool_kernels_of{sse::pool_kernels_of, avx::pool_kernels_of, avx512::pool_kernels_of};
-inline constexpr builds pool_gradients_of{sse::pool_gradients_of, avx::pool_gradients_of, avx512::pool_gradients_of};
+VELT_BUILDS(pool_table, pool_kernels_of);
+VELT_BUILDS(pool_gradient_table, pool_gradients_of);
 
 }  // namespace velt

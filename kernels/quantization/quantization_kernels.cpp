@@ -571,6 +571,6 @@ template <class... T> constexpr code_kernels make_table(type_list<T...>) {
 
 }  // namespace
 
-extern constexpr code_kernels codes = make_table(scaled_types{});
+extern constexpr code_kernels code_table = make_table(scaled_types{});
 
 }  // namespace velt::VELT_ISA

@@ -58,9 +58,6 @@ struct code_kernels {
   void (*pack)(uint8_t* packed, const uint8_t* codes, size_t pairs);
 };
 
-namespace sse { extern const code_kernels codes; }
-namespace avx { extern const code_kernels codes; }
-namespace avx512 { extern const code_kernels codes; }
-inline constexpr builds code_table{sse::codes, avx::codes, avx512::codes};
+VELT_BUILDS(code_kernels, code_table);
 
 }  // namespace velt

@@ -26,10 +26,6 @@ void multiply(const quantized_product& product, size_t threads);
 // without it wherever they are read.
 inline constexpr size_t neurons_at_once = 4;
 using quantized_product_kernel = void (*)(const quantized_product&, size_t first, size_t last, float* memory);
-namespace sse { extern const quantized_product_kernel multiply_quantized; }
-namespace avx { extern const quantized_product_kernel multiply_quantized; }
-namespace avx512 { extern const quantized_product_kernel multiply_quantized; }
-inline constexpr builds multiply_quantized{sse::multiply_quantized, avx::multiply_quantized,
-                                           avx512::multiply_quantized};
+VELT_BUILDS(quantized_product_kernel, multiply_quantized);
 
 }  // namespace velt

@@ -25,9 +25,6 @@ struct random_kernels {
   void (*sum_blocks)(const float* weights, size_t n, double* sums);
 };
 
-namespace sse { extern const random_kernels random_table; }
-namespace avx { extern const random_kernels random_table; }
-namespace avx512 { extern const random_kernels random_table; }
-inline constexpr builds random_table{sse::random_table, avx::random_table, avx512::random_table};
+VELT_BUILDS(random_kernels, random_table);
 
 }  // namespace velt

@@ -33,9 +33,6 @@ bool has_gru_gates(gru_pass pass, VELTDataType type);
 using gru_kernel = void (*)(void* const* out, const void* const* in, size_t n);
 struct gru_kernels { gru_kernel fp32, sixteen_bits; };
 
-namespace sse { extern const gru_kernels gru_gates[4]; }
-namespace avx { extern const gru_kernels gru_gates[4]; }
-namespace avx512 { extern const gru_kernels gru_gates[4]; }
-inline constexpr builds gru_gates{sse::gru_gates, avx::gru_gates, avx512::gru_gates};
+VELT_BUILDS(gru_kernels, gru_gates, [4]);
 
 }  // namespace velt

@@ -131,28 +131,9 @@ struct running_sum_kernels {
 
 struct gradient_table { void (*of[reduction_slopes])(const gradient_lines&); };          // null for `none`
 
-namespace sse {
-extern const short_row_kernels short_rows_of;
-extern const gradient_table reduction_gradients_of;
-extern const fold_table reductions;
-extern const running_sum_kernels running_sums[3];
-}  // namespace sse
-namespace avx {
-extern const short_row_kernels short_rows_of;
-extern const gradient_table reduction_gradients_of;
-extern const fold_table reductions;
-extern const running_sum_kernels running_sums[3];
-}  // namespace avx
-namespace avx512 {
-extern const short_row_kernels short_rows_of;
-extern const gradient_table reduction_gradients_of;
-extern const fold_table reductions;
-extern const running_sum_kernels running_sums[3];
-}  // namespace avx512
-inline constexpr builds reduction_gradients_of{sse::reduction_gradients_of, avx::reduction_gradients_of,
-                                               avx512::reduction_gradients_of};
-inline constexpr builds short_rows_of{sse::short_rows_of, avx::short_rows_of, avx512::short_rows_of};
-inline constexpr builds reductions{sse::reductions, avx::reductions, avx512::reductions};
-inline constexpr builds running_sums{sse::running_sums, avx::running_sums, avx512::running_sums};
+VELT_BUILDS(short_row_kernels, short_rows_of);
+VELT_BUILDS(gradient_table, reduction_gradients_of);
+VELT_BUILDS(fold_table, reductions);
+VELT_BUILDS(running_sum_kernels, running_sums, [3]);
 
 }  // namespace velt

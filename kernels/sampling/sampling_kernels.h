@@ -92,10 +92,6 @@ struct sampling_table {
   void (*find_pixels)(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels);
 };
 
-namespace sse { extern const sampling_table sampling_kernels_of; }
-namespace avx { extern const sampling_table sampling_kernels_of; }
-namespace avx512 { extern const sampling_table sampling_kernels_of; }
-inline constexpr builds sampling_kernels_of{sse::sampling_kernels_of, avx::sampling_kernels_of,
-                                            avx512::sampling_kernels_of};
+VELT_BUILDS(sampling_table, sampling_kernels_of);
 
 }  // namespace velt

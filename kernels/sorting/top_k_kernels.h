@@ -22,9 +22,6 @@ struct top_k_kernels {
 };
 struct top_k_table { top_k_kernels of[top_k_types::size][2]; };      // [type][ascending]
 
-namespace sse { extern const top_k_table top_k_kernels_of; }
-namespace avx { extern const top_k_table top_k_kernels_of; }
-namespace avx512 { extern const top_k_table top_k_kernels_of; }
-inline constexpr builds top_k_kernels_of{sse::top_k_kernels_of, avx::top_k_kernels_of, avx512::top_k_kernels_of};
+VELT_BUILDS(top_k_table, top_k_kernels_of);
 
 }  // namespace velt

@@ -26,10 +26,6 @@ struct block_matrix_kernels {
   function *squares, *columns;
 };
 
-namespace sse { extern const block_matrix_kernels block_matrix_table; }
-namespace avx { extern const block_matrix_kernels block_matrix_table; }
-namespace avx512 { extern const block_matrix_kernels block_matrix_table; }
-inline constexpr builds block_matrix_table{sse::block_matrix_table, avx::block_matrix_table,
-                                           avx512::block_matrix_table};
+VELT_BUILDS(block_matrix_kernels, block_matrix_table);
 
 }  // namespace velt

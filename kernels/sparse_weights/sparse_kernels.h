@@ -63,9 +63,6 @@ struct sparse_kernels {
   step_sum *sum_blocks, *sum_blocks_narrow;
 };
 
-namespace sse { extern const sparse_kernels sparse_table; }
-namespace avx { extern const sparse_kernels sparse_table; }
-namespace avx512 { extern const sparse_kernels sparse_table; }
-inline constexpr builds sparse_table{sse::sparse_table, avx::sparse_table, avx512::sparse_table};
+VELT_BUILDS(sparse_kernels, sparse_table);
 
 }  // namespace velt

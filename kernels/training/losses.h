@@ -38,9 +38,6 @@ constexpr size_t loss_scratch(VELTLossFunction function, size_t classes, size_t 
   return function != VELTLossFunctionSoftmaxCrossEntropy ? 0 : positions == 1 ? (classes + 7) / 8 * 8 : classes * 8;
 }
 
-namespace sse { extern const loss_kernels loss_table; }
-namespace avx { extern const loss_kernels loss_table; }
-namespace avx512 { extern const loss_kernels loss_table; }
-inline constexpr builds loss_table{sse::loss_table, avx::loss_table, avx512::loss_table};
+VELT_BUILDS(loss_kernels, loss_table);
 
 }  // namespace velt

@@ -82,9 +82,6 @@ struct optimizer_kernels {
   void (*add_scaled_each)(float* out, const float* x, size_t n, const float* factors);        // each element
 };
 
-namespace sse { extern const optimizer_kernels optimizer_table; }
-namespace avx { extern const optimizer_kernels optimizer_table; }
-namespace avx512 { extern const optimizer_kernels optimizer_table; }
-inline constexpr builds optimizer_table{sse::optimizer_table, avx::optimizer_table, avx512::optimizer_table};
+VELT_BUILDS(optimizer_kernels, optimizer_table);
 
 }  // namespace velt
