@@ -64,6 +64,7 @@ bool overlap(const view& a, const view& b) {
 void fold_rows(velt_graph_matmul_params& r) {
   for (; r.batch_rank > 0 && !r.transpose_x; --r.batch_rank) {
     const uint64_t i = r.batch_rank - 1;
+    if (r.batch_size[i] == 1) continue;                // however far apart more of them would lie
     if (r.right_batch_stride[i] != 0 || r.left_batch_stride[i] != r.rows * r.left_row_stride ||
         r.out_batch_stride[i] != r.rows * r.out_row_stride)
       return;

@@ -67,7 +67,7 @@ class text_model {
 
   // The outputs, and the states as the run left them; nothing when it failed. States that are not given are the
   // library's own.
-  arguments run(arguments inputs, const char* function = "main") {
+  arguments run(arguments inputs, const char* function = "main", std::span<std::byte> workspace = {}) {
     const uint64_t count = VELTGraphGetArgumentCount(graph_, function),
                    outputs = VELTGraphGetOutputCount(graph_, function);
     std::vector<const char*> names(count);
@@ -86,7 +86,8 @@ class text_model {
       tensors[i].data = given->second.values.data();
       tensors[i].data_size_in_bytes = given->second.values.size() * sizeof(float);
     }
-    if (VELTGraphContextExecute_v2(context_, function, count, bound.data(), 0, nullptr) != 0) return {};
+    if (VELTGraphContextExecute_v2(context_, function, count, bound.data(), workspace.size(), workspace.data()) != 0)
+      return {};
     for (size_t i = 0; i < outputs; ++i) {
       fp32_tensor& result = inputs[names[i]];
       result.sizes.assign(tensors[i].size, tensors[i].size + tensors[i].rank);
@@ -101,6 +102,16 @@ class text_model {
       }
     }
     return inputs;
+  }
+
+  // Bytes of its workspace, which must have room in 64 MiB, that a run writes; nothing when it failed.
+  std::optional<size_t> count_touched(const arguments& inputs) {
+    constexpr std::byte untouched{0xa5};
+    constexpr size_t size = 64 << 20, page = 4096;
+    std::vector<std::byte> memory(size + page, untouched);
+    std::byte* const aligned = memory.data() + (-reinterpret_cast<uintptr_t>(memory.data()) & (page - 1));
+    if (run(inputs, "main", {aligned, size}).empty()) return {};
+    return memory.size() - static_cast<size_t>(std::ranges::count(memory, untouched));
   }
 
   std::string error;                             // messages of the parser, the compiler and the run

@@ -198,25 +198,9 @@ TEST(JoinedAttention, ATransformerBlockStaysNearInHalfPrecision) {
 size_t touched_by(const Shape& shape) {
   Attention a{shape};
   text_model model(a.text());
-  EXPECT_TRUE(model.ready()) << model.error;
-  fp32_tensor y = a.q;
-  std::vector<VELTTensor> tensors(4);
-  std::vector<velt_graph_argument_t> bound;
-  fp32_tensor* const given[] = {&y, &a.k, &a.q, &a.v};
-  const char* const names[] = {"y", "k", "q", "v"};
-  for (size_t i = 0; i < 4; ++i) {
-    VELTGraphGetTensor(model.graph(), "main", names[i], false, &tensors[i]);
-    for (int64_t d = 3, stride = 1; d >= 0; stride *= tensors[i].size[d--])
-      tensors[i].size[d] = given[i]->sizes[static_cast<size_t>(d)], tensors[i].stride[d] = stride;
-    tensors[i].data = given[i]->values.data();
-    tensors[i].data_size_in_bytes = given[i]->values.size() * sizeof(float);
-    bound.push_back({&tensors[i], sizeof tensors[i]});
-  }
-  constexpr size_t size = 64 << 20, page = 4096;
-  std::vector<uint8_t> workspace(size + page, 0xa5);
-  void* const aligned = workspace.data() + (-reinterpret_cast<uintptr_t>(workspace.data()) & (page - 1));
-  EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 4, bound.data(), size, aligned), 0) << model.error;
-  return workspace.size() - static_cast<size_t>(std::ranges::count(workspace, 0xa5));
+  const auto touched = model.count_touched(a.arguments());
+  EXPECT_TRUE(touched) << model.error;
+  return touched.value_or(0);
 }
 
 // 2 heads of 2048 queries and keys have 32 MB of scores.

@@ -38,6 +38,21 @@ TEST(RestoredWeights, TakeMemoryOnlyForTheirProduct) {
   }
 }
 
+// All of them would take 4 MB, or 2 in half precision.
+TEST(RestoredWeights, TouchLittleMemory) {
+  model_settings settings;
+  settings.single_thread = true, settings.optimization_preference = 1;
+  const auto touched_by = [&](const std::string& type, const std::string& weights) {
+    text_model model("function main(x: fp32[1, ?, 1024]) opset tza18 {\n  r: " + type + "[1, ?, 1024] = cast(x: x)\n"
+                     "  w = " + weights + "\n  y = linear(x: r, weight: w)\n  return y\n}", settings);
+    const auto touched = model.count_touched({{"x", {{1, 8, 1024}, std::vector<float>(8 * 1024, 1)}}});
+    EXPECT_TRUE(touched) << model.error;
+    return touched.value_or(0);
+  };
+  constexpr size_t little = 1 << 20;
+  EXPECT_LT(touched_by("fp32", "dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 0)"), little);
+}
+
 // Weights that are a result, too, have to be written: their product runs apart.
 TEST(RestoredWeights, GiveTheSameProductsPartByPart) {
   const std::string halves = "a: fp16[N, 420] = cast(x: x)\n  d: fp16[601, 420] = cast(x: z)\n  ";
