@@ -56,7 +56,7 @@ std::optional<tensor_rows> even_rows(const view& v) {
 bool overlap(const view& a, const view& b) {
   const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
   const auto end = [&](const view& v) {
-    return begin(v) + spanned_elements(v).value_or(0) * element_bytes(v.data_type);
+    return begin(v) + packed_bytes(v.data_type, spanned_elements(v).value_or(0)).value_or(0);
   };
   return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
 }

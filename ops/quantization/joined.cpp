@@ -150,10 +150,7 @@ std::optional<stored_weights> find_palettes(const view& out, const view& codes, 
 
 // Results may lie where the codes are, since these are not wanted any more.
 bool lie_apart(const view& results, std::initializer_list<view> operands) {
-  return std::ranges::none_of(operands, [&](view operand) {
-    if (element_bytes(operand.data_type) == 0) operand.data_type = VELTDataTypeUInt8;
-    return overlap(results, operand);
-  });
+  return std::ranges::none_of(operands, [&](const view& operand) { return overlap(results, operand); });
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "ops/matmul/product.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -51,6 +52,15 @@ TEST(RestoredWeights, TouchLittleMemory) {
   };
   constexpr size_t little = 1 << 20;
   EXPECT_LT(touched_by("fp32", "dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 0)"), little);
+}
+
+TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
+  std::byte memory[16];
+  const auto line = [&](size_t place, VELTDataType type, size_t count) {
+    return view{.rank = 1, .size = {count}, .stride = {1}, .data = &memory[place], .data_type = type};
+  };
+  EXPECT_FALSE(overlap(line(8, VELTDataTypeFloat32, 2), line(0, VELTDataTypeUInt4, 16)));
+  EXPECT_TRUE(overlap(line(8, VELTDataTypeFloat32, 2), line(0, VELTDataTypeUInt4, 17)));
 }
 
 // Weights that are a result, too, have to be written: their product runs apart.
