@@ -1,6 +1,7 @@
 // Weights that a model quantized and that stay small in its graph.
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/matmul/devices/int4_weights.h"
 #include "ops/matmul/rewrites/rewrites.h"
@@ -51,8 +52,10 @@ struct weight_sizes {
 bool matmul_dequantize_repack_fusable(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   const auto* affine = producer_of_weights<affine_dequantize>(op);
-  if (!affine || !wants_small_graph(op) || predefined(op) == PredefinedOptimization::Quorlin || !op.transpose_y ||
-      weights.rank() != 2 || weights.has_dynamic_shape() || !sole_user(&weights))
+  // This processor restores rows where it multiplies them.
+  if (!affine || get_target_hardware(target_of(op)).host || !wants_small_graph(op) ||
+      predefined(op) == PredefinedOptimization::Quorlin || !op.transpose_y || weights.rank() != 2 ||
+      weights.has_dynamic_shape() || !sole_user(&weights))
     return false;
   const Tensor &data = *affine->input("quantized_data"), &zero = *affine->input("zero_point");
   return data.data_type == VELTDataTypeInt8 && zero.data_type == data.data_type && data.rank() == 2 &&
