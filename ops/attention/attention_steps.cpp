@@ -59,7 +59,8 @@ class steps_reader {
     return load(operand(first, first.output_count), steps.keys) &&
            load(operand(first, first.output_count + 1), steps.queries) &&
            (first.input_count < 3 || load(operand(first, first.output_count + 2), steps.bias)) &&
-           load(operand(last, last.output_count), steps.values) && load(operand(last, 0), steps.out) &&
+           load(operand(last, last.output_count), steps.values) &&
+           load(operand(last, last.output_count + 1), steps.weights) && load(operand(last, 0), steps.out) &&
            !is_read_elsewhere(steps.operations);
   }
 

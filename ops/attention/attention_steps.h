@@ -13,6 +13,7 @@ struct attention_steps {
   velt_graph_matmul_params scores, output;               // the products
   view queries, keys, values, out;                       // with data; their shapes are what the products say
   view place;                                            // of the scores: [..., queries, keys], without gaps
+  view weights;                                          // the same of what the softmax makes of them
   view scale, mask, bias;                                // without data where there is none; masks are added
   bool is_divided = false;                               // by the scale, which else multiplies
   view condition, filling;                               // scores become the filling, a number, where the condition

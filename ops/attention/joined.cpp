@@ -3,8 +3,9 @@
 // thread's caches. Sums follow the same order, and every step rounds as its operation does, so that results are the
 // same bits.
 //
-// The scores' place in the workspace is reserved, whoever writes there: it takes the keys and values, arranged for the
-// products, and nothing else of it is touched. What lies as they want it is read and written where it lies.
+// The place of the scores or of the weights in the workspace is reserved, whoever writes there: it takes the keys and
+// values, arranged for the products, and nothing else of it is touched. What lies as they want it is read and written
+// where it lies.
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "kernels/attention/score_kernels.h"
@@ -104,10 +105,14 @@ class joined_run {
     // Packing writes whole groups: something may follow the last one.
     const size_t floats = round_up(s_.scores.columns + 8, 16) +
                           (is_short_ ? 0 : keys * keys_.size() + (values_lie_ ? 0 : values * values_.size()) + 16);
-    if (meets(s_.place, {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask, &s_.bias,
-                         &s_.out}))
-      return false;
-    auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(s_.place.data), uintptr_t{64}));
+    // Steps that don't work in place leave that of the scores to the results, which then lie apart from the weights.
+    const auto is_free = [&](const view& place) {
+      return !meets(place, {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask,
+                            &s_.bias, &s_.out});
+    };
+    const view& place = is_free(s_.place) ? s_.place : s_.weights;
+    if (!is_free(place)) return false;
+    auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(place.data), uintptr_t{64}));
     const size_t needed = floats * sizeof(float) + (copies_results_ ? heads_.size() * result : 0) + 64;
     if (needed > element_count(s_.place) * element_bytes(s_.place.data_type)) return false;
     bias_ = start;

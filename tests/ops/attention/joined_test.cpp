@@ -211,5 +211,22 @@ TEST(JoinedAttention, TouchesLittleMemory) {
   EXPECT_LT(touched_by({1, 4, 2, 1024, 1024, 16, 16, {}, true}), little);
 }
 
+// With an open batch, the sum with such a mask goes elsewhere, and results take the place of the scores.
+TEST(JoinedAttention, TouchesLittleMemoryWithMasksOfAnOpenBatch) {
+  text_model model(R"(function main(x: fp32[?, 4, ?, 16], m: fp32[?, 1, 1, ?]) opset tza18 {
+    scores = matmul(x: x, y: x, transpose_y: true)
+    scaled = mul(x: scores, y: 0.25)
+    masked = add(x: scaled, y: m)
+    weights = softmax(x: masked, axis: -1)
+    attended = matmul(x: weights, y: x)
+    y = abs(x: attended)
+    return y
+})");
+  const auto touched =
+      model.count_touched({{"x", random_tensor({4, 4, 512, 16}, 1)}, {"m", random_tensor({4, 1, 1, 512}, 2)}});
+  ASSERT_TRUE(touched) << model.error;
+  EXPECT_LT(*touched, size_t{2} << 20);                // of 16 MB of scores
+}
+
 }  // namespace
 }  // namespace velt::test
