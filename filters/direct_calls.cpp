@@ -192,7 +192,7 @@ int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const f
                              size_t input_stride, size_t output_stride) {
   const traced_call trace("Quantizer", "DA ", layer);
   if (!can_address(batch_size, {input_stride, output_stride})) return -1;
-  return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false);
+  return guarded([&] { return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false); });
 }
 
 int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,

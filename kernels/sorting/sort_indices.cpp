@@ -68,11 +68,13 @@ bool sort_row(size_t n, const T* values, ptrdiff_t stride, const sorted_row& out
 
 bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
                   ptrdiff_t index_stride, bool ascending) {
-  return can_sort_indices(type) && with_type(type, [&]<class T>(std::type_identity<T>) {
-           if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
-             return sort_row(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
-           else return false;
-         });
+  bool are_sorted = false;
+  if (can_sort_indices(type))
+    with_type(type, [&]<class T>(std::type_identity<T>) {
+      if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
+        are_sorted = sort_row(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
+    });
+  return are_sorted;
 }
 
 }  // namespace velt

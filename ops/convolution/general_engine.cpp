@@ -7,7 +7,6 @@
 #include "ops/convolution/dedicated_kernels.h"
 
 #include <algorithm>
-#include <string>
 
 namespace velt {
 namespace {
@@ -210,10 +209,8 @@ bool has_mixed_types(const conv_layer_parameters& layer) {
 engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
                                     bool wants_accepted, int32_t target) {
   fill_default_strides(layer);
-  if (const char* fault = find_fault(layer, parameters, target)) {
-    log_when_dumping((std::string("VELT CONVOLUTIONS VERSION2: ") + fault).c_str());
-    return engine_verdict::refused;
-  }
+  if (const char* fault = find_fault(layer, parameters, target))
+    return refuse_when_dumping<engine_verdict::refused>("VELT CONVOLUTIONS VERSION2: %s", fault);
   bool needed = has_features(layer) || has_half_engine(target, layer, parameters) || has_mixed_types(layer);
   if (!needed && target != 10 && get_target_hardware(target).device &&
       general_scratch_size(layer, parameters, target, layer.bias.data) <= most_low_memory)

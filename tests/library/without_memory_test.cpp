@@ -92,6 +92,23 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
   };
   check("pool", pool_both_ways);
   VELTFilterDestroy(pool);
+  const auto row = tensor(VELTDataLayoutVector, {300}), sorted = tensor(VELTDataLayoutVector, {300}),
+             places = shaped(VELTDataLayoutVector, {300}, VELTDataTypeInt32, std::calloc(300, 4)),
+             codes = shaped(VELTDataLayoutVector, {300}, VELTDataTypeInt16, std::calloc(300, 2));
+  static_cast<float*>(row.data)[200] = 1;
+  check("largest", [&] {
+    const int answer = VELTDirectApplyTopK(300, 0, 1, &row, 0, &sorted, 0, &places, 0, nullptr);
+    plan.count = false;
+    EXPECT_TRUE(answer != 0 || *static_cast<const int32_t*>(places.data) == 200);
+  });
+  const quantization_layer_parameters rounding = {0, VELTQuantize, row, codes, {}, {}};
+  check("quantizer", [&] { VELTDirectApplyQuantizer(&rounding, nullptr, 1, 0, 0); });
+  conv_layer_parameters bytes = {};
+  bytes.i_desc = bytes.o_desc = shaped(VELTDataLayoutImageCHW, {8, 8, 1}, VELTDataTypeInt8);
+  bytes.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {1, 1, 1, 1}, VELTDataTypeInt8, codes.data);
+  bytes.x_stride = bytes.y_stride = bytes.groups = 1;
+  bytes.activation.function = VELTActivationFunctionIntegerLinearSaturate;
+  check("convolution", [&] { VELTFilterDestroy(VELTFilterCreateLayerConvolution(&bytes, nullptr)); });
 }
 
 TEST(WithoutMemory, NoExceptionLeavesGraphs) {
