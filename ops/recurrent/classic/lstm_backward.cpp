@@ -365,13 +365,20 @@ lstm_layer_parameters describe_gradients(const lstm_layer_parameters& layer, con
   return result;
 }
 
-// Whether a forward call in place has written over what the gradients read.
-bool has_lost_inputs(const lstm_descriptor& in, const lstm_descriptor& out) {
+// Whether a forward call in place has written over what the gradients read. With a cache, only those of weights read
+// the inputs and the first hidden states.
+bool has_lost_inputs(const lstm_layer_parameters& layer, const lstm_layer_parameters& delta, bool has_cache) {
   const auto is_lost = [&](VELTNDArrayDescriptor lstm_descriptor::* tensor) {
-    return (in.*tensor).data && (in.*tensor).data == (out.*tensor).data;
+    const void* const data = (layer.input_descriptor.*tensor).data;
+    return data && data == (layer.output_descriptor.*tensor).data;
   };
-  return is_lost(&lstm_descriptor::data_desc) || is_lost(&lstm_descriptor::hidden_desc) ||
-         is_lost(&lstm_descriptor::cell_state_desc);
+  bool reads_input = !has_cache, reads_hidden = !has_cache;
+  for (const auto gate : lstm_gates) {
+    reads_input |= (delta.*gate).input_weights[0].data != nullptr;
+    reads_hidden |= (delta.*gate).recurrent_weights.data != nullptr;
+  }
+  return (reads_input && is_lost(&lstm_descriptor::data_desc)) ||
+         (reads_hidden && is_lost(&lstm_descriptor::hidden_desc)) || is_lost(&lstm_descriptor::cell_state_desc);
 }
 
 int fill_cache(const lstm_layer_parameters& layer, const filter_parameters* parameters, void* cache, size_t capacity) {
@@ -413,7 +420,7 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
     return refuse_with_errno(
         "VELT LSTM Direct Apply Backward: VELTNDArrayFlagBackpropAccumulate is only supported on "
         "layer_delta->input_descriptor.data_desc.");
-  if (has_lost_inputs(layer.input_descriptor, layer.output_descriptor))
+  if (has_lost_inputs(layer, layer_delta, training_cache))
     return refuse("VELT LSTM Direct Apply Backward: results have replaced inputs or first states");
   lstm_layer_parameters completed = layer, delta = describe_gradients(layer, layer_delta);
   if (lstm_init(completed) != 0)

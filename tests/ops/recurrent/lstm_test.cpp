@@ -266,6 +266,30 @@ TEST(LstmLayouts, GiveTheSameResults) {
   EXPECT_EQ(run(other), expected);
 }
 
+// Beside a cache, the gradient of the input reads neither that input nor the first hidden states.
+TEST(LstmCalls, FrozenLayersMayWorkInPlace) {
+  const Net net({3, 3, 2, 4, 1, 1});
+  std::vector<float> gradients[2];
+  for (const bool in_place : {false, true}) {
+    std::vector<float> memory = net.values, of_result(24, 1);
+    lstm_layer_parameters layer = net.describe(memory), delta{};
+    Results<float> results(net.s);
+    place_results(layer, results);
+    if (in_place)
+      for (const auto tensor : {&lstm_descriptor::data_desc, &lstm_descriptor::hidden_desc})
+        layer.output_descriptor.*tensor = layer.input_descriptor.*tensor;
+    std::vector<char> cache(VELTComputeLSTMTrainingCacheCapacity(&layer));
+    ASSERT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, nullptr, cache.data(), cache.size()), 0);
+    gradients[in_place].resize(24);
+    delta.input_descriptor.data_desc.data_type = delta.output_descriptor.data_desc.data_type = VELTDataTypeFloat32;
+    delta.input_descriptor.data_desc.data = gradients[in_place].data();
+    delta.output_descriptor.data_desc.data = of_result.data();
+    EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, cache.data(), cache.size()), 0);
+  }
+  EXPECT_EQ(gradients[1], gradients[0]);
+  EXPECT_NE(gradients[0], std::vector<float>(24));
+}
+
 TEST(LstmCalls, RefuseWhatDoesNotFit) {
   Net net({2, 3, 2, 2, 2, 1});
   static const uint32_t growing[] = {1, 2};
