@@ -320,10 +320,11 @@ const arithmetic_backward_kernel* find_kernel(const arithmetic_filter& filter, b
 }
 
 // A forward call in place has left its results where an input was. A minimum or a maximum serves for its first input,
-// since ties go to the second; so it does behind an activation that only clamps it.
+// since ties go to the second; so it does behind an activation without a slope wherever it changes a value.
 bool are_inputs_left(const arithmetic_filter& filter, const backward_operands& o) {
-  constexpr VELTActivationFunction clamps[] = {VELTActivationFunctionIdentity, VELTActivationFunctionReLU,
-                                               VELTActivationFunctionReLU6, VELTActivationFunctionClamp};
+  constexpr VELTActivationFunction clamps[] = {VELTActivationFunctionIdentity,   VELTActivationFunctionReLU,
+                                               VELTActivationFunctionReLU6,      VELTActivationFunctionClamp,
+                                               VELTActivationFunctionHardShrink, VELTActivationFunctionThresholdedReLU};
   const bool serves = (filter.function->code == VELTArithmeticMin || filter.function->code == VELTArithmeticMax) &&
                       std::ranges::count(clamps, filter.activation.function) != 0;
   for (size_t i = serves ? 1 : 0; i < o.inputs; ++i)

@@ -469,12 +469,19 @@ TEST(ArithmeticFilter, GradientsMayShareMemory) {
 
 // a *= b: the gradient of a reads b, but that of b would read a. A maximum still tells which input it was.
 TEST(ArithmeticFilter, GradientsReadNoInputThatTheOutputHasReplaced) {
-  struct row { VELTArithmeticFunctionCode function; VELTDescriptorType type; int status; float of_a, of_b; };
+  struct row {
+    VELTArithmeticFunctionCode function;
+    VELTDescriptorType type;
+    int status;
+    float of_a, of_b;
+    VELTActivation activation = {};
+  };
   const row cases[] = {{VELTArithmeticMul, VELTConstant, 0, 3, 0},
                        {VELTArithmeticMul, VELTSample, -1, 0, 0},
-                       {VELTArithmeticMax, VELTSample, 0, 0, 1}};
-  for (const auto& [function, type, status, of_a, of_b] : cases) {
-    VELTFilter filter = layer{function, {{{1}}, {{1}, type}, {{1}}}}.make();
+                       {VELTArithmeticMax, VELTSample, 0, 0, 1},
+                       {VELTArithmeticMax, VELTSample, 0, 0, 1, {VELTActivationFunctionHardShrink, 1, 0, {}}}};
+  for (const auto& [function, type, status, of_a, of_b, activation] : cases) {
+    VELTFilter filter = layer{function, {{{1}}, {{1}, type}, {{1}}}, 1, activation}.make();
     float a = 2, b = 3, d[] = {0, 0, 1};
     const void* in[] = {&a, &b};
     const size_t strides[] = {0, 0};
