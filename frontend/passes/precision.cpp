@@ -279,32 +279,14 @@ class precision_change {
     });
   }
 
-  static bool has_groups(const Tensor& tensor) {
-    const auto* buffer = dynamic_cast<const TensorBuffer*>(&tensor);
-    return buffer && buffer->layout.is_interleaved();
-  }
-  static void copy_groups(Subgraph& block, const Operation& beside, Tensor* from, Tensor* to) {
-    auto copy = std::make_unique<op::copy_interleave>();
-    copy->kind = "copy", copy->type = "internal::copy", copy->location = beside.location;
-    copy->set_input("input", from);
-    copy->set_output("output", to);
-    block.add_operation(std::move(copy));
-  }
-
   // Copies into groups of neighbours, and out of them, change no type.
   void cast_beside_groups(Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       Tensor *from = op->find_input("input"), *to = op->find_output("output");
       if (!dynamic_cast<const op::copy_interleave*>(op) || from->data_type == to->data_type) return 0;
-      if (from->is_buffer() || from->as_mutable()) {
+      if (op::copy_interleave::has_groups(*from)) {
         Tensor* read = add_clone(block, *to, to->name() + "_from_groups", from->data_type);
-        read->set_shape(to->shape);
         op->set_output("output", read);
-        if (has_groups(*to)) {
-          Tensor* written = add_clone(block, *read, to->name() + "_for_groups", to->data_type);
-          copy_groups(block, *op, written, to);
-          to = written;
-        }
         insert_copy(block, cast("conversion behind groups"), read, to);
       } else {
         Tensor* written = add_clone(block, *from, from->name() + "_for_groups", to->data_type);
@@ -344,8 +326,7 @@ class precision_change {
         computed->is_function_output = false;
         computed->data_type = type;
         op->set_output(name, computed);
-        if (has_groups(*result)) copy_groups(block, *op, computed, result);
-        else insert_copy(block, cast("conversion for a call"), computed, result);
+        insert_copy(block, cast("conversion for a call"), computed, result);
       }
       return 0;
     });

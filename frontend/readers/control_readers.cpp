@@ -2,7 +2,6 @@
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
-#include "ops/data_movement/interleave_op.h"
 
 #include <algorithm>
 
@@ -13,12 +12,10 @@ namespace {
 
 // Has the branch write its result into the operation's output.
 void deliver_result(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t i, Tensor* output,
-                    const Operation& cond) {
+                    const std::string& location) {
   if (i >= block.GetOutputs().size()) throw ReadFailure{MessageLevel::error, "a branch returns too few values"};
   Tensor* result = branch.find_tensor(block.GetOutputs()[i].GetName());
-  const auto* buffer = dynamic_cast<const TensorBuffer*>(output);
-  if (buffer && buffer->layout.is_interleaved()) add_between<op::copy_interleave>(branch, cond, "copy", result, output);
-  else insert_copy(branch.subgraph(), {"copy", "internal::copy", cond.location}, result, output);
+  insert_copy(branch.subgraph(), {"copy", "internal::copy", location}, result, output);
   branch.subgraph().outputs.erase(result);
   branch.subgraph().outputs.insert(output);
 }
@@ -41,7 +38,7 @@ int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& source, c
     for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
       Tensor* output = reading.output_now(op::numbered("output", i), i);
       for (size_t branch = 0; branch < 2; ++branch)
-        deliver_result(*branches[branch], *blocks[branch], i, output, *reading.op);
+        deliver_result(*branches[branch], *blocks[branch], i, output, reading->location);
     }
     return reading.finish();
   });

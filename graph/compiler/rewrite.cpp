@@ -107,6 +107,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const
 Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name, VELTDataType type) {
   std::unique_ptr<Tensor> clone = like.plain_copy();
   clone->is_function_input = clone->is_function_output = false;
+  if (like.is_buffer() || like.as_mutable()) clone->set_shape(clone->shape);     // their strides may lead over groups
   if (!name.empty()) clone->set_name(std::move(name));
   if (type) clone->data_type = type;
   return subgraph.add_tensor(std::move(clone));

@@ -1,11 +1,23 @@
 #include "ops/data_movement/insert_copy.h"
 
 #include "ops/data_movement/copy_op.h"
+#include "ops/data_movement/interleave_op.h"
 
 namespace velt::graph_compiler {
 
 Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output) {
-  auto copy = std::make_unique<op::copy>();
+  const bool from_groups = op::copy_interleave::has_groups(*input);
+  const bool to_groups = op::copy_interleave::has_groups(*output);
+  if (input->data_type != output->data_type && (from_groups || to_groups)) {
+    // Copies out of groups, and into them, change no type.
+    Tensor* between = add_clone(subgraph, *output, output->name() + (from_groups ? "_from_groups" : "_for_groups"),
+                                from_groups ? input->data_type : output->data_type);
+    insert_copy(subgraph, description, input, between);
+    return insert_copy(subgraph, description, between, output);
+  }
+  std::unique_ptr<Operation> copy;
+  if (from_groups || to_groups) copy = std::make_unique<op::copy_interleave>();
+  else copy = std::make_unique<op::copy>();
   copy->kind = description.kind;
   copy->type = description.type;
   copy->location = description.location;

@@ -5,7 +5,8 @@
 
 namespace velt::graph_compiler {
 
-// Inserts a copy, or a cast when the types differ.
+// Inserts a copy, or a cast when the types differ, whatever the layouts of both. Answers the operation that writes the
+// output.
 struct copy_description { std::string kind, type, location; };
 Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output);
 

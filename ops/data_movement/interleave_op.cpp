@@ -7,12 +7,22 @@
 
 namespace velt::graph_compiler::op {
 
+static const BufferLayout* layout_of(const Tensor& tensor) {
+  if (const auto* buffer = dynamic_cast<const TensorBuffer*>(&tensor)) return &buffer->layout;
+  const MutableTensor* state = tensor.as_mutable();
+  return state ? &state->layout : nullptr;
+}
+
 std::vector<uint64_t> copy_interleave::factors_of(const Tensor& tensor) {
   std::vector<uint64_t> factors;
-  if (const auto* buffer = dynamic_cast<const TensorBuffer*>(&tensor)) factors = buffer->layout.interleave_factors;
-  if (const MutableTensor* state = tensor.as_mutable()) factors = state->layout.interleave_factors;
+  if (const BufferLayout* layout = layout_of(tensor)) factors = layout->interleave_factors;
   factors.resize(tensor.rank(), 1);
   return factors;
+}
+
+bool copy_interleave::has_groups(const Tensor& tensor) {
+  const BufferLayout* layout = layout_of(tensor);
+  return layout && layout->is_interleaved();
 }
 
 std::string copy_interleave::to_string() const {
@@ -44,7 +54,7 @@ int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& ten
   const Tensor *from = input("input"), *to = output("output");
   velt_graph_interleave_params record{};
   record.single_thread = is_single_threaded(*this);
-  record.to_layout = std::ranges::any_of(factors_of(*to), [](uint64_t factor) { return factor > 1; });
+  record.to_layout = has_groups(*to);
   record.recompute_strides = to->has_dynamic_shape() && row_alignment != 0;
   record.type = to->data_type;
   std::ranges::copy(factors_of(*from), record.input_factors);

@@ -12,6 +12,7 @@ namespace velt::graph_compiler::op {
 class copy_interleave : public Operation {
  public:
   uint64_t row_alignment = 0;                    // bytes, when the model asks for one
+  static bool has_groups(const Tensor& tensor);  // of more than one element
 
   std::string to_string() const override;
   int validate() override;
