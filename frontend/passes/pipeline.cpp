@@ -41,6 +41,20 @@ template <class Step> int every_operation(Subgraph& root, Step step) {
   return result;
 }
 
+// Nobody outside says how the buffers between operations lie. Where their sizes are known, no run would, either. Called
+// functions expect the strides that a run takes for the type that the elements have in the end.
+int settle_types(Function& function) {
+  const int result = transform_precision(function);
+  post_order(function, [](Subgraph& block) {
+    for (const auto& tensor : block.tensors)
+      if (tensor->is_buffer() && !tensor->is_function_input && !tensor->is_function_output &&
+          tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
+        static_cast<TensorBuffer&>(*tensor).settle_strides();
+    return true;
+  });
+  return result;
+}
+
 int finalize_kernels(Subgraph& root) { return every_operation(root, &Operation::finalize_kernel); }
 int repack_data(Subgraph& root) { return every_operation(root, &Operation::repack_data); }
 
@@ -64,7 +78,7 @@ std::vector<compiler_pass> compiler_passes() {
   const compiler_pass clean_up{dead_code_elimination_pass, "dead_code_elimination"};
   return {
       largest_of_functions("normalize_graph_pass", normalize),
-      largest_of_functions("transform_precision_pass", transform_precision),
+      largest_of_functions("transform_precision_pass", settle_types),
       {validate_graph_pass, "validate_graph_pass"},
       {streaming_detection_pass, "streaming_detection_pass"},
       repeat_until_no_change({

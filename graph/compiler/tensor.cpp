@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "graph/compiler/subgraph.h"
+#include "graph/ir/access.h"
 #include "platform/log.h"
 
 #include <algorithm>
@@ -111,15 +112,12 @@ bool BufferLayout::is_interleaved() const {
   return std::any_of(interleave_factors.begin(), interleave_factors.end(), [](uint64_t factor) { return factor > 1; });
 }
 
-void TensorBuffer::pack() {
-  std::vector<int64_t> factors(layout.interleave_factors.begin(), layout.interleave_factors.end());
-  factors.resize(rank(), 1);
-  int64_t packed = 1;
-  for (const int64_t factor : factors) packed = product(packed, factor);
-  for (size_t i = rank(); i-- > 0;) {
-    strides[i] = packed;
-    packed = product(packed, (shape[i] + factors[i] - 1) / factors[i]);
-  }
+void TensorBuffer::settle_strides() {
+  const std::vector<uint16_t> factors(layout.interleave_factors.begin(), layout.interleave_factors.end());
+  const size_list declared = strides;
+  find_strides({.data_type = data_type, .rank = uint32_t(rank()), .strides = declared.data(),
+                .factors = factors.empty() ? nullptr : factors.data()},
+               layout.row_alignment, shape.data(), strides.data());
 }
 
 std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {

@@ -113,7 +113,7 @@ class TensorBuffer : public Tensor {
  public:
   using Tensor::Tensor;
   BufferLayout layout;
-  void pack();                                     // of known sizes: its elements, or their groups, follow each other
+  void settle_strides();                           // those that are open become what a run would take
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorBuffer(*this)); }
   uint32_t required_alignment(bool) const override { return static_cast<uint32_t>(layout.row_alignment); }
   bool is_buffer() const override { return true; }

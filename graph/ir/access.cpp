@@ -266,13 +266,9 @@ std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const
   return *reinterpret_cast<const int64_t*>(context.declared_shape_area.data() + offset);
 }
 
-void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
-                  int64_t* strides) {
-  const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
-  // Rows start at multiples of the alignment in the link word, which inputs leave open.
-  const uint64_t row_bytes = tensor.link ? tensor.link : 64,
-                 bytes = std::max<uint64_t>(element_bytes(declared.data_type), 1);
-  const uint64_t quantum = rounds ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
+void find_strides(const TensorShape& declared, uint64_t row_bytes, const int64_t* sizes, int64_t* strides) {
+  const uint64_t bytes = std::max<uint64_t>(element_bytes(declared.data_type), 1),
+                 quantum = std::max<uint64_t>(row_bytes / bytes, 1);
 
   std::optional<uint64_t> stride = 1;                  // of groups, where neighbours lie side by side
   for (uint32_t i = 0; declared.factors && i < declared.rank; ++i)
@@ -289,6 +285,13 @@ void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declare
     stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), steps), quantum - 1);
     if (stride) *stride = *stride / quantum * quantum;
   }
+}
+
+void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
+                  int64_t* strides) {
+  const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
+  // Inputs leave the alignment in the link word open.
+  find_strides(declared, !rounds ? 1 : tensor.link ? tensor.link : 64, sizes, strides);
 }
 
 void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor) {

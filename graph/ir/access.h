@@ -140,8 +140,9 @@ inline int64_t get_tensor_byte_size(const GraphInternal& context, const IR::Seri
 // Whether a view, with the current sizes, stays inside the tensor that it looks into.
 bool view_fits(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
-// The strides of a tensor with these sizes: declared ones, and for those that are open what a run takes. -1 above a
-// size that is not known, and where the product doesn't fit.
+// The strides of a tensor with these sizes: declared ones, and for those that are open what a run takes, with rows that
+// start at multiples of `row_bytes`. -1 above a size that is not known, and where the product doesn't fit.
+void find_strides(const TensorShape& declared, uint64_t row_bytes, const int64_t* sizes, int64_t* strides);
 void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
                   int64_t* strides);
 // After new current sizes were written: recomputes the strides that depend on them.
