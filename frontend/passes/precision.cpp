@@ -26,7 +26,7 @@ constexpr std::string_view moving[] = {
     "concat", "copy", "expand_dims", "flatten2d", "gather", "gather_along_axis", "gather_nd", "identity", "list_gather",
     "list_read", "list_scatter", "list_write", "pad", "read_state", "reshape", "reverse", "scatter",
     "scatter_along_axis", "scatter_nd", "select", "slice_by_index", "slice_by_size", "slice_update", "split", "squeeze",
-    "stack", "tile", "transpose", "write_state"};
+    "stack", "tensor_buffer_to_tensor", "tensor_to_tensor_buffer", "tile", "transpose", "write_state"};
 constexpr std::string_view comparing[] = {"equal", "greater", "greater_equal", "less", "less_equal", "not_equal"};
 
 // Operators in which a single tiny number mostly keeps others from 0, and so must not become it.
@@ -122,8 +122,9 @@ class precision_change {
   }
 
   // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
-  // from run to run in a state. What a streaming function reads from its states keeps its type, too, fp32 or fp16: they
-  // would not stream if all of them had to be converted.
+  // from run to run in a state. So does what a called function returns, which may be such numbers. What a streaming
+  // function reads from its states keeps its type, too, fp32 or fp16: they would not stream if all of them had to be
+  // converted.
   void find_counts() {
     bool changed;
     const auto add = [&](Tensor* tensor) {
@@ -141,13 +142,15 @@ class precision_change {
           for (Operation* user : function_.users_of(input))
             if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
     const auto add_results = [&](Operation* op) {
-      const bool moves = has_counts(op->inputs(), *op, moving);
+      const bool keeps = has_counts(op->inputs(), *op, moving) || keeps_types_of_call(*op);
       for (const auto& [name, tensor] : op->outputs())
-        if (moves || (down_ && op->stays_fp32(name, VELTDataTypeFloat16))) add(tensor);
+        if (keeps || (down_ && op->stays_fp32(name, VELTDataTypeFloat16))) add(tensor);
       if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
         for (size_t i = 0; i < loop->body_results.size(); ++i) {
           Tensor *const variable = op->output(op::numbered("output", i)), *const next = loop->body_results[i];
-          if (counts_.contains(variable) || counts_.contains(next)) add(variable), add(next);
+          if (counts_.contains(variable) || counts_.contains(next) ||
+              counts_.contains(op->input(op::numbered("loop_var", i))))
+            add(variable), add(next);
         }
       return 0;
     };
@@ -155,6 +158,9 @@ class precision_change {
       changed = false;
       post_order(function_, [&](Subgraph& block) { return block.visit_operations(add_results), true; });
     } while (changed);
+  }
+  bool keeps_types_of_call(const Operation& op) const {
+    return op.called_function() && !(mode_ & convert_arguments);
   }
   bool has_counts(const Operation::Bindings& operands, const Operation& op,
                   std::span<const std::string_view> kinds) const {
@@ -233,9 +239,10 @@ class precision_change {
   void keep_types(Subgraph& block) {
     std::map<Tensor*, Tensor*, TensorById> widened, narrowed;
     block.visit_operations([&](Operation* op) {
-      // Blocks, called functions and copies take counts as they are.
-      const bool is_open =
-          op->carried_tensors().empty() && !op->called_function() && !dynamic_cast<const op::copy*>(op);
+      // Blocks, what closes them, called functions that keep their types, and copies take counts as they are.
+      const bool is_open = op->called_function() ? !keeps_types_of_call(*op)
+                                                 : !dynamic_cast<const op::control_flow*>(op) &&
+                                                       !dynamic_cast<const op::copy*>(op);
       for (const auto& [name, binding] : op->outputs()) {
         Tensor* narrow = binding;
         const bool stays = keeps_type_of(*op, name);
@@ -316,17 +323,6 @@ class precision_change {
           insert_copy(block, cast("conversion for a call"), given, fitting);
         }
         op->set_input(argument->name(), fitting);
-      }
-      for (size_t i = 0; const std::string& name : static_cast<const op::call*>(op)->results) {
-        Tensor* result = op->output(name);
-        const VELTDataType type = type_of(*callee->output_list[i++]);
-        if (result->data_type == type) continue;
-        Tensor* computed = block.add_tensor(result->clone());
-        computed->set_name(result->name() + "_of_call");
-        computed->is_function_output = false;
-        computed->data_type = type;
-        op->set_output(name, computed);
-        insert_copy(block, cast("conversion for a call"), computed, result);
       }
       return 0;
     });
