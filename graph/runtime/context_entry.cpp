@@ -66,18 +66,31 @@ int set_option(velt_graph_context_t context, const char* name, Value ContextSett
 
 // --- Allocators --------------------------------------------------------------------------------------------
 
-// Blocks of the old allocator must not come back to the new one.
-void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
-  const Allocator old = std::exchange(own_settings(context).workspace_allocator, allocator);
-  if (same_memory(old, allocator)) return;
-  const auto give_up = [&](std::byte*& block) { release_block(context.pool, std::exchange(block, nullptr)); };
+// Blocks of an allocator must not come back to the next one. Outputs that the caller may still read stay, and with them
+// the workspaces of their allocator: these wait for its return.
+void give_up_workspaces(GraphInternal& context, const Allocator& old) {
+  const bool is_pool = old.context == &context.pool, stays = !is_pool && gives_outputs(context, old);
+  std::vector<SpareBlock>& spare = context.memory->spare_workspaces;
+  std::vector<NumberedBlock>& outgrown = context.memory->outgrown_tensors;
+  if (stays)
+    spare.reserve(spare.size() + context.workspace_bindings.size() + context.subgraph_workspaces.size() +
+                  outgrown.size());
+  const auto give_up = [&](std::byte*& block) {
+    if (block && stays) spare.push_back({old, block});
+    release_block(context.pool, std::exchange(block, nullptr));
+  };
   // The address in use stays: tensors with resolved addresses are moved by its difference to the next one.
   for (WorkspaceBinding& binding : context.workspace_bindings) give_up(binding.own);
   for (MemoryBlock& block : context.subgraph_workspaces) give_up(block.address), block = {};
-  for (NumberedBlock& own : context.memory->outgrown_tensors) give_up(own.block.address);
-  context.memory->outgrown_tensors.clear();
-  // Outputs that the caller may still read stay.
-  if (old.context != &context.pool && !gives_outputs(context, old)) old.release(old.context, old.context_size);
+  for (NumberedBlock& own : outgrown) give_up(own.block.address);
+  outgrown.clear();
+  if (!is_pool && !stays) old.release(old.context, old.context_size);
+}
+
+void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
+  Allocator& current = own_settings(context).workspace_allocator;
+  if (!same_memory(current, allocator)) give_up_workspaces(context, current);
+  current = allocator;
 }
 
 // Outputs that the caller may still read stay until the context goes.

@@ -37,6 +37,12 @@ struct ReplacedAllocator {
   std::vector<NumberedBlock> more_outputs;
 };
 
+// A workspace's block from an allocator that others have replaced.
+struct SpareBlock {
+  Allocator allocator;
+  std::byte* address;
+};
+
 // Where an operand has been found. A later binding may have moved it.
 struct FoundPlace {
   void* data;
@@ -73,6 +79,7 @@ struct ContextMemory {
   std::vector<NumberedBlock> more_outputs;
   std::vector<NumberedBlock> outgrown_tensors; // by tensor
   std::vector<ReplacedAllocator> replaced_allocators;
+  std::vector<SpareBlock> spare_workspaces;    // of allocators that also gave outputs, and so release nothing yet
 
   bool is_current(const ReadyCall& call) const {
     return call.binding == binding && (call.sizes == sizes || call.sizes == KeptPlan::for_any_sizes);

@@ -76,6 +76,18 @@ uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& fun
   return size;
 }
 
+// Asks the context's allocator, which may have left a block behind when another one replaced it.
+int reallocate_workspace(GraphInternal& context, MemoryBlock& block, uint64_t size) {
+  const Allocator& allocator = own_settings(context).workspace_allocator;
+  if (!block.address && size != 0) {
+    std::vector<SpareBlock>& spare = context.memory->spare_workspaces;
+    const auto own = std::ranges::find_if(
+        spare, [&](const SpareBlock& other) { return same_memory(other.allocator, allocator); });
+    if (own != spare.end()) block.address = own->address, spare.erase(own);
+  }
+  return reallocate(allocator, block, size, page_size);
+}
+
 // A null block asks the context's allocator.
 int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block,
                             uint64_t size) {
@@ -85,7 +97,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     binding = {block, size, binding.own};
   } else {
     MemoryBlock own = {binding.own, 0};
-    const int result = reallocate(own_settings(context).workspace_allocator, own, size, page_size);
+    const int result = reallocate_workspace(context, own, size);
     binding.own = own.address;
     if (result != 0) return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
     binding = {own.address, own.size, own.address};
@@ -213,7 +225,7 @@ int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t k
   if (own == known.end()) own = known.insert(own, {tensor.id.index(), {}});
   const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (kept ? 2 : 1), 1);
   // The block of an earlier run is mostly large enough, and then the tensor grows into all of it.
-  if (own->block.size < size && reallocate(own_settings(context).workspace_allocator, own->block, size, page_size) != 0)
+  if (own->block.size < size && reallocate_workspace(context, own->block, size) != 0)
     return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
   if (before) std::memcpy(own->block.address, before, kept);
   place_tensor(context, tensor, own->block);
@@ -222,7 +234,7 @@ int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t k
 
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
   MemoryBlock& block = context.subgraph_workspaces[subgraph];
-  if (reallocate(own_settings(context).workspace_allocator, block, size, page_size) != 0)
+  if (reallocate_workspace(context, block, size) != 0)
     return refuse(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
   rebase_subgraph_tree_workspace(context, subgraph, reinterpret_cast<uintptr_t>(block.address));
   forget_places(context);

@@ -710,6 +710,24 @@ TEST(Memory, ComesFromTheCallersAllocators) {
   EXPECT_EQ(outputs.released, 1);
 }
 
+// Its outputs may still be read when others take its place, so that it can't release the workspace.
+TEST(Memory, OneAllocatorForAllGetsItsWorkspaceBack) {
+  Sum graph(1);
+  Arena memory;
+  Context context(graph);
+  std::vector<float> x(3, 1);
+  for (int i = 0; i < 3; ++i) {
+    VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &memory);
+    VELTGraphContextSetOutputAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &memory);
+    velt_graph_argument_t arguments[] = {{nullptr, 0}, bytes_of(x), bytes_of(x)};
+    ASSERT_EQ(VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr), 0) << context.last_message;
+    VELTGraphContextSetWorkspaceAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
+    VELTGraphContextSetOutputAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
+  }
+  EXPECT_EQ(memory.previous.size(), 6u);
+  EXPECT_EQ(std::ranges::count(memory.previous, nullptr), 2);
+}
+
 // Callers keep their arguments while allocators of outputs come and go, or have nothing left to give.
 TEST(Memory, OutputsFollowTheirAllocator) {
   HandMadeGraph graph;
