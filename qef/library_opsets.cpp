@@ -1,6 +1,7 @@
 #include "qef/library_opsets.h"
 
 #include "qef/operator_call.h"
+#include "qef/shape_rules_layers.h"
 
 namespace velt {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "qef/opset.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rule_parts.h"
 #include "qef/storage.h"
 
 #include <tuple>

@@ -2,6 +2,10 @@
 
 #include "qef/control_rules.h"
 #include "qef/operator_call.h"
+#include "qef/shape_rules.h"
+#include "qef/shape_rules_indexed.h"
+#include "qef/shape_rules_layers.h"
+#include "qef/shape_rules_windows.h"
 
 #include <algorithm>
 #include <limits>

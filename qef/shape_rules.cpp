@@ -1,8 +1,6 @@
-// Elementwise operators, changes of rank and order, joining and repeating, and what is made from numbers.
 #include "qef/shape_rules.h"
 
 #include "foundation/checked.h"
-#include "qef/shape_rule_parts.h"
 
 #include <cmath>
 #include <utility>

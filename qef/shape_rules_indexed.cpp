@@ -1,5 +1,6 @@
-// Gathers and scatters, slices and splits.
-#include "qef/shape_rule_parts.h"
+#include "qef/shape_rules_indexed.h"
+
+#include "qef/shape_rules.h"
 #include "qef/slice_rules.h"
 
 namespace QEF::shape_rules {

@@ -1,5 +1,6 @@
-// Products, normalization, reductions, recurrent layers and quantized data.
-#include "qef/shape_rule_parts.h"
+#include "qef/shape_rules_layers.h"
+
+#include "qef/shape_rules.h"
 
 namespace QEF::shape_rules {
 namespace {

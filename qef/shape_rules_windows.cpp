@@ -1,5 +1,4 @@
-// Convolutions, pools, and what resizes or samples images.
-#include "qef/shape_rule_parts.h"
+#include "qef/shape_rules_windows.h"
 
 #include <cmath>
 

@@ -4,7 +4,7 @@
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/slice/slice_grad_op.h"
 #include "ops/data_movement/slice/slice_update_op.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rule_parts.h"
 
 namespace velt::graph_compiler {
 namespace {

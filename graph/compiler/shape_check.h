@@ -3,7 +3,8 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
-#include "qef/shape_rules.h"
+
+#include <velt/qef/shape.h>
 
 namespace velt::graph_compiler {
 

@@ -6,6 +6,7 @@
 #include "ops/activation/records.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/unary_op.h"
+#include "qef/shape_rules_layers.h"
 
 #include <limits>
 

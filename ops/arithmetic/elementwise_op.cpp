@@ -2,6 +2,7 @@
 
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "qef/shape_rules.h"
 
 #include <utility>
 

@@ -4,7 +4,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/static_copy.h"
-#include "qef/shape_rule_parts.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

@@ -6,6 +6,7 @@
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/data_movement/static_copy.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

@@ -7,6 +7,7 @@
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/records.h"
 #include "qef/shape_rules.h"
+#include "qef/shape_rules_indexed.h"
 
 #include <algorithm>
 #include <array>

@@ -4,6 +4,7 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/static_copy.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <numeric>

@@ -5,6 +5,7 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/fill/fill_op.h"
 #include "ops/data_movement/static_copy.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

@@ -4,6 +4,7 @@
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/static_copy.h"
+#include "qef/shape_rules.h"
 
 namespace velt::graph_compiler::op {
 

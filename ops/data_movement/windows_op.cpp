@@ -3,6 +3,7 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/static_copy.h"
+#include "qef/shape_rules_indexed.h"
 
 namespace velt::graph_compiler::op {
 

@@ -3,7 +3,7 @@
 #include "kernels/quantization/block_walk.h"
 #include "kernels/quantization/quantized_product.h"
 #include "ops/matmul/matmul_op.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_layers.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/matmul/product.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_layers.h"
 
 #include <algorithm>
 #include <cstring>

@@ -4,6 +4,7 @@
 #include "graph/ir/options.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/records.h"
+#include "qef/shape_rules_layers.h"
 
 #include <algorithm>
 #include <cstring>

@@ -5,7 +5,7 @@
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/back_ends.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_layers.h"
 
 #include <velt/compile.h>
 

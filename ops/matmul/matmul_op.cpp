@@ -6,6 +6,7 @@
 #include "graph/compiler/subgraph.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/rewrites/rewrites.h"
+#include "qef/shape_rules_layers.h"
 
 namespace velt::graph_compiler::op {
 namespace {

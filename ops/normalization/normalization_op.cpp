@@ -4,6 +4,7 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/normalization/records.h"
+#include "qef/shape_rules_layers.h"
 
 #include <algorithm>
 

@@ -3,6 +3,7 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/one_thread.h"
+#include "qef/shape_rules_layers.h"
 
 namespace velt::graph_compiler::op {
 namespace {

@@ -3,7 +3,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/pooling/pooling.h"
 #include "ops/pooling/records.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_windows.h"
 
 #include <algorithm>
 

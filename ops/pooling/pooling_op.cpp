@@ -5,6 +5,7 @@
 #include "graph/ir/options.h"
 #include "kernels/pooling/pooling.h"
 #include "ops/pooling/records.h"
+#include "qef/shape_rules_windows.h"
 
 #include <algorithm>
 

@@ -8,7 +8,7 @@
 #include "ops/one_thread.h"
 #include "ops/quantization/read_dequantizer.h"
 #include "ops/quantization/records.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_layers.h"
 
 namespace velt {
 namespace {

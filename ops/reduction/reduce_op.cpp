@@ -7,6 +7,7 @@
 #include "ops/reduction/graph_reduction.h"
 #include "ops/reduction/kernelpool.h"
 #include "ops/reduction/records.h"
+#include "qef/shape_rules_layers.h"
 
 #include <algorithm>
 

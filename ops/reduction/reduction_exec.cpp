@@ -4,7 +4,7 @@
 #include "kernels/reduction/running_sum.h"
 #include "ops/reduction/graph_reduction.h"
 #include "ops/reduction/records.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_layers.h"
 
 #include <algorithm>
 

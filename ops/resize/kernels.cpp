@@ -8,7 +8,7 @@
 #include "ops/data_movement/fill/fill_exec.h"
 #include "ops/resize/crop.h"
 #include "ops/resize/records.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_windows.h"
 
 #include <algorithm>
 #include <array>

@@ -5,6 +5,7 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
 #include "platform/log.h"
+#include "qef/shape_rules_windows.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
 #include "ops/sorting/records.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_windows.h"
 
 #include <atomic>
 

@@ -5,7 +5,7 @@
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/matmul/back_end.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_layers.h"
 
 #include <algorithm>
 

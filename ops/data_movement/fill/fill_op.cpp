@@ -4,6 +4,7 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/fill/picked_size.h"
 #include "ops/data_movement/fill/records.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

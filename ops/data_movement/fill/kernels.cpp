@@ -3,7 +3,7 @@
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/fill/fill_exec.h"
 #include "ops/data_movement/fill/records.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rule_parts.h"
 
 #include <algorithm>
 

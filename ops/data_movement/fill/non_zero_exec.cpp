@@ -1,7 +1,7 @@
 #include "foundation/loop_nest.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/fill/fill_exec.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rule_parts.h"
 
 #include <algorithm>
 #include <array>

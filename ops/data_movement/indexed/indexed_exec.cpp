@@ -10,7 +10,7 @@
 #include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/indexed/updater.h"
 #include "ops/one_thread.h"
-#include "qef/shape_rules.h"
+#include "qef/shape_rules_indexed.h"
 
 #include <algorithm>
 #include <array>

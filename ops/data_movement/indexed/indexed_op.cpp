@@ -4,6 +4,7 @@
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/slice/append_slice_op.h"
 #include "ops/one_thread.h"
+#include "qef/shape_rules_indexed.h"
 
 #include <algorithm>
 

@@ -7,6 +7,7 @@
 #include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/pad/shuffle.h"
 #include "ops/one_thread.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <optional>

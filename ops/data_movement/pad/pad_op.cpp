@@ -8,6 +8,7 @@
 #include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/static_copy.h"
 #include "ops/one_thread.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "ops/data_movement/pad/shuffle.h"
+#include "qef/shape_rules.h"
 
 namespace velt {
 

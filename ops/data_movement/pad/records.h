@@ -3,9 +3,11 @@
 
 #include "graph/ir/kernel_row.h"
 #include "ops/data_movement/pad/grow.h"
-#include "qef/shape_rules.h"
+
+#include <velt/qef/shape.h>
 
 #include <array>
+#include <string>
 
 namespace velt {
 

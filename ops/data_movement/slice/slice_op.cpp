@@ -5,6 +5,7 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/slice/slice_expression_op.h"
 #include "ops/data_movement/static_copy.h"
+#include "qef/shape_rules_indexed.h"
 
 #include <algorithm>
 
