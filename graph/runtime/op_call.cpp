@@ -8,12 +8,14 @@
 
 namespace velt {
 
+static bool load_shape(const OpCall& call, size_t operand, view& shape) {
+  shape = make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, operand));
+  return std::none_of(shape.size, shape.size + shape.rank, [](size_t n) { return static_cast<int64_t>(n) < 0; });
+}
+
 bool load_shapes(const OpCall& call, std::span<view> views) {
-  for (size_t i = 0; i < views.size(); ++i) {
-    view& shape = views[i] = make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
-    if (std::any_of(shape.size, shape.size + shape.rank, [](size_t size) { return static_cast<int64_t>(size) < 0; }))
-      return false;
-  }
+  for (size_t i = 0; i < views.size(); ++i)
+    if (!load_shape(call, i, views[i])) return false;
   return true;
 }
 
@@ -23,6 +25,41 @@ bool load_views(const OpCall& call, std::span<view> views) {
   for (size_t i = 0; i < views.size(); ++i)
     if (!(views[i].data = call.data(i))) return false;
   return true;
+}
+
+// Calls f(view, operand) for those that the operation has, until it answers false. Other outputs are scratch.
+template <class F> static bool all_operands(const OpCall& call, std::initializer_list<view*> views, F&& f) {
+  const size_t outputs = call.output_count(), count = outputs + call.input_count();
+  size_t operand = 0;
+  for (view* const each : views) {
+    if (operand == count) break;
+    if (!f(*each, operand)) return false;
+    operand = std::max(operand + 1, outputs);
+  }
+  return true;
+}
+
+bool load_shapes(const OpCall& call, std::initializer_list<view*> operands) {
+  return all_operands(call, operands, [&](view& shape, size_t operand) { return load_shape(call, operand, shape); });
+}
+
+bool load_views(const OpCall& call, std::initializer_list<view*> operands) {
+  return load_shapes(call, operands) && (element_count(**operands.begin()) == 0 || find_data(call, operands));
+}
+
+bool find_data(const OpCall& call, std::initializer_list<view*> operands) {
+  return all_operands(call, operands, [&](view& shape, size_t operand) {
+    shape.data = call.data(operand);
+    return shape.data || element_count(shape) == 0;
+  });
+}
+
+bool overlap(const view& a, const view& b) {
+  const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
+  const auto end = [&](const view& v) {
+    return begin(v) + packed_bytes(v.data_type, spanned_elements(v).value_or(0)).value_or(0);
+  };
+  return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
 }
 
 // Whether no run can change the sizes, from the dimension `first` on, and the strides of a tensor.

@@ -7,6 +7,7 @@
 #include "platform/parallel.h"
 
 #include <cstddef>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <span>
@@ -60,6 +61,15 @@ template <auto execute> int with_views(const OpCall& call) {
 // there is nothing to do, and no data is asked for. `load_shapes` never does.
 bool load_shapes(const OpCall& call, std::span<view> views);
 bool load_views(const OpCall& call, std::span<view> views);
+// The same for the first output and the inputs; those that the operation lacks stay as they are. Inputs without elements
+// need no data.
+bool load_shapes(const OpCall& call, std::initializer_list<view*> operands);
+bool load_views(const OpCall& call, std::initializer_list<view*> operands);
+// The same for views that were loaded before, of which only the data may have moved.
+bool find_data(const OpCall& call, std::initializer_list<view*> operands);
+
+// Whether two operands with data may share memory.
+bool overlap(const view& a, const view& b);
 
 // Whether no run can change the sizes and strides of the operands, but for the first size of `lists`.
 bool has_fixed_shapes(const OpCall& call, std::span<const size_t> lists);

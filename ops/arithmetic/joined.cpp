@@ -7,7 +7,6 @@
 #include "ops/arithmetic/records.h"
 #include "ops/arithmetic/run_kernel.h"
 #include "ops/data_movement/records.h"
-#include "ops/matmul/product.h"
 
 #include <algorithm>
 #include <array>

@@ -12,7 +12,6 @@
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/attention_steps.h"
 #include "ops/joined.h"
-#include "ops/matmul/product.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

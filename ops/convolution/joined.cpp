@@ -5,7 +5,6 @@
 #include "ops/convolution/conv_exec.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/joined.h"
-#include "ops/matmul/product.h"
 #include "ops/normalization/normalization_exec.h"
 
 namespace velt {

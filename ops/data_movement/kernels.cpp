@@ -8,7 +8,6 @@
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
 #include "ops/joined.h"
-#include "ops/matmul/product.h"
 
 #include <algorithm>
 #include <concepts>

@@ -108,7 +108,7 @@ product_back_end back_end_of(uint32_t kernel_id) {
 // The shapes of a product's matrices, and the type of its bias. Nothing while a size is unknown.
 std::optional<product_operands> shapes_of(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   product_operands o{};
-  if (!load_shapes(context, op, {&o.out, &o.right, &o.left})) return std::nullopt;
+  if (!load_shapes({context, op, {}}, {&o.out, &o.right, &o.left})) return std::nullopt;
   if (op.input_count > 2)
     o.bias.data_type = get_tensor_data_type(context, get_op_tensor(context, op, op.output_count + 2u));
   return o;

@@ -8,41 +8,10 @@
 
 namespace velt {
 
-// Calls f(view, operand) for those that the call has, until it answers false. Other outputs are scratch.
-template <class F>
-static bool all_operands(const IR::SerializedOperationV3& op, std::initializer_list<view*> views, F&& f) {
-  size_t operand = 0;
-  for (view* const each : views) {
-    if (operand == size_t{op.output_count} + op.input_count) break;
-    if (!f(*each, operand)) return false;
-    operand = std::max<size_t>(operand + 1, op.output_count);
-  }
-  return true;
-}
-
-bool load_shapes(const GraphInternal& context, const IR::SerializedOperationV3& op,
-                 std::initializer_list<view*> operands) {
-  return all_operands(op, operands, [&](view& shape, size_t operand) {
-    const IR::SerializedTensor& tensor = get_op_tensor(context, op, operand);
-    if (has_unknown_size(context, tensor)) return false;
-    shape = make_tensor_shape_view(context, tensor);
-    return true;
-  });
-}
-
 bool load(const OpCall& call, std::initializer_list<view*> operands) {
-  if (!load_shapes(call.context, call.op, operands)) return false;
-  const std::span<view* const> views(operands.begin(), operands.size());
-  return element_count(*views[0]) == 0 ||
-         (find_data(call, operands) && (call.input_count() < 2 || views.size() < 3 || holds_its_elements(*views[1]) ||
-                                        holds_its_elements(*views[2])));
-}
-
-bool find_data(const OpCall& call, std::initializer_list<view*> operands) {
-  return all_operands(call.op, operands, [&](view& shape, size_t operand) {
-    shape.data = call.data(operand);
-    return shape.data || element_count(shape) == 0;
-  });
+  view* const* const views = operands.begin();
+  return load_views(call, operands) && (element_count(*views[0]) == 0 || operands.size() < 3 ||
+                                        holds_its_elements(*views[1]) || holds_its_elements(*views[2]));
 }
 
 std::optional<tensor_rows> even_rows(const view& v) {
@@ -51,14 +20,6 @@ std::optional<tensor_rows> even_rows(const view& v) {
   drop_units(rows), merge(rows);
   if (rows.rank > 1) return std::nullopt;
   return tensor_rows{rows.rows(), v.size[v.rank - 1], rows.stride[0][0]};
-}
-
-bool overlap(const view& a, const view& b) {
-  const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
-  const auto end = [&](const view& v) {
-    return begin(v) + packed_bytes(v.data_type, spanned_elements(v).value_or(0)).value_or(0);
-  };
-  return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
 }
 
 void fold_rows(velt_graph_matmul_params& r) {

@@ -1,4 +1,4 @@
-// What the families of matrix products share at run time: operands as views, shapes, and the types that they take.
+// What the families of matrix products share at run time.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -13,22 +13,12 @@
 
 namespace velt {
 
-// The first output and the inputs in their order; those that the operation lacks stay as they are. False when one has
-// an unknown size.
-bool load_shapes(const GraphInternal& context, const IR::SerializedOperationV3& op,
-                 std::initializer_list<view*> operands);
-// The same with data, unless the output is empty. False also when one has none, or when a few bytes stand for all
-// elements of both factors: their sums could take years.
+// `load_views`. False also when a few bytes stand for all elements of both factors: their sums could take years.
 bool load(const OpCall& call, std::initializer_list<view*> operands);
-// The same for views that were loaded before, of which only the data may have moved.
-bool find_data(const OpCall& call, std::initializer_list<view*> operands);
 
 // All dimensions of a tensor but the last as one, or nothing where they don't lie evenly.
 struct tensor_rows { size_t count, length; ptrdiff_t stride; };
 std::optional<tensor_rows> even_rows(const view& v);
-
-// Whether two operands with data may share memory.
-bool overlap(const view& a, const view& b);
 
 // Rows of all batch items become rows of one product when only the left operand has a batch and its rows follow on.
 void fold_rows(velt_graph_matmul_params& product);

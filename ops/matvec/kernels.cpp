@@ -39,7 +39,7 @@ constexpr const char* sizes_differ = "matvec: input shape is not compatible with
 // there is none.
 const char* plan_layer(const OpCall& call, const matvec_settings& settings, matvec_layer& made) {
   view y, x, w, bias;
-  if (!load_shapes(call.context, call.op, {&y, &x, &w, &bias})) return "";
+  if (!load_shapes(call, {&y, &x, &w, &bias})) return "";
   const size_t n = y.size[y.rank - 1], k = x.size[x.rank - 1], of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n;
   const auto y_rows = even_rows(y), x_rows = even_rows(x);
   const bool is_even = y_rows && x_rows;
