@@ -43,11 +43,9 @@ std::optional<sized_reduction> size_reduction(const graph_reduction& reduction, 
   return sized;
 }
 
-void sized_reduction::run(void* output, void* input) const {
+void sized_reduction::run() const {
   if (misses_compute_type) log_with_errno("Unsupported minimum compute type\n");
-  reduction now = work;
-  now.output.data = output, now.input.data = input;
-  reduce(now, plan);
+  reduce(work, plan);
 }
 
 }  // namespace velt

@@ -15,13 +15,13 @@ struct graph_reduction {
   bool operator==(const graph_reduction&) const = default;
 };
 
-// A reduction of tensors whose data is still to come.
+// A reduction of tensors whose data may be still to come.
 struct sized_reduction {
   reduction work;
   reduction_plan plan;
   bool misses_compute_type = false;      // what is told whenever it runs
 
-  void run(void* output, void* input) const;
+  void run() const;
 };
 // Nothing when the output's sizes are not those that follow from the input's, or when the function does not have the
 // types.

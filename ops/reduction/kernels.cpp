@@ -2,7 +2,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/absent_hardware/absent.h"
-#include "ops/reduction/kernelpool.h"
+#include "ops/reduction/devices/kernelpool.h"
 #include "ops/reduction/records.h"
 #include "ops/reduction/reduction_exec.h"
 

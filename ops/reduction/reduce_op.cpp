@@ -4,8 +4,8 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "kernels/reduction/reduction.h"
+#include "ops/reduction/devices/kernelpool.h"
 #include "ops/reduction/graph_reduction.h"
-#include "ops/reduction/kernelpool.h"
 #include "ops/reduction/records.h"
 #include "qef/shape_rules_layers.h"
 
@@ -31,9 +31,8 @@ struct reduction_generator final : ComparableRecord<reduction_generator> {
 bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
               const GeneratorRecord* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
-  const view to = view_of(output), from = view_of(inputs[0]);
-  const auto sized = size_reduction(reduction, to, from);
-  if (sized) sized->run(to.data, from.data);
+  const auto sized = size_reduction(reduction, view_of(output), view_of(inputs[0]));
+  if (sized) sized->run();
   return sized.has_value();
 }
 
@@ -88,9 +87,7 @@ int reduce::validate() {
   if (!is_floating(from->data_type) && from->data_type != VELTDataTypeInt32)
     return invalid(*this, MessageLevel::unsupported,
                    "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::reduce(shape_of(*from), {axes.data(), axes.size()}, keep_dims, result);
-  return check_shape(*this, verdict, result, *to);
+  return check_result(*this, *to, QEF::shape_rules::reduce, shape_of(*from), axes, keep_dims);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr_replace_op() const {

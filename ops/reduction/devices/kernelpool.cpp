@@ -1,4 +1,4 @@
-#include "ops/reduction/kernelpool.h"
+#include "ops/reduction/devices/kernelpool.h"
 
 #include "foundation/target.h"
 
