@@ -24,9 +24,7 @@ int64_t count_of_list(const ints& indices) {
 
 std::string check_value(OperatorCall& call, size_t parameter, const shape& wanted) {
   const shape& value = call.tensor(parameter);
-  const bool fits =
-      std::ranges::equal(value.sizes(), wanted.sizes(), [](int64_t n, int64_t m) { return n < 0 || m < 0 || n == m; });
-  if (fits || call.any_rank()) return {};
+  if (std::ranges::equal(value.sizes(), wanted.sizes(), shape_rules::may_equal) || call.any_rank()) return {};
   return "value is " + call.type(parameter).ToString() + ", the list holds " +
          list_type(call).GetElementType().ToString();
 }

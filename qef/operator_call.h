@@ -75,48 +75,30 @@ class OperatorCall {
   bool any_rank_ = false;
 };
 
-namespace binding {
-
 // Each parameter of a shape rule reads the operator's next parameter; the last one receives the results.
-template <class T> struct read;
-template <>
-struct read<const shape&> {
-  static const shape& from(OperatorCall& call, size_t i) { return call.tensor(i); }
-};
-template <>
-struct read<const shape*> {
-  static const shape* from(OperatorCall& call, size_t i) { return call.optional_tensor(i); }
-};
-template <>
-struct read<shape_rules::shapes> {
-  static auto from(OperatorCall& call, size_t i) { return call.tensors(i); }
-};
-template <> struct read<ints> { static ints from(OperatorCall& call, size_t i) { return call.list(i); } };
-template <> struct read<int64_t> { static int64_t from(OperatorCall& call, size_t i) { return call.number(i); } };
-template <>
-struct read<std::optional<int64_t>> {
-  static auto from(OperatorCall& call, size_t i) { return call.optional_number(i); }
-};
-template <> struct read<bool> { static bool from(OperatorCall& call, size_t i) { return call.number(i) != 0; } };
-template <> struct read<double> { static double from(OperatorCall& call, size_t i) { return call.decimal(i); } };
-template <> struct read<std::string_view> { static auto from(OperatorCall& call, size_t i) { return call.word(i); } };
-template <> struct read<shape&> { static shape& from(OperatorCall& call, size_t) { return call.sizes[0]; } };
-template <>
-struct read<std::span<shape>> {
-  static std::span<shape> from(OperatorCall& call, size_t) { return call.sizes; }
-};
+template <class T> T read(OperatorCall& call, size_t i) {
+  if constexpr (std::is_same_v<T, const shape&>) return call.tensor(i);
+  else if constexpr (std::is_same_v<T, const shape*>) return call.optional_tensor(i);
+  else if constexpr (std::is_same_v<T, shape_rules::shapes>) return call.tensors(i);
+  else if constexpr (std::is_same_v<T, ints>) return call.list(i);
+  else if constexpr (std::is_same_v<T, int64_t>) return call.number(i);
+  else if constexpr (std::is_same_v<T, std::optional<int64_t>>) return call.optional_number(i);
+  else if constexpr (std::is_same_v<T, bool>) return call.number(i) != 0;
+  else if constexpr (std::is_same_v<T, double>) return call.decimal(i);
+  else if constexpr (std::is_same_v<T, std::string_view>) return call.word(i);
+  else if constexpr (std::is_same_v<T, shape&>) return call.sizes[0];
+  else return call.sizes;
+}
 
 template <class... Parameters>
-std::string apply(shape_rules::problem (*rule)(Parameters...), OperatorCall& call) {
+std::string apply_rule(shape_rules::problem (*rule)(Parameters...), OperatorCall& call) {
   return [&]<size_t... place>(std::index_sequence<place...>) {
-    const std::tuple<Parameters...> values{read<Parameters>::from(call, place)...};
+    const std::tuple<Parameters...> values{read<Parameters>(call, place)...};
     return call.any_rank() ? shape_rules::problem() : std::apply(rule, values);
   }(std::index_sequence_for<Parameters...>{});
 }
 
-}  // namespace binding
-
 // An operator's Infer from its shape rule.
-template <auto rule> std::string infer(OperatorCall& call) { return binding::apply(rule, call); }
+template <auto rule> std::string infer(OperatorCall& call) { return apply_rule(rule, call); }
 
 }  // namespace QEF

@@ -4,23 +4,16 @@
 #include "qef/slice_rules.h"
 
 namespace QEF::shape_rules {
-namespace {
 
-// A second operand must have the sizes that the operator works out for it.
-problem must_be(text name, const shape& found, const shape& wanted) {
-  if (std::ranges::equal(found.sizes(), wanted.sizes(), may_equal)) return {};
-  return wrong_rank(name, found, print(wanted));
-}
-
-template <class... Parameters> problem scatter_like(problem (*gather)(Parameters...), const shape& data,
-                                                    const shape& updates, shape& result, auto... arguments) {
+// Of an operator that takes a part of another tensor: it has the sizes that `rule` gives a part of the whole.
+template <class... Parameters>
+static problem with_part(problem (*rule)(Parameters...), const shape& whole, text name, const shape& part, shape& result,
+                         auto... arguments) {
   shape wanted;
-  if (const problem found = gather(data, arguments..., wanted)) return found;
-  if (const problem found = must_be("updates", updates, wanted)) return found;
-  return same(data, result);
+  if (const problem found = rule(whole, arguments..., wanted)) return found;
+  if (!std::ranges::equal(part.sizes(), wanted.sizes(), may_equal)) return wrong_rank(name, part, print(wanted));
+  return same(whole, result);
 }
-
-}  // namespace
 
 problem gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
   const auto at = find_axis(axis, x.rank);
@@ -74,15 +67,15 @@ problem gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shap
 }
 
 problem scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
-  return scatter_like(gather, data, updates, result, indices, axis, int64_t{0});
+  return with_part(gather, data, "updates", updates, result, indices, axis, int64_t{0});
 }
 
 problem scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
-  return scatter_like(gather_along_axis, data, updates, result, indices, axis);
+  return with_part(gather_along_axis, data, "updates", updates, result, indices, axis);
 }
 
 problem scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result) {
-  return scatter_like(gather_nd, data, updates, result, indices, int64_t{0});
+  return with_part(gather_nd, data, "updates", updates, result, indices, int64_t{0});
 }
 
 // --- Slices
@@ -122,18 +115,12 @@ problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints b
 
 problem slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
                      ints end_mask, ints squeeze_mask, shape& result) {
-  shape wanted;
-  problem found = slice_by_index(x, begin, end, stride, begin_mask, end_mask, squeeze_mask, wanted);
-  if (!found) found = must_be("update", update, wanted);
-  return found ? found : same(x, result);
+  return with_part(slice_by_index, x, "update", update, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
 }
 
 problem slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
                             ints end_mask, ints squeeze_mask, shape& result) {
-  shape wanted;
-  problem found = slice_by_index(x, begin, end, stride, begin_mask, end_mask, squeeze_mask, wanted);
-  if (!found) found = must_be("dy", dy, wanted);
-  return found ? found : same(x, result);
+  return with_part(slice_by_index, x, "dy", dy, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
 }
 
 problem slice_by_size(const shape& x, ints begin, ints size, shape& result) {
@@ -159,10 +146,7 @@ problem slice_by_size(const shape& x, ints begin, ints size, shape& result) {
 }
 
 problem slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result) {
-  shape wanted;
-  problem found = slice_by_size(x, begin, size, wanted);
-  if (!found) found = must_be("dy", dy, wanted);
-  return found ? found : same(x, result);
+  return with_part(slice_by_size, x, "dy", dy, result, begin, size);
 }
 
 problem split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
