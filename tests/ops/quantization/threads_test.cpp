@@ -1,4 +1,4 @@
-#include "ops/matmul/product.h"
+#include "graph/runtime/op_call.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
