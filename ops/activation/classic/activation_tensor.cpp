@@ -11,13 +11,6 @@
 namespace velt {
 namespace {
 
-// All channels begin with one slope.
-VELTActivation without_channels(VELTActivation activation) {
-  if (activation.function == VELTActivationFunctionPReLUPerChannel)
-    activation.function = VELTActivationFunctionLeakyReLU;
-  return activation;
-}
-
 // --- Softmax -------------------------------------------------------------------------------------------------
 
 // The dimensions of the view that one set of elements covers.
@@ -45,6 +38,12 @@ bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayD
 bool is_elementwise_activation(const VELTActivation& activation) {
   return activation.function != VELTActivationFunctionIdentity && !is_softmax(activation.function) &&
          activation.function != VELTActivationFunctionPReLUPerChannel;
+}
+
+VELTActivation without_channels(VELTActivation activation) {
+  if (activation.function == VELTActivationFunctionPReLUPerChannel)
+    activation.function = VELTActivationFunctionLeakyReLU;
+  return activation;
 }
 
 int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, const view& output,

@@ -14,6 +14,9 @@ bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayD
 // Whether the kernel for runs (`apply_bias_and_activation`) serves as well, for any part of an output.
 bool is_elementwise_activation(const VELTActivation& activation);
 
+// Layers have one slope for all their channels. Kernels know it as that of a leaky ReLU.
+VELTActivation without_channels(VELTActivation activation);
+
 // In place. `layout` is that of the output's descriptor: softmax runs along its first dimension, or over the channels
 // of an image. 0; -1, with a message and nothing written, without memory.
 int apply_fused_activation(const VELTActivation& activation, VELTDataLayout layout, const view& output,

@@ -96,7 +96,7 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
                          matrix_at(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, s(inputs)),
                          matrix_at(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
                          matrix_at(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, s(call.out_stride)),
-                         layer.activation, thread_count_of(filter.parameters));
+                         without_channels(layer.activation), thread_count_of(filter.parameters));
 }
 
 int apply_terms(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {

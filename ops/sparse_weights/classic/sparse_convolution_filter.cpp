@@ -37,9 +37,8 @@ bool complete_layer(conv_layer_parameters& layer) {
   const bool is_sound = complete_convolution_layer(layer, convolution_kind::plain);
   layer.w_desc = block;
   if (!is_sound || !check_fused_activation(layer.activation, layer.o_desc)) return false;
-  // As for dense weights, all channels have one slope, and softmax takes no bias.
-  if (layer.activation.function == VELTActivationFunctionPReLUPerChannel)
-    layer.activation.function = VELTActivationFunctionLeakyReLU;
+  layer.activation = without_channels(layer.activation);
+  // As for dense weights, softmax takes no bias.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
   const auto has_floats = [](const VELTNDArrayDescriptor& d) { return is_floating(d.data_type); };
   return (has_floats(layer.i_desc) && has_floats(layer.o_desc) && (!layer.bias.data || has_floats(layer.bias))) ||

@@ -336,6 +336,19 @@ TEST(ConvolutionFilter, SoftmaxOverChannelsHasItsGradient) {
   layer.expect_gradient(layer.x, x_delta);
 }
 
+// Also where a kernel covers its image and the layer is a fully connected one.
+TEST(ConvolutionFilter, AllChannelsHaveOneSlope) {
+  for (const size_t side : {1, 2}) {
+    const auto results = [&](VELTActivation activation) {
+      return Layer({2, 2, 3}, {side, side, 3, 4}, {3 - side, 3 - side, 4}, VELTFilterCreateLayerConvolution,
+                   [&](conv_layer_parameters& p) { p.activation = activation; }).run();
+    };
+    std::vector<float> expected = results({});
+    for (float& y : expected) y = y < 0 ? y / 2 : y;
+    EXPECT_EQ(results({VELTActivationFunctionPReLUPerChannel, 0.5f, 0, {}}), expected) << side;
+  }
+}
+
 // Kernels of single threads begin their sums with the bias: beside a large one nothing else counts.
 TEST(ConvolutionFilter, SoftmaxSeesTheBiasInWhichSumsBegin) {
   Layer layer({360, 1, 1}, {80, 1, 1, 4}, {8, 1, 4}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters& p) {
