@@ -28,16 +28,16 @@ class gradients_of {
     if (layer_.activation.function == VELTActivationFunctionIdentity) return;
     packed_data results = pack_images(layer_.o_desc, call_.out, call_.out_stride, call_.batch_size, shape_.threads);
     if (!deltas_.copy) deltas_.copy = platform::allocate_floats(call_.batch_size * channels_ * positions_);
-    // What a softmax has covered: a plane, or all results of a layer that is fully connected.
-    const bool takes_all =
-        is_softmax(layer_.activation.function) && filter_.engine.kind == convolution_engine::fully_connected;
+    // What a softmax covers: the plane of a channel, or all results of a layer that runs as a fully connected one.
+    const bool takes_all = filter_.engine.kind == convolution_engine::fully_connected;
     const size_t sets = takes_all ? 1 : channels_, length = takes_all ? channels_ : positions_;
+    const VELTActivation activation = with_stored_bounds(layer_.activation, layer_.o_desc);
     parallel_apply(call_.batch_size * sets, shape_.threads, [&](size_t i, size_t) {
       activation_backward_operands operands;
       operands.out = results.data + i * length;
       operands.out_delta = deltas_.data + i * length;
       operands.in_delta = deltas_.copy.get() + i * length;
-      apply_activation_backward(with_stored_bounds(layer_.activation, layer_.o_desc), operands, length);
+      apply_activation_backward(activation, operands, length);
     });
     deltas_.data = deltas_.copy.get();
   }
