@@ -21,7 +21,7 @@ constexpr size_t turns = 8, last_rows = 8, last_columns = 9;
 // Each column is read in all images before the next one. Many planes a multiple of 1024 bytes apart would drive each
 // other out of the first cache: batches of 32 x 32 pixels took up to eight times as long.
 bool do_collide(const convolution_shape& shape) {
-  constexpr size_t most = 24;                          // planes of a group that it keeps a column of
+  constexpr size_t most = 20;                          // planes of a group that it keeps a column of
   return !is_pointwise(shape) && shape.images * (shape.inputs + shape.outputs) > most &&
          (shape.in_plane() % 256 == 0 || shape.out_plane() % 256 == 0);
 }
@@ -285,12 +285,13 @@ bool reads_planes(const convolution_shape& shape) {
   const bool is_large = parts[0].order == gradient_order::large;
   if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
   if (shape.rows.out > 1 && shape.rows.step % shape.columns.step != 0) return false;
-  if (!is_large && shape.inputs * shape.outputs == 1 && do_collide(shape)) return false;     // one kernel pays no copy
   // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, which are
-  // soon arranged where a single image is narrow.
+  // soon arranged where a single image is narrow, or where one thread has small planes with a kernel each.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
-               threads = thread_count_for(shape.threads),
-               most = shape.images == 1 && shape.columns.out <= 8 ? 12 : 12 + 8 * threads;
+               threads = thread_count_for(shape.threads);
+  const bool is_narrow = shape.images == 1 && shape.columns.out <= 8,
+             is_small = threads == 1 && shape.inputs * shape.outputs == 1 && shape.out_plane() <= 256;
+  const size_t most = is_narrow || is_small ? 12 : 12 + 8 * threads;
   return shape.groups == 1 && (is_large || is_pointwise(shape)) ? pairs <= std::min(pixels / 40, 100 + 20 * threads)
                                                                 : pairs <= std::min(3 + pixels / 128, most);
 }
