@@ -28,17 +28,21 @@ template <class In> void find_tap(const pool_taps& p, const window_axis::taps& l
                              (lines.place + i * p.rows.dilation) * p.in_line + places.place * p.in_column;
     for (int64_t k = 0; k < places.count; ++k)
       if (const float x = to_float(line[k * p.columns.dilation * p.in_column]); x > most)
-        most = x, found = (lines.first + i) * p.columns.window + places.first + k;
+        most = x, found = (lines.place + i * p.rows.dilation) * p.line +
+                          (places.place + k * p.columns.dilation) * p.column;
   }
-  p.most[window] = most, p.taps[window] = found;
+  p.most[window] = most, p.places[window] = found;
 }
 
 template <class In> void find_taps(const pool_taps& p) {
   using T = typename In::type;
-  const window_axis& columns = p.columns;
+  const window_axis columns = p.columns;                 // a copy, which no store can change
   const window_axis::taps lines = taps_inside(p.rows, p.row);
-  // Blocks count in floats.
-  const bool counts_exactly = static_cast<double>(p.rows.window) * static_cast<double>(columns.window) <= 1 << 24;
+  // Blocks count distances in floats.
+  const int64_t down = p.rows.dilation * p.line;
+  const auto right = static_cast<float>(columns.dilation * p.column);
+  const bool counts_exactly = static_cast<double>(lines.count) * static_cast<double>(down) +
+                                  static_cast<double>(columns.window) * right <= 1 << 24;
   const bool in_blocks = counts_exactly && p.in_column == 1 && columns.step <= 2;
   for (int64_t first = 0; first < columns.out; first += lanes_of<block>) {
     const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
@@ -54,10 +58,11 @@ template <class In> void find_taps(const pool_taps& p) {
     const auto search = [&](const auto& load) {
       for (int64_t i = 0; i < lines.count; ++i) {
         const T* const line = static_cast<const T*>(p.in) + (lines.place + i * p.rows.dilation) * p.in_line;
-        for (int64_t k = 0; k < columns.window; ++k) {
+        auto distance = static_cast<float>(i * down);
+        for (int64_t k = 0; k < columns.window; ++k, distance += right) {
           const block x = load(line, begin + k * columns.dilation), better = x > most;
           most = max(x, most);
-          found = select(better, block(static_cast<float>((lines.first + i) * columns.window + k)), found);
+          found = select(better, block(distance), found);
         }
       }
     };
@@ -81,7 +86,9 @@ template <class In> void find_taps(const pool_taps& p) {
     store_first<f32>(p.most + first, most, n);
     float taps[lanes_of<block>];
     found.store(taps);
-    for (int64_t i = 0; i < n; ++i) p.taps[first + i] = static_cast<int64_t>(taps[i]);
+    const int64_t place = lines.place * p.line + begin * p.column, step = columns.step * p.column;
+    for (int64_t i = 0; i < n; ++i)
+      p.places[first + i] = taps[i] < 0 ? -1 : place + i * step + static_cast<int64_t>(taps[i]);
   }
 }
 

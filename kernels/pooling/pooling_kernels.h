@@ -85,9 +85,11 @@ struct pool_taps {
   ptrdiff_t in_line, in_column;
   const window_axis &rows, &columns;
   int64_t row;                           // of outputs
-  // The element, and its number in the window, line by line; -1 where none is larger than -infinity.
+  // The element, and its distance from the first one of a plane whose neighbours lie so far apart; -1 where none is
+  // larger than -infinity.
   float* most;
-  int64_t* taps;
+  int64_t* places;
+  ptrdiff_t line, column;
 };
 
 // Which windows a block of neighbouring elements lies in: the first one, and how many windows further on each element

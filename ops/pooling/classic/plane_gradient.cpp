@@ -100,17 +100,16 @@ void give_to_maxima(const gradient_planes& planes) {
   const image_batch& in = planes.g.in;
   const auto row = ptrdiff_t(in.shape.stride[1]), column = ptrdiff_t(in.shape.stride[0]);
   const auto n = static_cast<size_t>(f.columns.out);
-  const tap_places places(f, ptrdiff_t(planes.line), 1);
   std::vector<float> most(n);
-  std::vector<int64_t> taps(n);
+  std::vector<int64_t> places(n);
   planes.each([&](const gradient_plane& p) {
     const std::byte* const x = in.plane(p.item, p.channel);
     const float* results = p.results;
     for (int64_t y = 0; y < f.rows.out; ++y, results += n) {
-      find_largest_taps(in.type, {x, row, column, f.rows, f.columns, y, most.data(), taps.data()});
-      places.each(y, taps.data(), n, [&](size_t i, ptrdiff_t place) {
-        if (place >= 0) planes.add(p.sums[place], results[i]);
-      });
+      find_largest_taps(in.type, {x, row, column, f.rows, f.columns, y, most.data(), places.data(),
+                                  ptrdiff_t(planes.line), 1});
+      for (size_t i = 0; i < n; ++i)
+        if (places[i] >= 0) planes.add(p.sums[places[i]], results[i]);
     }
   });
 }

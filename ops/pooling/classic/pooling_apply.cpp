@@ -115,16 +115,14 @@ class forward_pass {
   // The first of the largest elements and its distance from the plane's first one. Windows that see nothing get a place
   // outside of every plane.
   void find_places(const std::byte* in, size_t at, const plane_rows& rows, range part) const {
-    const tap_places places(f_, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]));
-    auto* const taps = static_cast<int64_t*>(thread_memory(out_.size[0] * sizeof(int64_t)));
+    const auto line = ptrdiff_t(in_.stride[1]), column = ptrdiff_t(in_.stride[0]);
+    auto* const places = static_cast<int64_t*>(thread_memory(out_.size[0] * sizeof(int64_t)));
     const auto write = [&]<class Place>(Place* all) {
       for (auto y = int64_t(part.begin); y < int64_t(part.end); ++y) {
-        find_largest_taps(in_.data_type, {in, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]), f_.rows, f_.columns,
-                                          y, rows[y], taps});
+        find_largest_taps(in_.data_type, {in, line, column, f_.rows, f_.columns, y, rows[y], places, line, column});
         Place* const to = all + at + size_t(y) * out_.stride[1];
-        places.each(y, taps, out_.size[0], [&, step = out_.stride[0]](size_t x, ptrdiff_t place) {
-          to[x * step] = Place(place < 0 ? first_place(y, int64_t(x)) : place);
-        });
+        for (size_t x = 0; x < out_.size[0]; ++x)
+          to[x * out_.stride[0]] = Place(places[x] < 0 ? first_place(y, int64_t(x)) : places[x]);
       }
     };
     if (places_.type == VELTDataTypeUInt32) write(static_cast<uint32_t*>(places_.data));

@@ -181,16 +181,6 @@ void pooling_filter::average_row(float* sums, int64_t row) const {
     sums[i] = sums[i] * share * edge_factor(columns, padded_width, i) * edge;
 }
 
-tap_places::tap_places(const pooling_filter& filter, ptrdiff_t line, ptrdiff_t column)
-    : rows_(filter.rows), columns_(filter.columns), line_(line), column_(column) {
-  for (size_t t = 0; t < std::size(near_); ++t) near_[t] = distance(t);
-}
-ptrdiff_t tap_places::distance(size_t tap) const {
-  const auto window = static_cast<size_t>(columns_.window);
-  return static_cast<ptrdiff_t>(tap / window) * rows_.dilation * line_ +
-         static_cast<ptrdiff_t>(tap % window) * columns_.dilation * column_;
-}
-
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, const filter_parameters* caller) {
   if (!given) return refuse<nullptr>("VELT Pooling: layer parameters is NULL\n");
   pooling_filter made{};

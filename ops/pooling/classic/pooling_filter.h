@@ -30,30 +30,6 @@ inline pool_strides strides_of(const VELTNDArrayDescriptor& image) {
   return {0, ptrdiff_t(image.stride[1]), ptrdiff_t(image.stride[0]), ptrdiff_t(image.stride[2])};
 }
 
-// Places of the largest elements, from what `find_largest_taps` answers.
-class tap_places {
- public:
-  // `line` and `column`: distances between the plane's neighbours.
-  tap_places(const pooling_filter& filter, ptrdiff_t line, ptrdiff_t column);
-  // Calls f(window, the distance from the plane's first element to its tap) for the n windows of a row. It is negative
-  // for windows without one.
-  template <class F> void each(int64_t row, const int64_t* taps, size_t n, F&& f) const {
-    const ptrdiff_t step = columns_.step * column_;
-    ptrdiff_t first = (row * rows_.step - rows_.before) * line_ - columns_.before * column_;
-    for (size_t x = 0; x < n; ++x, first += step) {
-      const int64_t tap = taps[x];
-      f(x, tap < 0 ? -1 : first + (tap < std::ssize(near_) ? near_[tap] : distance(static_cast<size_t>(tap))));
-    }
-  }
-
- private:
-  ptrdiff_t distance(size_t tap) const;                  // from the window's first element
-
-  const window_axis &rows_, &columns_;
-  const ptrdiff_t line_, column_;
-  ptrdiff_t near_[64];
-};
-
 extern const filter_family pooling_family;
 
 // The place of each maximum: of 32 or 64 bits, unsigned.

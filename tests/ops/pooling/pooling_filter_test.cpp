@@ -10,6 +10,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <memory>
 #include <random>
 #include <vector>
 
@@ -92,7 +93,22 @@ TEST(ClassicPooling, PaddingAloneHasNoPlace) {
   VELTFilterDestroy(filter);
 }
 
-// Floats can't number the elements of a window that has more than 2^24.
+// Floats can't tell all distances beyond 2^24.
+TEST(ClassicPooling, FarPlacesAreExact) {
+  constexpr size_t line = (1 << 23) + 1;
+  auto l = layer(VELTPoolingFunctionMax, 3, 1, 1, 3, 1);
+  l.i_desc.stride[0] = 1, l.i_desc.stride[1] = line, l.i_desc.stride[2] = 3 * line;
+  const std::unique_ptr<float[]> x(new float[3 * line]);      // few of whose pages are touched
+  for (size_t i = 0; i < 9; ++i) x[i / 3 * line + i % 3] = i == 7;
+  const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+  float y = 0;
+  uint32_t place = 0;
+  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(filter, 1, x.get(), 0, &y, 0, VELTDataTypeUInt32, &place, 0), 0);
+  EXPECT_EQ(place, 2 * line + 1);
+  VELTFilterDestroy(filter);
+}
+
+// Windows with more than 2^24 elements, few of which lie inside the image.
 TEST(ClassicPooling, LargeWindowsHaveExactPlaces) {
   const auto l = layer(VELTPoolingFunctionMax, 3, 3, 1, 8193, 1, 4096);
   const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
