@@ -2,7 +2,6 @@
 #include "foundation/window.h"
 #include "frontend/readers/readers.h"
 #include "ops/pooling/pooling_op.h"
-#include "ops/pooling/records.h"
 
 #include <algorithm>
 
@@ -20,7 +19,7 @@ void read_pads(PoolReading& reading) {
   const std::string type = reading.constant<std::string>("pad_type", "");
   if (type == "custom") return take(reading, "pad", reading->pads);
   const window_padding how = type == "same" ? pads_same : type == "same_lower" ? pads_same_lower : pads_given;
-  if (how == pads_given && type != "valid") reading.fail(reading->traits.pad_complaint + type + "'");
+  if (how == pads_given && type != "valid") reading.fail(reading->function.pad_complaint + type + "'");
   reading->pad_mode = how;
   const size_list& sizes = reading->input("input")->shape;
   for (size_t i = 0; how != pads_given && i + 2 < sizes.size(); ++i) {
@@ -48,16 +47,17 @@ void fit_pads(PoolReading& reading) {
 }
 
 void read_pool(PoolReading& reading) {
-  const op::pool_traits& traits = reading->traits;
+  const pooling_function& function = reading->function;
+  const bool has_depth = function.kernels[1] != 0;
   const size_t rank = reading.input("input", "x").rank();
-  if (rank < 3 || rank > traits.largest_rank)
-    reading.fail(std::string("only 1d") + (traits.largest_rank == 5 ? ", 2d and 3d " : " and 2d ") + traits.function +
-                 " pooling are supported");
+  if (rank < 3 || rank > (has_depth ? 5 : 4))
+    reading.fail(std::string("only 1d") + (has_depth ? ", 2d and 3d " : " and 2d ") +
+                 std::string(function.name.substr(0, function.name.find('_'))) + " pooling are supported");
   if (reading.ints("kernel_sizes").size() != rank - 2) reading.fail("kernel_sizes needs a number for each dimension");
   take(reading, "kernel_sizes", reading->kernel_sizes);
   take(reading, "strides", reading->strides);
   read_pads(reading);
-  reading->include_padding = traits.is_average && !reading.constant("exclude_padding_from_average", false);
+  reading->include_padding = function.kernel->divides && !reading.constant("exclude_padding_from_average", false);
   reading->ceil_mode = reading.constant("ceil_mode", false);
   reading.output("output");
   fit_pads(reading);

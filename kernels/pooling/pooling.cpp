@@ -4,7 +4,6 @@
 #include "foundation/thread_memory.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace velt {
 namespace {
@@ -83,6 +82,7 @@ pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to
       has_plain_lines_(is_flat_ && in.column == 1 && out.column == 1 && pool.rows.dilation == 1 &&
                        pool.columns.dilation == 1),
       way_(first_way) {
+  if (!pool.function.divides) pool_.divisor = pool_divisor::none;
   if (is_flat_) in_.depth = in.image, out_.depth = out.image;
   while (!(this->*ways[way_].plan)()) ++way_;
 }
@@ -106,7 +106,7 @@ template <class F> void pool_planes::each_image(piece some, F&& f) const {
 
 bool pool_planes::plan_whole_plane() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
-  if (!has_plain_lines_ || pool_.function != pool_function::average || rows.out != 1 || columns.out != 1 ||
+  if (!has_plain_lines_ || !pool_.function.adds || pool_.function.squares || rows.out != 1 || columns.out != 1 ||
       rows.window != rows.in || columns.window > columns.in || rows.before != 0 || columns.before != 0)
     return false;
   if (pool_.divisor != pool_divisor::none) factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
@@ -136,23 +136,23 @@ bool pool_planes::plan_lines() {
   const bool is_row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0,
              is_square = rows.window == columns.window && rows.step == columns.step;
   if (!has_plain_lines_ || rows.in * columns.in == 0 || (!is_row && !is_square) || columns.window < 2 ||
-      columns.window > 4 || columns.step > 2 || !has_narrow_pads(rows) || !has_narrow_pads(columns))
+      columns.window > 4 || columns.step > 2 || !has_narrow_pads(rows) || !has_narrow_pads(columns) ||
+      (pool_.function.squares && pool_.function.divides))
     return false;
-  if (pool_.function == pool_function::maximum) return true;
-  const bool divides = pool_.function == pool_function::average;
+  if (!pool_.function.adds) return true;
   if (columns.out >= 8) {
-    if (divides)
+    if (!pool_.function.squares)
       column_scales_ = count_along(columns, pool_.divisor, true), row_scales_ = count_along(rows, pool_.divisor, true);
     return true;
   }
-  return divides && pool_.divisor == pool_divisor::window && pool_.order == pool_order::lines && columns.step == 2 &&
+  return pool_.divisor == pool_divisor::window && pool_.order == pool_order::lines && columns.step == 2 &&
          plan_windows();
 }
 
 // --- Windows one by one ----------------------------------------------------------------------------------------------
 
 bool pool_planes::plan_windows() {
-  if (pool_.function != pool_function::average || pool_.divisor == pool_divisor::none) return true;
+  if (pool_.divisor == pool_divisor::none) return true;
   if (pool_.divisor == pool_divisor::window) {
     factor_ = 1.0f / static_cast<float>(pool_.depth.window * pool_.rows.window * pool_.columns.window);
     return true;
@@ -173,7 +173,7 @@ pool_results pool_planes::results(std::byte* out, const pool_axes& axes, int64_t
                                   int64_t column) const {
   const ptrdiff_t at = depth * out_.depth + row * out_.line + column * out_.column;
   out += at * static_cast<ptrdiff_t>(element_bytes(to_));
-  pool_results made{out, out_, axes, {.factor = factor_, .roots = pool_.function == pool_function::l2}, narrows()};
+  pool_results made{out, out_, axes, {.factor = factor_, .roots = pool_.function.squares}, narrows()};
   if (!column_scales_.empty()) {
     made.scale.columns = column_scales_.data() + column, made.scale.rows = row_scales_.data() + row;
     if (!is_flat_) made.scale.depth = depth_scales_.data() + depth;
@@ -185,7 +185,7 @@ pool_results pool_planes::results(std::byte* out, const pool_axes& axes, int64_t
 
 void pool_planes::set_axes(pool_room& room, const pool_axes& axes) const {
   const auto set = [&](pool_room::axis& to, const window_axis& axis, bool is_line) {
-    static_cast<window_axis&>(to) = pool_.function == pool_function::maximum ? axis_of_maxima(axis, is_line) : axis;
+    static_cast<window_axis&>(to) = pool_.function.adds ? axis : axis_of_maxima(axis, is_line);
   };
   set(room.depth, axes.depth, false), set(room.rows, axes.rows, false), set(room.columns, axes.columns, true);
 }
@@ -194,7 +194,7 @@ void pool_planes::set_axes(pool_room& room, const pool_axes& axes) const {
 void pool_planes::set_distances(pool_room& room) const {
   auto& [depth, rows, columns, data] = room;
   depth.distance = columns.places();
-  rows.distance = depth.places() * depth.distance + (pool_.function == pool_function::maximum ? 0 : pool_block);
+  rows.distance = depth.places() * depth.distance + (pool_.function.adds ? pool_block : 0);
   depth.phase = rows.places() * rows.distance + pool_block;
   rows.phase = depth.phases() * depth.phase;
   columns.phase = rows.phases() * rows.phase;
@@ -221,7 +221,7 @@ bool pool_planes::lay_out() {
     next->out = (next->out + 1) / 2;
   }
   set_distances(room_);
-  if (pool_.function != pool_function::maximum) list_sums();
+  if (pool_.function.adds) list_sums();
   return plan_windows();
 }
 
@@ -275,10 +275,10 @@ void pool_planes::pool_tiles(const piece& image, const window_axis& whole) const
       each_tile(pool_.columns, tile_.columns, [&](int64_t x, const window_axis& columns) {
         const pool_results to = results(image.out, {depth, rows, columns}, z, image.first + y, x);
         set_axes(room, to.axes);
-        if (pool_.function == pool_function::maximum) set_distances(room);         // all between lines is walked
+        if (!pool_.function.adds) set_distances(room);                       // all between lines is walked
         functions_.lay_out(room, image.in, in_, pool_.function);
-        if (pool_.function == pool_function::maximum) table_.join_maxima(room, pool_.order);
-        else table_.join_sums(room, sums_, to.scale);
+        if (pool_.function.adds) table_.join_sums(room, sums_, to.scale);
+        else table_.join_maxima(room, pool_.order);
         table_.write(room, to);
       });
     });

@@ -34,7 +34,7 @@ namespace velt {
 enum class pool_divisor : uint8_t { window, inside, inside_or_one, none };
 
 struct pooling {
-  pool_function function = pool_function::maximum;
+  pool_function function = {};
   pool_divisor divisor = pool_divisor::window;
   pool_order order = pool_order::lines;
   window_axis depth = {}, rows = {}, columns = {};

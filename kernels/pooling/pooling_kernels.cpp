@@ -19,8 +19,8 @@ inline float sqrt(float x) { return std::sqrt(x); }
 
 // An element as windows of any size take it: no NaN is the maximum.
 template <class V> V prepared(pool_function function, V x) {
-  if (function == pool_function::maximum) return max(x, V(-infinity));
-  return function == pool_function::l2 ? x * x : x;
+  if (!function.adds) return max(x, V(-infinity));
+  return function.squares ? x * x : x;
 }
 
 using block = twice<lanes>;
@@ -248,9 +248,9 @@ constexpr small_pool pools_in_order[3] = {small<sum_in_order, 2, 2, In>, small<s
 template <class In> const small_pool& find_small_pool(const pool_call& call) {
   const window_axis& columns = call.results.axes.columns;
   const int64_t window = columns.window - 2, step = columns.step - 1;
-  if (call.function == pool_function::average)
+  if (call.function.squares) return small_pools<root_of_squares, In>[window][step];
+  if (call.function.adds)
     return call.results.scale.columns ? small_pools<sum, In>[window][step] : pools_in_order<In>[window];
-  if (call.function == pool_function::l2) return small_pools<root_of_squares, In>[window][step];
   return (call.leaves_out_nans ? small_pools<maximum_number, In> : small_pools<maximum, In>)[window][step];
 }
 
@@ -350,7 +350,7 @@ template <class In, size_t step>
     };
     if (i * n >= row.first && (i + pool_block) * n <= row.end) load(endless_row<In>{row.data});
     else load(row);
-    if (function != pool_function::average)
+    if (!function.adds || function.squares)
       for (block& element : x) element = prepared(function, element);
     part(x);
     float* const to = lines.to + y * lines.to_row + z * lines.to_plane + i;
@@ -381,7 +381,7 @@ void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane
 template <class In>
 void lay_out(const pool_room& room, const void* in, const pool_strides& strides, pool_function function) {
   const auto& [depth, rows, columns, data] = room;
-  const float outside = function == pool_function::maximum ? -infinity : 0;
+  const float outside = function.adds ? 0 : -infinity;
   // The places of a phase that lie inside of the image.
   struct places { int64_t begin, end; };
   const auto find_inside = [](const pool_room::axis& axis, int64_t phase) {
@@ -472,8 +472,8 @@ void join_sums(const pool_room& room, const pool_sums& sums, const pool_scale& s
       sum_blocks(data + row * rows.distance + i, sums, x);
       for (int64_t k = 0, y = row, at = i; k < 4 && y < rows.out && at < n; ++k, y += down, at += right) {
         block result = x[k] * block(scale.factor);
-        if (scale.roots) result = sqrt(result);
         if (scale.columns) result = result / (block::load(divisors + at) * block(scale.rows[y]));
+        if (scale.roots) result = sqrt(result);
         result.store(data + y * rows.distance + at);
       }
     }
@@ -543,20 +543,18 @@ template <class In> void one_by_one(const pool_call& call) {
   const pool_strides& in = call.strides;
   const auto& [out, strides, axes, scale, narrows] = call.results;
   const auto& [depth, rows, columns] = axes;
-  const bool is_maximum = call.function == pool_function::maximum;
   const auto pool_window = [&](const auto* first, int64_t deep, int64_t high, int64_t wide) {
     ptrdiff_t down = rows.dilation * in.line, right = columns.dilation * in.column;
     if (call.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
-    float result = is_maximum ? -infinity : 0;
+    float result = call.function.adds ? 0 : -infinity;
     for (int64_t i = 0; i < high; ++i)
       for (int64_t k = 0; k < wide; ++k)
         for (int64_t z = 0; z < deep; ++z) {
           const auto x = first[i * down + k * right + z * depth.dilation * in.depth];
           const float element = prepared(call.function, to_float(x));
-          result = is_maximum ? max(element, result) : element + result;
+          result = call.function.adds ? element + result : max(element, result);
         }
-    result *= scale.factor;
-    return scale.roots ? sqrt(result) : result;
+    return result * scale.factor;
   };
   for (ptrdiff_t image = 0; image < static_cast<ptrdiff_t>(call.images); ++image)
     for (int64_t z = 0; z < depth.out; ++z)
@@ -568,6 +566,7 @@ template <class In> void one_by_one(const pool_call& call) {
                                     deep.place * in.depth + high.place * in.line + wide.place * in.column;
           float result = pool_window(first, deep.count, high.count, wide.count);
           if (scale.columns) result /= scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
+          if (scale.roots) result = sqrt(result);
           const ptrdiff_t at = image * strides.image + z * strides.depth + y * strides.line + x * strides.column;
           if (narrows) static_cast<half*>(out)[at] = to_half(result);
           else static_cast<float*>(out)[at] = result;

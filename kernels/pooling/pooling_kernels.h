@@ -10,7 +10,15 @@
 
 namespace velt {
 
-enum class pool_function : uint8_t { maximum, average, l2 };       // the order of the tables
+// What becomes of the elements of a window: the largest one is taken, or all are added.
+struct pool_function {
+  bool adds = false;
+  bool divides = false;                  // sums, as `pool_divisor` says
+  bool squares = false;                  // what is added, and takes the root at the end
+  static const pool_function maximum, average, l2;
+};
+inline constexpr pool_function pool_function::maximum{}, pool_function::average{.adds = true, .divides = true},
+    pool_function::l2{.adds = true, .squares = true};
 
 // The order in which sums take the elements of a window: line by line, or column by column, each from the first line
 // to the last and innermost through the depth.
@@ -39,8 +47,8 @@ struct pool_room {
 };
 inline constexpr int64_t pool_block = 16;                // floats that may be written behind a phase
 
-// Sums are multiplied by the factor, replaced by their roots if this says so, and divided by a number for each output
-// along the axes if there are any.
+// Sums are multiplied by the factor, divided by a number for each output along the axes if there are any, and replaced
+// by their roots if this says so.
 struct pool_scale {
   float factor = 1;
   bool roots = false;

@@ -1,8 +1,7 @@
 // Pools in graphs: executors, shapes, and what their records must say.
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
-#include "kernels/pooling/pooling.h"
-#include "ops/pooling/records.h"
+#include "ops/pooling/functions.h"
 #include "qef/shape_rules_windows.h"
 
 #include <algorithm>
@@ -108,16 +107,14 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <size_t N, pool_function function> constexpr KernelRow row(KernelName name) {
-  return kernel<pool_params<N>>(name, 1, 1, execute_pool<N, function>, deduce_pool_shape<N>);
+template <PoolingKernel id> constexpr KernelRow row() {
+  constexpr const pooling_function* function =
+      std::ranges::find_if(pooling_functions, [](const auto& of) { return std::ranges::count(of.kernels, id) > 0; });
+  constexpr size_t N = function->kernels[0] == id ? 2 : 3;
+  return kernel<pool_params<N>>(named<id>, 1, 1, execute_pool<N, *function->kernel>, deduce_pool_shape<N>);
 }
-constexpr KernelRow rows[] = {
-    row<2, pool_function::maximum>(named<KERNEL_MAXPOOL>),
-    row<2, pool_function::average>(named<KERNEL_AVGPOOL>),
-    row<2, pool_function::l2>(named<KERNEL_L2POOL>),
-    row<3, pool_function::maximum>(named<KERNEL_3D_MAXPOOL>),
-    row<3, pool_function::average>(named<KERNEL_3D_AVGPOOL>),
-};
+constexpr KernelRow rows[] = {row<KERNEL_MAXPOOL>(), row<KERNEL_AVGPOOL>(), row<KERNEL_L2POOL>(),
+                              row<KERNEL_3D_MAXPOOL>(), row<KERNEL_3D_AVGPOOL>()};
 
 }  // namespace
 

@@ -3,27 +3,16 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
-#include "kernels/pooling/pooling.h"
-#include "ops/pooling/records.h"
 #include "qef/shape_rules_windows.h"
 
 #include <algorithm>
 
 namespace velt::graph_compiler::op {
-namespace {
 
-constexpr pool_traits operators[] = {
-    {"max_pool", "max", "Unsupported pad type '", KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL, 5, false, true},
-    {"avg_pool", "avg", "Unsupported avg_pool pad type '", KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL, 5, true, false},
-    {"l2_pool", "l2", "Unsupported pad type '", KERNEL_L2POOL, KERNEL_L2POOL, 4, false, false},
-};
-
-}  // namespace
-
-pool::pool(const std::string& name) : traits(*std::ranges::find(operators, name, &pool_traits::name)) {}
+pool::pool(const std::string& name) : function(*std::ranges::find(pooling_functions, name, &pooling_function::name)) {}
 
 std::string pool::to_string() const {
-  return output("output")->name() + " = " + traits.name + "(" + input("input")->name() +
+  return output("output")->name() + " = " + std::string(function.name) + "(" + input("input")->name() +
          ", kernel_size=" + listed(std::span(kernel_sizes).first(2)) +
          ", kernel_stride=" + listed(std::span(strides).first(2)) + ", pad=" + listed(std::span(pads).first(4)) + ")";
 }
@@ -54,8 +43,7 @@ int pool::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-template <size_t N>
-int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel) const {
+template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors) const {
   pool_params<N> record{};
   std::copy_n(kernel_sizes, N, record.window);
   std::copy_n(strides, N, record.step);
@@ -65,15 +53,14 @@ int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_
   const size_list& sizes = input("input")->shape;
   // No pads give no results where there are no elements.
   const bool has_no_pads = std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size <= 0; });
-  record.pad_mode = traits.keeps_pad_mode || has_no_pads ? pad_mode : 0;
+  record.pad_mode = function.keeps_pad_mode || has_no_pads ? pad_mode : 0;
   record.single_thread = is_single_threaded(*this);
   record.minimum_compute_type = compute_type;
-  return emit(builder, *this, tensors, kernel, record, {"output", "scratch?"}, {"input"});
+  return emit(builder, *this, tensors, function.kernels[N == 3], record, {"output", "scratch?"}, {"input"});
 }
 
 int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  if (input("input")->rank() > 4) return emit_pool<3>(builder, tensors, traits.kernel_3d);
-  return emit_pool<2>(builder, tensors, traits.kernel);
+  return input("input")->rank() > 4 ? emit_pool<3>(builder, tensors) : emit_pool<2>(builder, tensors);
 }
 
 }  // namespace velt::graph_compiler::op

@@ -2,22 +2,14 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
+#include "ops/pooling/functions.h"
 
 namespace velt::graph_compiler::op {
-
-// What tells the operators apart.
-struct pool_traits {
-  const char *name, *function, *pad_complaint;
-  uint32_t kernel, kernel_3d;
-  size_t largest_rank;
-  bool is_average;
-  bool keeps_pad_mode;                   // records say "same" though the sizes are known, and with them the pads
-};
 
 // "output" from "input": batch, channels, then up to three spatial dimensions.
 class pool : public Operation {
  public:
-  const pool_traits& traits;
+  const pooling_function& function;
   // By spatial dimension.
   uint64_t kernel_sizes[3] = {1, 1, 1}, strides[3] = {1, 1, 1};
   uint64_t pads[6] = {};                 // in front and behind, as the declared sizes need them
@@ -34,7 +26,7 @@ class pool : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  template <size_t N> int emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel) const;
+  template <size_t N> int emit_pool(IR::gen::Builder& builder, const TensorMap& tensors) const;
 };
 
 }  // namespace velt::graph_compiler::op

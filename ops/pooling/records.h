@@ -5,7 +5,7 @@
 
 namespace velt {
 
-enum : uint32_t {
+enum PoolingKernel : uint32_t {
   KERNEL_MAXPOOL = 0x1600,
   KERNEL_AVGPOOL,
   KERNEL_L2POOL,

@@ -41,8 +41,7 @@ template <class F> double times_of_dnnl(const layer& l, int64_t batch, float* in
   const memory::dim after = (l.out - 1) * l.step + l.window - l.size - l.before;
   const dnnl::pooling_forward::desc pool(
       dnnl::prop_kind::forward_inference,
-      l.function == pool_function::maximum ? dnnl::algorithm::pooling_max
-                                           : dnnl::algorithm::pooling_avg_include_padding,
+      l.function.adds ? dnnl::algorithm::pooling_avg_include_padding : dnnl::algorithm::pooling_max,
       describe(l.size), describe(l.out), {l.step, l.step}, {l.window, l.window}, {l.before, l.before},
       {std::max<memory::dim>(0, after), std::max<memory::dim>(0, after)});
   const dnnl::pooling_forward work({pool, dnnl_engine()});

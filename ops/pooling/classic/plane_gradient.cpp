@@ -128,33 +128,15 @@ void follow_places(const gradient_planes& planes, bool gives) {
   });
 }
 
-bool excludes_padding(const pooling_filter& f) {
-  return f.layer.pooling_function == VELTPoolingFunctionAvgE && f.has_padding();
-}
-
 // The part that each element has in an average, if it is the same for all windows.
 std::optional<float> share_of_elements(const pooling_filter& f) {
   const auto ends_inside = [](const window_axis& axis, uint64_t padded) {
     return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded);
   };
-  if (excludes_padding(f) || (f.is_wide() && f.has_padding()) || !ends_inside(f.columns, f.padded_width) ||
+  if (!f.function->counts_padding() || (f.is_wide() && f.has_padding()) || !ends_inside(f.columns, f.padded_width) ||
       !ends_inside(f.rows, f.padded_height))
     return std::nullopt;
   return 1.0f / static_cast<float>(f.columns.window * f.rows.window);
-}
-
-// Divides a number for each window of some planes by the elements that its average is taken of.
-void divide_by_elements(const pooling_filter& f, float* of_windows, size_t planes) {
-  const window_axis &rows = f.rows, &columns = f.columns;
-  for (int64_t i = 0; i < static_cast<int64_t>(planes) * rows.out; ++i, of_windows += columns.out) {
-    if (!excludes_padding(f)) {
-      f.average_row(of_windows, i % rows.out);
-      continue;
-    }
-    const auto inside = static_cast<float>(taps_inside(rows, i % rows.out).count);
-    for (int64_t x = 0; x < columns.out; ++x)
-      of_windows[x] *= 1.0f / (inside * static_cast<float>(taps_inside(columns, x).count));
-  }
 }
 
 // Each element has an equal part in an average.
@@ -166,7 +148,9 @@ void give_averages(const gradient_planes& planes) {
     shares.give(p.results, share.value_or(1), p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
   };
   const auto divide = [&](size_t, size_t, size_t count, float* results) {
-    divide_by_elements(g.filter, results, count);
+    const int64_t rows = g.filter.rows.out;
+    for (int64_t i = 0; i < int64_t(count) * rows; ++i, results += g.filter.columns.out)
+      g.filter.average_row(results, i % rows);
   };
   if (share) planes.each(!g.adds, nullptr, give);
   else planes.each(!g.adds, divide, give);
@@ -212,11 +196,12 @@ void give_norms(const gradient_planes& planes) {
 
 void run(const pool_gradient& g, range some, float* memory) {
   const gradient_planes planes(g, some, memory);
-  switch (g.filter.layer.pooling_function) {
-    case VELTPoolingFunctionMax: return g.places.data ? follow_places(planes, true) : give_to_maxima(planes);
-    case VELTPoolingFunctionUnMax: return follow_places(planes, false);
-    case VELTPoolingFunctionL2: return give_norms(planes);
-    default: return give_averages(planes);
+  switch (g.filter.function->slope) {
+    case pool_slope::none: return;                       // refused before
+    case pool_slope::share: return give_averages(planes);
+    case pool_slope::largest: return g.places.data ? follow_places(planes, true) : give_to_maxima(planes);
+    case pool_slope::follows: return follow_places(planes, false);
+    case pool_slope::over_norm: return give_norms(planes);
   }
 }
 

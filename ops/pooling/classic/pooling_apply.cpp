@@ -10,8 +10,6 @@
 #include "ops/pooling/classic/plane_workers.h"
 #include "ops/pooling/classic/pooling_filter.h"
 
-#include <cmath>
-#include <cstring>
 #include <optional>
 
 namespace velt {
@@ -33,21 +31,17 @@ struct plane_rows {
 class forward_pass {
  public:
   forward_pass(const pooling_filter& filter, const filter_call& call, const pool_places& places)
-      : f_(filter), call_(call), places_(places), in_(filter.layer.i_desc), out_(filter.layer.o_desc) {
-    function_ = filter.layer.pooling_function;
-    if (function_ == VELTPoolingFunctionAvgE && !filter.has_padding()) function_ = VELTPoolingFunctionAvgI;
-    const bool keeps_places = function_ == VELTPoolingFunctionMax || function_ == VELTPoolingFunctionUnMax;
-    if (!keeps_places) places_ = {};
-    if (function_ != VELTPoolingFunctionUnMax && !places_.data)
+      : f_(filter), function_(*filter.function), call_(call),
+        places_(function_.places == place_use::none ? pool_places{} : places), in_(filter.layer.i_desc),
+        out_(filter.layer.o_desc) {
+    if (!puts_back() && !places_.data)
       pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32, strides_of(in_), strides_of_rows());
   }
 
   // 0, or -1 after a message.
   int check() const {
-    if (function_ == VELTPoolingFunctionUnMax && !places_.data)
-      return refuse("VELT Pooling UnMax: indices array is NULL");
-    const bool known = places_.type == VELTDataTypeUInt32 || places_.type == VELTDataTypeUInt64;
-    return places_.data && !known ? refuse("VELT Pooling: case not implemented") : 0;
+    if (puts_back() && !places_.data) return refuse("VELT Pooling UnMax: indices array is NULL");
+    return places_.data && !places_.has_known_type() ? refuse("VELT Pooling: case not implemented") : 0;
   }
 
   // Only traces tell.
@@ -77,9 +71,10 @@ class forward_pass {
       run(plane / out_.size[2], plane % out_.size[2], n, rows, memory);
     }
   }
-  size_t divisible_rows() const { return function_ == VELTPoolingFunctionUnMax ? 1 : out_.size[1]; }
+  size_t divisible_rows() const { return puts_back() ? 1 : out_.size[1]; }
 
  private:
+  bool puts_back() const { return function_.places == place_use::follows; }
   bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
   pool_strides strides_of_rows() const {
     return writes_in_place() ? strides_of(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
@@ -88,13 +83,12 @@ class forward_pass {
   void run(size_t item, size_t channel, size_t channels, range part, float* memory) const {
     const auto* in = element_at(call_.in, in_.data_type, item * call_.in_stride + channel * in_.stride[2]);
     auto* out = element_at(call_.out, out_.data_type, item * call_.out_stride + channel * out_.stride[2]);
-    const bool unmax = function_ == VELTPoolingFunctionUnMax;
     plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
                                         : plane_rows{memory, ptrdiff_t(out_.size[0])};
     if (pool_) pool_->run(in, rows.data, channels, part);
-    else if (unmax) put_back(in, item, channel, rows);
+    else if (puts_back()) put_back(in, item, channel, rows);
     else find_places(in, item * places_.stride + channel * out_.stride[2], rows, part);
-    const range all = unmax ? range{0, out_.size[1]} : part;
+    const range all = puts_back() ? range{0, out_.size[1]} : part;
     for (; channels > 0; --channels, ++channel, rows.data += out_.stride[2])
       for (size_t row = all.begin; row < all.end; ++row) finish(rows[int64_t(row)], int64_t(row), channel, out);
   }
@@ -102,14 +96,9 @@ class forward_pass {
   // Averages that count padding are sums here, which `finish` divides. Maxima with places leave out each NaN, and so do
   // their gradients: the others follow them.
   pooling describe() const {
-    pooling pool{.leaves_out_nans = true};
-    pool.rows = f_.rows, pool.columns = f_.columns;
-    if (function_ == VELTPoolingFunctionMax) return pool;
-    const bool excludes = function_ == VELTPoolingFunctionAvgE;
-    pool.function = function_ == VELTPoolingFunctionL2 ? pool_function::l2 : pool_function::average;
-    pool.divisor = excludes ? pool_divisor::inside_or_one : pool_divisor::none;
-    pool.order = excludes ? pool_order::lines : pool_order::columns;
-    return pool;
+    return {.function = *function_.kernel,
+            .divisor = function_.counts_padding() ? pool_divisor::none : function_.divisor,
+            .order = function_.order, .rows = f_.rows, .columns = f_.columns, .leaves_out_nans = true};
   }
 
   // The first of the largest elements and its distance from the plane's first one. Windows that see nothing get a place
@@ -148,13 +137,13 @@ class forward_pass {
   void finish(float* row, int64_t y, size_t channel, std::byte* out) const {
     const size_t n = out_.size[0];
     const VELTActivation& activation = f_.layer.activation;
-    if (function_ == VELTPoolingFunctionAvgI) f_.average_row(row, y);
+    if (function_.counts_padding()) f_.average_row(row, y);
     if (is_softmax(activation.function)) {
       apply_activation_to_rows(VELTDataTypeFloat32, row, activation, n, 1, n, 0);
     } else if (f_.bias || activation.function != VELTActivationFunctionIdentity) {
       float bias = f_.bias ? f_.bias[channel] : 0;
       // Elements that are moved as they are meet a bias of their own type.
-      if (function_ == VELTPoolingFunctionMax || function_ == VELTPoolingFunctionUnMax)
+      if (function_.places != place_use::none)
         with_floating_type(out_.data_type,
                            [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
       apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, n, bias);
@@ -168,10 +157,10 @@ class forward_pass {
   }
 
   const pooling_filter& f_;
+  const pooling_function& function_;
   const filter_call& call_;
   pool_places places_;
   const VELTNDArrayDescriptor &in_, &out_;
-  VELTPoolingFunction function_;
   std::optional<pool_planes> pool_;
 };
 
@@ -182,9 +171,7 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   if (!call.out) return refuse("VELT Pooling Filter: output is NULL");
   if (call.batch_size == 0)
     return refuse_when_dumping<0>("VELT Pooling Filter Warning: Batch size is 0, nothing to do");
-  if (!check_pool_stride(call.batch_size, call.in_stride, filter.layer.i_desc, "input") ||
-      !check_pool_stride(call.batch_size, call.out_stride, filter.layer.o_desc, "output"))
-    return -1;
+  if (!check_batch_strides(filter, call)) return -1;
   const forward_pass pass(filter, call, places);
   if (const int status = pass.check()) return status;
   pass.report_slow_path();

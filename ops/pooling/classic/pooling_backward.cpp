@@ -124,13 +124,12 @@ int check_activation(const pooling_filter& filter, const void* out) {
   return 0;
 }
 
-int check_places(VELTPoolingFunction function, const pool_places& places, const void* in) {
-  const bool known = places.type == VELTDataTypeUInt32 || places.type == VELTDataTypeUInt64;
-  if (function == VELTPoolingFunctionUnMax && !places.data)
-    return refuse(known ? "VELT Pooling UnMax: indices array is NULL" : "VELT Pooling: case not implemented");
-  const bool has_places = function == VELTPoolingFunctionUnMax || (function == VELTPoolingFunctionMax && places.data);
-  if (has_places && !known) return refuse("VELT Pooling: case not implemented");
-  const bool reads_input = function == VELTPoolingFunctionL2 || (function == VELTPoolingFunctionMax && !places.data);
+int check_slope(const pooling_function& function, const pool_places& places, const void* in) {
+  if (function.slope == pool_slope::none) return refuse("VELT Pooling Backward: unsupported pooling function");
+  const bool has_places = function.places == place_use::follows || (function.places == place_use::finds && places.data);
+  if (has_places && !places.has_known_type()) return refuse("VELT Pooling: case not implemented");
+  if (has_places && !places.data) return refuse("VELT Pooling UnMax: indices array is NULL");
+  const bool reads_input = !has_places && function.slope != pool_slope::share;
   return reads_input && !in ? refuse("VELT Pooling Backward: the input is needed") : 0;
 }
 
@@ -146,13 +145,10 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   const pooling_layer_parameters& layer = filter.layer;
   image_batch delta{{}, out_delta->data_type, out_delta->data, gradients.out_delta_stride}, to{};
   if (!describe_delta(*out_delta, layer.o_desc, delta.shape) ||
-      (in_delta && !describe_delta(*in_delta, layer.i_desc, to.shape)))
-    return -1;
-  if (!check_pool_stride(call.batch_size, call.in_stride, layer.i_desc, "input") ||
-      !check_pool_stride(call.batch_size, call.out_stride, layer.o_desc, "output"))
+      (in_delta && !describe_delta(*in_delta, layer.i_desc, to.shape)) || !check_batch_strides(filter, call))
     return -1;
   if (const int status = check_activation(filter, call.out)) return status;
-  if (const int status = in_delta ? check_places(layer.pooling_function, places, call.in) : 0) return status;
+  if (const int status = in_delta ? check_slope(*filter.function, places, call.in) : 0) return status;
 
   std::optional<call_memory> undone;
   if (layer.activation.function != VELTActivationFunctionIdentity && undo_activation(filter, call, undone, delta) != 0)

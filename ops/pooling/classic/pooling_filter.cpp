@@ -8,7 +8,6 @@
 #include "kernels/activation/activation.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 namespace velt {
@@ -34,7 +33,7 @@ void normalize(pooling_layer_parameters& layer) {
     *x = std::max<uint64_t>(*x, 1);
 }
 
-bool check_images(const pooling_layer_parameters& layer) {
+bool check_images(const pooling_layer_parameters& layer, const pooling_function* function) {
   if (!is_image(layer.i_desc, "VELT Pooling: input must be a 3D array\n",
                 "VELT Pooling: input descriptor is illegal") ||
       !is_image(layer.o_desc, "VELT Pooling: output must be a 3D array\n",
@@ -49,9 +48,7 @@ bool check_images(const pooling_layer_parameters& layer) {
   if (layer.kernel_width > 16 || layer.kernel_height > 16)
     log_when_dumping("VELT Pooling: optimized code supports kernel width/height up to 16");
   const bool dilated = layer.dilation_x > 1 || layer.dilation_y > 1;
-  const bool keeps_places =
-      layer.pooling_function == VELTPoolingFunctionMax || layer.pooling_function == VELTPoolingFunctionUnMax;
-  return !dilated || keeps_places ||
+  return !dilated || (function && function->places != place_use::none) ||
          refuse<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
 }
 
@@ -86,8 +83,8 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
   };
   f.columns = axis(0, l.kernel_width, l.stride_x, l.dilation_x, left);
   f.rows = axis(1, l.kernel_height, l.stride_y, l.dilation_y, top);
-  if (l.pooling_function > VELTPoolingFunctionL2) return refuse<false>("VELT_POOLING: invalid pooling function");
-  if (l.pooling_function == VELTPoolingFunctionUnMax) return true;
+  if (!f.function) return refuse<false>("VELT_POOLING: invalid pooling function");
+  if (f.function->places == place_use::follows) return true;
   if ((out[0] - 1) * l.stride_x + 1 > f.padded_width || (out[1] - 1) * l.stride_y + 1 > f.padded_height)
     return refuse<false>(
         "VELT_POOLING: output(%zu x %zu) is larger than input(%zu x %zu) with padding%s.\n stride (%zu x %zu)\n",
@@ -135,8 +132,7 @@ void dump(const filter_record& record, const filter_call&, const char* about) {
                        describe_planes("-I", l.i_desc, 2).c_str(), describe_planes("-O", l.o_desc, 2).c_str(),
                        l.kernel_width, l.kernel_height, l.padding_x, l.padding_y, l.stride_x, l.stride_y);
   if (const auto function = static_cast<uint32_t>(l.activation.function)) details.append("-A %u ", function);
-  constexpr const char* functions[] = {"-max", "-avgI", "-avgE", "-unmax"};
-  details.append("%s  -D %s %s ", functions[l.pooling_function > 3 ? 2 : l.pooling_function],
+  details.append("%s  -D %s %s ", find_pooling_function(l.pooling_function)->option,
                  element_name(l.i_desc.data_type).data(), describe_bias(l.bias).c_str());
   dump_line("VELT POOLING PARAMETERS: ", details.c_str(), about, &as_pool(record).parameters);
 }
@@ -164,6 +160,12 @@ static float edge_factor(const window_axis& axis, uint64_t padded, int64_t o) {
 }
 
 void pooling_filter::average_row(float* sums, int64_t row) const {
+  if (!function->counts_padding()) {
+    const auto lines = static_cast<float>(taps_inside(rows, row).count);
+    for (int64_t i = 0; i < columns.out; ++i)
+      sums[i] *= 1.0f / (lines * static_cast<float>(taps_inside(columns, i).count));
+    return;
+  }
   const int64_t all = columns.window * rows.window, room = static_cast<int64_t>(padded_width) - columns.window;
   const float share = 1.0f / static_cast<float>(all), edge = edge_factor(rows, padded_height, row);
   if (is_wide()) {
@@ -188,9 +190,13 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, con
   made.parameters = copy_filter_parameters(caller);
   made.layer = *given;
   pooling_layer_parameters& layer = made.layer;
-  if (!check_images(layer)) return nullptr;
+  made.function = find_pooling_function(layer.pooling_function);
+  if (!check_images(layer, made.function)) return nullptr;
   normalize(layer);
   if (!find_windows(made, *given)) return nullptr;
+  // Without padding, both averages are the same, to the last bit.
+  if (layer.pooling_function == VELTPoolingFunctionAvgE && !made.has_padding())
+    made.function = find_pooling_function(VELTPoolingFunctionAvgI);
   if (!is_floating(layer.i_desc.data_type))
     return refuse<nullptr>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16");
   if (!is_layer_activation(layer.activation.function))
@@ -231,13 +237,16 @@ pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, cons
   return pooling_filter_create(&layer, parameters);
 }
 
-bool check_pool_stride(size_t batch_size, size_t stride, const VELTNDArrayDescriptor& image, const char* what) {
-  if (batch_size < 2) return true;
-  const size_t plane = image.stride[2], channels = image.size[2];
-  const auto all = checked_mul(plane, channels);
-  return (all && channels <= stride && plane <= stride && *all <= stride) ||
-         refuse<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", what, stride, plane,
-                       channels);
+bool check_batch_strides(const pooling_filter& filter, const filter_call& call) {
+  const auto check = [](size_t stride, const VELTNDArrayDescriptor& image, const char* what) {
+    const size_t plane = image.stride[2], channels = image.size[2];
+    const auto all = checked_mul(plane, channels);
+    return (all && channels <= stride && plane <= stride && *all <= stride) ||
+           refuse<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", what, stride, plane,
+                         channels);
+  };
+  return call.batch_size < 2 || (check(call.in_stride, filter.layer.i_desc, "input") &&
+                                 check(call.out_stride, filter.layer.o_desc, "output"));
 }
 
 }  // namespace velt

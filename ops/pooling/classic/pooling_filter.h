@@ -3,9 +3,7 @@
 
 #include "foundation/filter.h"
 #include "foundation/memory.h"
-#include "kernels/pooling/pooling_kernels.h"
-
-#include <velt/pooling.h>
+#include "ops/pooling/functions.h"
 
 namespace velt {
 
@@ -13,6 +11,7 @@ namespace velt {
 struct pooling_filter : filter_record {
   kept_filter_parameters parameters;
   pooling_layer_parameters layer;        // with strides, steps and dilations filled in
+  const pooling_function* function;      // by which results are computed
   window_axis rows, columns;
   uint64_t padded_width, padded_height;  // of the input with all its padding
   float* bias;                           // one for each channel, or null
@@ -21,8 +20,8 @@ struct pooling_filter : filter_record {
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
   // Averages of windows longer than 16 don't count the padding.
   bool is_wide() const { return columns.window > 16 || rows.window > 16; }
-  // Turns the sums of a line of windows into averages that count padding. The last windows may reach behind that: they
-  // divide by what they cover.
+  // Turns the sums of a line of windows into averages. Where these count padding, the last windows may reach behind it:
+  // they divide by what they cover.
   void average_row(float* sums, int64_t row) const;
 };
 
@@ -38,6 +37,7 @@ struct pool_places {
   void* data = nullptr;
   size_t stride = 0;
 
+  bool has_known_type() const { return type == VELTDataTypeUInt32 || type == VELTDataTypeUInt64; }
   // Calls f(y, x, offset) for the elements of one plane whose places lie inside of another one: `offset` leads there if
   // the other plane's rows are `line` elements apart and have no gaps.
   template <class F>
@@ -76,6 +76,6 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
                                         VELTNDArrayDescriptor* bias_delta);
 
 // Whether items of a batch lie so far from each other that their planes fit between them; false after a message.
-bool check_pool_stride(size_t batch_size, size_t stride, const VELTNDArrayDescriptor& image, const char* what);
+bool check_batch_strides(const pooling_filter& filter, const filter_call& call);
 
 }  // namespace velt

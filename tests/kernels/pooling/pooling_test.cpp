@@ -32,19 +32,18 @@ struct plain_pool {
           const double x = in[first + (static_cast<size_t>(place[0]) * height + static_cast<size_t>(place[1])) * width +
                               static_cast<size_t>(place[2])];
           if (x > best) best = x;
-          sum += pool.function == pool_function::l2 ? x * x : x;
+          sum += pool.function.squares ? x * x : x;
           ++inside;
         }
-    if (pool.function == pool_function::maximum) return best;
-    if (pool.function == pool_function::l2) return std::sqrt(sum);
-    switch (pool.divisor) {
-      case pool_divisor::window:
-        return sum / static_cast<double>(pool.depth.window * pool.rows.window * pool.columns.window);
-      case pool_divisor::inside: return sum / static_cast<double>(inside);
-      case pool_divisor::inside_or_one: return sum / static_cast<double>(std::max<int64_t>(1, inside));
-      case pool_divisor::none: break;
+    if (!pool.function.adds) return best;
+    switch (pool.function.divides ? pool.divisor : pool_divisor::none) {
+      case pool_divisor::window: inside = pool.depth.window * pool.rows.window * pool.columns.window; break;
+      case pool_divisor::inside: break;
+      case pool_divisor::inside_or_one: inside = std::max<int64_t>(1, inside); break;
+      case pool_divisor::none: inside = 1;
     }
-    return sum;
+    sum /= static_cast<double>(inside);
+    return pool.function.squares ? std::sqrt(sum) : sum;
   }
 };
 
@@ -112,11 +111,14 @@ void expect_plain_windows(const pooling& pool, pool_pair types, size_t gap, shap
   }
 }
 
-// All ways, functions and types, at sizes around the limits of each way.
+// All ways, functions and types, at sizes around the limits of each way. A way computes what a function says, or
+// doesn't take it.
 TEST(Pooling, EqualsPlainWindows) {
   shapes random(1);
+  constexpr pool_function functions[] = {pool_function::maximum, pool_function::average, pool_function::l2,
+                                         {.adds = true}, {.adds = true, .divides = true, .squares = true}};
   for (int round = 0; round < 4000; ++round) {
-    pooling pool{.function = static_cast<pool_function>(round % 3),
+    pooling pool{.function = functions[random.upto(5) - 1],
                  .divisor = static_cast<pool_divisor>(random.upto(4) - 1),
                  .order = static_cast<pool_order>(random.upto(2) - 1),
                  .leaves_out_nans = round % 2 == 0};
