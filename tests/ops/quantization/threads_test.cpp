@@ -52,8 +52,8 @@ TEST(RestoredWeights, TouchLittleMemory) {
   };
   constexpr size_t little = 1 << 20;
   EXPECT_LT(touched_by("fp32", "dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 0)"), little);
-  EXPECT_LT(touched_by("fp16", "constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[1024, 1024]{4}, "
-                               "scale: fp16[1024]{0.5}, zero_point: int8[1024]{3})"), little);
+  EXPECT_LT(touched_by("fp16", "constexpr_affine_dequantize() with (axis: int32{0}, scale: fp16[1024]{0.5}, "
+                               "quantized_data: int8[1024, 1024]{4}, zero_point: int8[1024]{3})"), little);
 }
 
 TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
