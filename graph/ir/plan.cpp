@@ -356,7 +356,13 @@ class planner {
     const auto own_tensor = [&](IR::TensorId id) {
       const IR::SerializedTensor& tensor = get_tensor(graph_, id);
       return id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph &&
-             tensor.layout == IR::Layout::plain ? &tensor : nullptr;
+             tensor.layout <= IR::Layout::strided ? &tensor : nullptr;
+    };
+    // Tensors with open sizes have strides of their own, which follow from these.
+    const auto lie_alike = [&](const IR::SerializedTensor& a, const IR::SerializedTensor& b) {
+      const int64_t* const strides = get_tensor_shape(graph_, a).strides;
+      return a.layout == b.layout && a.rank == b.rank &&
+             (!strides || std::equal(strides, strides + a.rank, get_tensor_shape(graph_, b).strides));
     };
     uint64_t step = 1;
     for (const IR::SerializedOperationV3& op : operations(subgraph)) {
@@ -365,7 +371,7 @@ class planner {
       if (!row || !row->works_in_place) continue;
       const auto operands = get_op_operands(graph_, op);
       const IR::SerializedTensor *out = own_tensor(operands[0]), *in = own_tensor(operands[op.output_count]);
-      if (!in || !out || in == out || in->link < out->link ||
+      if (!in || !out || in == out || in->link < out->link || !lie_alike(*in, *out) ||
           runtime_tensor_bytes(graph_, *in) != runtime_tensor_bytes(graph_, *out))
         continue;
       const bool is_read_twice = std::ranges::any_of(operands.subspan(op.output_count + 1), [&](IR::TensorId id) {
