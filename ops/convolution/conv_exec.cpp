@@ -177,7 +177,7 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] || to.size[1] != record.outputs)
     return -1;
   if (from.size[1] != record.inputs)
-    return neighbours.behind || neighbours.elements ? -1 : call.fail(2, other_channels);
+    return neighbours.are_any() ? -1 : call.fail(2, other_channels);
   convolution of = convolution_between(from, to, record.groups, axis_of(record, 1, height_of(from), height_of(to)),
                                        axis_of(record, 0, width_of(from), width_of(to)), record.single_thread);
   of.behind = neighbours.behind;
@@ -186,6 +186,7 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
     dump_run(call, layer, choice_in(record));
     if (record.single_thread) follow(of, rules_for(layer, record));
   }
+  of.activation = neighbours.activation;
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   return run(call, of, record.weights_layout, record.has_bias);
 }

@@ -68,12 +68,15 @@ template <class Record> conv_choice choice_in(const Record& record) {
           .compute_type = record.compute_type};
 }
 
-// Operations of the graph that a convolution computes along with itself: the normalization behind it, and the expansion
-// before it, which puts zeros between the elements of its input.
+// Operations of the graph that a convolution computes along with itself: the normalization or activation behind it, and
+// the expansion before it, which puts zeros between the elements of its input.
 struct convolution_neighbours {
   const channel_normalization* behind = nullptr;       // where results are planes without gaps
+  VELTActivation activation{};                         // behind a layer of unknown sizes, instead of a normalization
   const image_planes* elements = nullptr;              // of the expansion's input,
   int64_t row_gap = 1, column_gap = 1;                 // which come to lie so far apart
+
+  bool are_any() const { return behind || elements || activation.function != 0; }
 };
 
 // Executes any forward kernel of this processor. -1, without a message, where that can't take over these neighbours.

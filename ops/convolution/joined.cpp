@@ -1,6 +1,6 @@
-// Convolutions with a batch normalization behind them, and perhaps an activation: each thread normalizes the results
-// that it has just computed. The planner has put the results of all three into the same place, which tells that nobody
-// else wants to see those in between.
+// Convolutions with a batch normalization behind them, an activation, or both: each thread changes the results that it
+// has just computed. The planner has put the results of all into the same place, which tells that nobody else wants to
+// see those in between.
 #include "ops/activation/records.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/data_movement/arrange.h"
@@ -24,14 +24,27 @@ VELTActivation read_activation(const OpCall& call) {
   return {record.function, record.alpha, record.beta, {}};
 }
 
+// Layers of known sizes have taken their activation when they were compiled. In half precision, results are rounded
+// before it.
+size_t run_with_activation(const OpCall& layer, const OpCall& next) {
+  if (layer.op.kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC ||
+      get_tensor_data_type(layer.context, layer.output()) != VELTDataTypeFloat32)
+    return 0;
+  const VELTActivation activation = read_activation(next);
+  const void* const place = activation.function != 0 ? layer.data(0) : nullptr;
+  if (!place || !works_on(next, layer.output(), place)) return 0;
+  return run_convolution(layer, {.activation = activation}) == 0 ? 2 : 0;
+}
+
 }  // namespace
 
 size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const auto follow = [&](size_t i) {
     return OpCall{call.context, behind[i], call.scratch};
   };
-  if (behind.empty() || !is_batch_norm(behind[0].kernel_id)) return 0;
+  if (behind.empty()) return 0;
   const OpCall normalization = follow(0);
+  if (!is_batch_norm(behind[0].kernel_id)) return run_with_activation(call, normalization);
   const void* const place = call.data(0);
   if (!place || !works_on(normalization, call.output(), place)) return 0;
   std::optional<channel_normalization> how = read_batch_norm_in_place(normalization);

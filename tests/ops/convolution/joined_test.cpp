@@ -87,6 +87,30 @@ TEST(JoinedConvolution, HasTheSameBitsAsItsOperations) {
   }
 }
 
+// Layers whose images have any size, and activations that others have taken when they were compiled.
+TEST(JoinedActivation, HasTheSameBitsAsItsOperations) {
+  for (const char* const activation : {"relu(x: c)", "relu6(x: c)", "leaky_relu(x: c, alpha: 0.3)", "silu(x: c)",
+                                       "sigmoid(x: c)", "gelu(x: c)"})
+    for (const char* const groups : {"1", "8"}) {
+      const int64_t inputs = *groups == '1' ? 8 : 1;
+      text_model model("function main(x: fp32[?, 8, ?, ?]) opset tza18 {\n  const w = fp32[40, " +
+                       std::to_string(inputs) + ", 3, 3]" + numbers(40 * 9 * inputs, 1, -0.5f) +
+                       "\n  c = conv(x: x, weight: w, pad_type: \"same\", groups: " + groups + ")\n  a = " +
+                       activation + "\n  y = abs(x: a)\n  return y\n}");
+      ASSERT_TRUE(model.ready()) << model.error;
+      fp32_tensor x{{2, 8, 37, 41}, {}};
+      std::mt19937 next(6);
+      while (x.values.size() < 2 * 8 * 37 * 41) x.values.push_back(std::uniform_real_distribution(-1.0f, 1.0f)(next));
+      const fp32_tensor joined = model.run({{"x", x}})["y"];
+      ASSERT_FALSE(joined.values.empty()) << model.error;
+      // Both write to the same place.
+      const auto bytes = static_cast<int64_t>(joined.values.size() * sizeof(float));
+      EXPECT_LT(VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"), bytes * 3 / 2) << activation;
+      VELTGraphContextEnableSignposts(model.context(), 1);
+      EXPECT_EQ(model.run({{"x", x}})["y"], joined) << activation << groups;
+    }
+}
+
 // Transposed layers skip the zeros between the elements of their input, unless these would make a difference.
 TEST(JoinedExpansion, HasTheSameBitsAsItsOperations) {
   const struct {
