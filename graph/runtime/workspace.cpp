@@ -9,9 +9,11 @@
 #include "graph/runtime/context.h"
 #include "graph/runtime/context_memory.h"
 #include "graph/runtime/memory_pool.h"
+#include "graph/runtime/op_call.h"
 #include "graph/runtime/shapes.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <vector>
 
@@ -74,6 +76,21 @@ uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& fun
   if (size == IR::none && deduce_function_shapes(context, function) < 0)
     return IR::none;
   return size;
+}
+
+// Results keep the sizes that the last run has found: to ask for the workspace doesn't change them.
+int deduce_again(GraphInternal& context, const IR::SerializedFunction& function) {
+  const bool is_planned = context.function_workspace_sizes[function.position] != IR::none;
+  const auto results = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
+  short_list<std::array<int64_t, max_rank>, 8> found(results.size());
+  for (size_t i = 0; i < results.size(); ++i)
+    std::copy_n(get_tensor_sizes(context, results[i]), results[i].rank, found[i].begin());
+  const int result = deduce_function_shapes(context, function);
+  for (size_t i = 0; i < results.size() && result >= 0; ++i) {
+    OutputSizes sizes(context, results[i]);
+    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, found[i][k]);
+  }
+  return result;
 }
 
 // Asks the context's allocator, which may have left a block behind when another one replaced it.
@@ -156,7 +173,7 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   if (!function) return refuse(context, "function provided not found in VELT-IR.");
   // What it calls may have got other shapes since, or may be another context's now.
   if (function->has_dynamic_sizes() && get_called_function(context, *function) &&
-      inputs_are_known(context, *function) && deduce_function_shapes(context, *function) < 0)
+      inputs_are_known(context, *function) && deduce_again(context, *function) < 0)
     return -1;
   uint64_t total = 0;
   const int result = CallTree().walk({&context, function}, [&](const Callee& callee, bool outermost) {

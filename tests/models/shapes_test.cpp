@@ -278,8 +278,11 @@ TEST(FoundShapes, AreToldAfterTheRun) {
   std::vector<float> x{2, 0, 1};
   run_on(model, tensor_of(x));
   VELTTensor y;
-  ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
-  EXPECT_EQ(y.size[0], 2);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
+    EXPECT_EQ(y.size[0], 2);
+    EXPECT_GE(VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"), 0);
+  }
 
   // They are not those of a function that takes the other's place.
   const text_model other("function some(x: fp32[?]) opset tza18 { y = concat(values: (x, x), axis: 0) return y }");
