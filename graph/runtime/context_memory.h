@@ -67,6 +67,7 @@ struct ContextMemory {
   bool values_told_sizes = false;              // set by deductions that have read what operations computed
   std::vector<bool> estimates;                 // by tensor, once there are any: whether the run may change its sizes
   bool may_not_run = false;                    // the function whose sizes are deduced: a branch calls it
+  bool has_asked_for_too_much = false;         // the same function, for estimates that together exceed all memory
   std::vector<uint32_t> operand_counts;        // by tensor
   std::vector<KeptPlan> plans;                 // by operation
   std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks

@@ -23,6 +23,15 @@ using IR::Storage;
 
 bool is_unknown(int64_t size) { return size < 0; }
 
+// Estimates of less are planned whatever memory there is.
+constexpr int64_t little = int64_t{1} << 30;
+
+// Of the machine, in bytes; 0 where nobody tells.
+uint64_t all_memory() {
+  struct sysinfo machine;
+  return sysinfo(&machine) == 0 ? uint64_t{machine.totalram} * machine.mem_unit : 0;
+}
+
 // Sets the unknown sizes of a tensor to size_of(dimension).
 template <class Size>
 void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of, bool by_caller = true) {
@@ -272,6 +281,12 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   const uint64_t size = plan_subgraph_workspace(context, function.top_subgraph, planning_mode(context));
   context.function_workspace_sizes[function.position] = size;
   forget_places(context);
+  // Several estimates may need more memory than there is, though none does alone.
+  bool& has_asked = context.memory->has_asked_for_too_much;
+  if (!has_asked && size > uint64_t{little} && size > all_memory()) {
+    const Restored<bool> before{has_asked, std::exchange(has_asked, true)};
+    return deduce_function_shapes(context, function);
+  }
   return size == IR::none ? -1 : deduced.result;
 }
 
@@ -314,10 +329,9 @@ static void note_estimates(GraphInternal& context, const IR::SerializedOperation
 // Estimates must not ask for all memory: the branch that they come from may never run. Whoever writes such a tensor
 // makes room for the size that it has by then, which no other tensor shares.
 static bool asks_for_too_much(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto is_too_much = [](int64_t bytes) {
-    struct sysinfo machine;
-    if (bytes <= int64_t{1} << 30) return false;
-    return sysinfo(&machine) != 0 || static_cast<uint64_t>(bytes) / machine.mem_unit > machine.totalram / 4;
+  const auto is_too_much = [&](int64_t bytes) {
+    if (bytes <= little) return false;
+    return context.memory->has_asked_for_too_much || static_cast<uint64_t>(bytes) > all_memory() / 4;
   };
   return std::ranges::any_of(get_op_outputs(context, op), [&](IR::TensorId id) {
     const IR::SerializedTensor& tensor = get_tensor(context, id);

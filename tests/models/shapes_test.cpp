@@ -3,7 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/sysinfo.h>
+
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <memory>
 #include <utility>
@@ -114,6 +117,26 @@ TEST(Shapes, LargeTensorsOfABranchArePlanned) {
   std::vector<given_shape> shapes{{{0, 0}}, {}, {{rows, 1024}}};
   EXPECT_GE(model.set(shapes), 0) << model.error;
   EXPECT_GT(model.workspace(), int64_t{rows * 4096});
+}
+
+// Together they need more than there is: no reason to refuse a run that takes the other branch.
+TEST(Shapes, ABranchThatIsNotTakenNeedsNoMemory) {
+  struct sysinfo machine;
+  ASSERT_EQ(sysinfo(&machine), 0);
+  shaped_model model(R"(function main(p: bool, x: fp32[?, 1], y: fp32[1, ?]) opset tza18 {
+      r = cond(pred: p) do {
+        a = matmul(x: x, y: y) b = reverse(x: a, axes: [0]) c = reverse(x: a, axes: [1]) d = reverse(x: b, axes: [1])
+        e = cumsum(x: a, axis: 0, exclusive: false, reverse: false)
+        f = cumsum(x: a, axis: 1, exclusive: false, reverse: false)
+        g = cumsum(x: b, axis: 0, exclusive: false, reverse: false)
+        h = add(x: b, y: c) i = add(x: h, y: d) j = add(x: i, y: e) k = add(x: j, y: f) l = add(x: k, y: g)
+        r = reduce_max(x: l, axes: [0, 1], keep_dims: false) return r }
+      do { r = reduce_max(x: x, axes: [0, 1], keep_dims: false) return r }
+      return r })");
+  const auto n = static_cast<uint64_t>(std::sqrt(0.06 * static_cast<double>(machine.totalram) * machine.mem_unit));
+  std::vector<given_shape> shapes{{}, {}, {{n, 1}}, {{1, n}}};
+  EXPECT_GE(model.set(shapes), 0) << model.error;
+  EXPECT_EQ(model.execute({1, 1, n, n}), 0) << model.error;
 }
 
 // Not the sizes that the other branch or an earlier run has had.
