@@ -41,8 +41,9 @@ void bands::for_each(size_t terms, const std::function<void(const band&)>& compu
 
 // The input of an image's part of the band, channels last.
 void bands::stage(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const {
-  const auto [y, rows] = see_input(of_.rows, b.rows.begin, strip_rows, of_.row_gap);
-  const auto [x, columns] = see_input(of_.columns, b.columns.begin, strip_columns, of_.column_gap);
+  const auto [y, rows] = see_input(staged(of_.rows, b.rows.begin), b.rows.begin, strip_rows, of_.row_gap);
+  const auto [x, columns] =
+      see_input(staged(of_.columns, b.columns.begin), b.columns.begin, strip_columns, of_.column_gap);
   const size_t line = strip_columns * plan_.pitch;
   for (size_t r = 0; r < strip_rows; ++r, strip += line) {
     if (r < rows.begin || r >= rows.end || columns.begin == columns.end) {

@@ -6,6 +6,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/convolution.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace velt {
@@ -22,6 +23,7 @@ struct band_plan {
 
   size_t parts = 1;                                    // of the output channels
   bool cuts_panels = false;                            // a part may begin within a panel
+  bool leaves_out = false;                             // what lies outside of the input: strips begin inside
 
   size_t strip() const { return images * strip_rows * strip_columns * pitch; }
   size_t positions() const { return images * rows * columns; }
@@ -46,6 +48,12 @@ class bands {
   // channel.
   void for_each(size_t products, const std::function<void(const band&)>& compute) const;
 
+  // The rows or columns under a band, from the first one of its strip on.
+  window_axis staged(const window_axis& axis, size_t first_output) const {
+    window_axis seen = axis;
+    if (plan_.leaves_out) seen.before = std::min(axis.before, static_cast<int64_t>(first_output) * axis.step);
+    return seen;
+  }
   // Copies the input under an image's part of the band into a strip of so many rows and columns.
   void stage(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const;
 

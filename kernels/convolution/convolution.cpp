@@ -205,58 +205,14 @@ void convolve_by(const convolution_way& way, const convolution& of) {
   if (is_by_place || !way.has(normalizes)) finish_planes(of);
 }
 
-namespace {
-
-// Rows or columns of a kernel, but for those at its edges that lie outside of the input in every window.
-struct seen_places {
-  int64_t first, end;
-};
-seen_places places_seen(const window_axis& axis) {
-  seen_places seen{0, axis.window};
-  const int64_t last_window = (axis.out - 1) * axis.step - axis.before;
-  while (seen.first + 1 < seen.end && last_window + seen.first * axis.dilation < 0) ++seen.first;
-  while (seen.first + 1 < seen.end && (seen.end - 1) * axis.dilation - axis.before >= axis.in) --seen.end;
-  return seen;
-}
-
-// With a dilation as wide as the image, most of a kernel meets nothing but padding: a smaller one gives the same sums.
-convolution with_seen_places(const convolution& given, platform::call_floats& weights) {
-  const seen_places rows = places_seen(given.rows), columns = places_seen(given.columns);
-  if ((given.rows.dilation < 2 && given.columns.dilation < 2) || given.listed || has_gaps(given) || has_volumes(given) ||
-      (rows.end - rows.first == given.rows.window && columns.end - columns.first == given.columns.window) ||
-      differs_outside(given))
-    return given;
-  convolution of = given;
-  const auto shrink = [](window_axis& axis, const seen_places& seen) {
-    axis.before -= seen.first * axis.dilation;
-    axis.window = seen.end - seen.first;
-    if (axis.window == 1) axis.dilation = 1;
-  };
-  shrink(of.rows, rows), shrink(of.columns, columns);
-  weights = platform::allocate_floats(of.groups * of.outputs * of.terms());
-  float* to = weights.get();
-  for (size_t channel = 0; channel < of.groups * of.outputs; ++channel)
-    for (size_t input = 0; input < of.inputs; ++input)
-      for (int64_t row = rows.first; row < rows.end; ++row)
-        for (int64_t column = columns.first; column < columns.end; ++column)
-          *to++ = weight_at(given, channel / of.outputs, channel % of.outputs, input,
-                            static_cast<size_t>(row * given.columns.window + column));
-  of.weights = weights.get();
-  of.are_panels = of.are_turned = false;
-  return of;
-}
-
-}  // namespace
-
 int convolve(const convolution& given) {
   if (is_empty(given)) return 0;
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
   if (given.slices.window > most || given.inputs > size_t{most}) return -1;
-  if (!has_listable_terms(simplified(given))) return -1;
+  convolution of = simplified(given);
+  if (!has_listable_terms(of)) return -1;
+  of.skips_outside = of.skips_outside && differs_outside(of);
   try {
-    platform::call_floats weights;
-    convolution of = simplified(with_seen_places(given, weights));
-    of.skips_outside = of.skips_outside && differs_outside(of);
     convolve_by(fastest_way(of), of);
     return 0;
   } catch (const std::bad_alloc&) {

@@ -37,8 +37,9 @@ std::vector<axis_part> parts_inside(const window_axis& axis, bool by_place) {
       const auto place = static_cast<size_t>(first);
       if (!parts.empty() && parts.back().place == place && parts.back().axis.window == count) ++parts.back().axis.out;
       else
-        parts.push_back({{axis.in, 1, count, axis.step, axis.dilation, axis.before - o * axis.step},
-                         static_cast<size_t>(o), 1, place, 1, place * static_cast<size_t>(axis.dilation)});
+        parts.push_back(
+            {{axis.in, 1, count, axis.step, axis.dilation, axis.before - o * axis.step - first * axis.dilation},
+             static_cast<size_t>(o), 1, place, 1});
     }
   return parts;
 }

@@ -18,7 +18,6 @@ struct axis_part {
   window_axis axis;
   size_t first = 0, apart = 1;           // of the results
   size_t place = 0, place_step = 1;      // of the kernel
-  size_t skipped = 0;                    // elements under a window in front of the first place
 
   size_t place_at(int64_t k) const { return place + static_cast<size_t>(k) * place_step; }
   // The first of them that is not in front of a result.

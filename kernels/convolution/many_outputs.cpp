@@ -17,20 +17,28 @@ namespace velt {
 namespace {
 
 constexpr size_t most_listed = 256;                    // positions of a part that are summed at once
+// Floats of the input in a strip. Twice what the second cache holds: the strip is read slowly enough for the next one
+// to bring it again, while rows that are staged twice, and weights that are read for few positions, cost time.
+constexpr size_t most_input = 2 * most_strip;
 
 size_t input_span(const window_axis& axis, size_t outputs, int64_t gap) {
   return pieces_of((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis)),
                    static_cast<size_t>(gap));
 }
 
-band_plan plan_band(const convolution& of, size_t images, size_t rows, size_t columns) {
+band_plan plan_band(const convolution& of, size_t images, size_t rows, size_t columns, bool leaves_out) {
+  const auto span = [&](const window_axis& axis, size_t outputs, int64_t gap) {
+    const size_t all = input_span(axis, outputs, gap);
+    return leaves_out ? std::min(all, static_cast<size_t>(axis.in)) : all;
+  };
   return {.images = images,
           .rows = rows,
           .columns = columns,
-          .strip_rows = input_span(of.rows, rows, of.row_gap),
-          .strip_columns = input_span(of.columns, columns, of.column_gap),
+          .strip_rows = span(of.rows, rows, of.row_gap),
+          .strip_columns = span(of.columns, columns, of.column_gap),
           // Positions that are a power of two apart would share their places in the cache.
-          .pitch = of.inputs % 256 ? of.inputs : of.inputs + 16};
+          .pitch = of.inputs % 256 ? of.inputs : of.inputs + 16,
+          .leaves_out = leaves_out};
 }
 
 // Floats of a strip that may come from the input. The others are zeros, which are hardly read where they are many.
@@ -55,22 +63,20 @@ size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
 }
 
 // Cut so that all threads end together, and stage little twice.
-band_plan plan_bands(const convolution& of) {
-  // Twice what the second cache holds: the strip is read slowly enough for the next one to bring it again, while rows
-  // that are staged twice, and weights that are read for few positions, cost time.
-  constexpr size_t most = 2 * most_strip;
+band_plan plan_bands(const convolution& of, bool leaves_out) {
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   const size_t panels = pieces_of(of.outputs, panel_width),
                products = of.images * height * width * of.groups * of.outputs * terms_of(of),
                threads = products < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of.threads));
   size_t columns = width <= most_positions ? width : pieces_of(width, pieces_of(width, most_positions));
-  while (input_in(of, plan_band(of, 1, 1, columns)) > most && columns > 12) columns = (columns + 1) / 2;
+  while (input_in(of, plan_band(of, 1, 1, columns, leaves_out)) > most_input && columns > 12)
+    columns = (columns + 1) / 2;
   const size_t together = pieces_of(most_positions / 2, height * width), across = pieces_of(width, columns);
   band_plan best;
   size_t least = SIZE_MAX;
   const auto consider = [&](size_t images, size_t rows) {
-    band_plan plan = plan_band(of, images, rows, columns);
-    if (input_in(of, plan) > most && (images > 1 || rows > 1)) return;
+    band_plan plan = plan_band(of, images, rows, columns, leaves_out);
+    if (input_in(of, plan) > most_input && (images > 1 || rows > 1)) return;
     const size_t bands = pieces_of(of.images, images) * pieces_of(height, rows) * across * of.groups;
     for (size_t each = panels, last = 0; each != last; last = each, each = threads > 1 ? (each + 1) / 2 : each) {
       const size_t parts = pieces_of(panels, each), cost = rounds_of(bands * parts, threads) * cost_of(of, plan, each);
@@ -98,23 +104,33 @@ std::vector<result_part> combine(const convolution& of, const std::vector<axis_p
   return parts;
 }
 
-// Parts without the terms outside of the input, row by row of the kernel; or none where that doesn't pay. A part takes
-// as long as if it had two more positions for each set that is summed at once, and 32 more terms.
-std::vector<result_part> parts_without_outside(const convolution& of) {
-  if (of.inputs < 32 || has_gaps(of) || of.start != sum_start::zero || of.order == term_order::channel_row_column)
-    return {};
+// The parts without the terms outside of the input, or none where that doesn't pay.
+struct inner_parts {
+  std::vector<result_part> parts;
+  std::vector<size_t> unseen;            // places of the kernel that are outside in every window
+};
+
+// A part takes as long as if it had two more positions for each set that is summed at once, and 32 more terms.
+inner_parts parts_without_outside(const convolution& of) {
+  if (of.inputs < 32 || has_gaps(of) || of.start != sum_start::zero) return {};
   const size_t all = static_cast<size_t>(of.rows.out * of.columns.out), sets = pieces_of(all, most_positions),
                width = static_cast<size_t>(of.columns.window);
-  std::vector<result_part> parts = combine(of, parts_inside(of.rows, true), parts_inside(of.columns, false));
-  std::vector<bool> seen(static_cast<size_t>(of.rows.window) * width);
+  // Parts have more results where sums go row by row of the kernel.
+  const bool by_row = of.order != term_order::channel_row_column;
+  inner_parts inner{combine(of, parts_inside(of.rows, by_row), parts_inside(of.columns, false)), {}};
+  std::vector<bool> seen(of.taps());
   size_t time = 0;
-  for (const auto& [rows, columns, terms] : parts) {
+  for (const auto& [rows, columns, terms] : inner.parts) {
     time += (terms + 32) * (static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * sets);
-    std::fill_n(seen.begin() + static_cast<ptrdiff_t>(rows.place * width + columns.place), columns.axis.window, true);
+    for (int64_t k = 0; k < rows.axis.window; ++k)
+      std::fill_n(seen.begin() + static_cast<ptrdiff_t>(rows.place_at(k) * width + columns.place),
+                  columns.axis.window, true);
   }
-  // No sum would show whether weights that are never inside are infinite.
-  if (time >= of.terms() * all || std::ranges::count(seen, false) > 0) return {};
-  return parts;
+  for (size_t place = 0; place < seen.size(); ++place)
+    if (!seen[place]) inner.unseen.push_back(place);
+  time += 3 * inner.unseen.size() * of.inputs;
+  if (inner.parts.empty() || time >= of.terms() * all) return {};
+  return inner;
 }
 
 // The memory of a thread that computes a band.
@@ -123,15 +139,22 @@ struct band_memory {
   float *sums, *lines;                   // two times the sums of some positions
   term* terms;                           // of every part
   const float** starts;                  // of the positions' windows in the strip
+  size_t next_starts;                    // those of the next part: only without terms outside has each its own
 };
 
 class panel_convolution : bands {
  public:
-  // `inside`: parts without the terms outside, if these are left out.
-  panel_convolution(const convolution& of, const std::vector<result_part>& inside)
-      : bands(of, plan_bands(of)), leaves_out_(!inside.empty()),
-        parts_(leaves_out_ ? inside
-                           : combine(of, parts_of(of.rows, of.row_gap), parts_of(of.columns, of.column_gap))) {}
+  // `inner`: parts without the terms outside, if these are left out.
+  panel_convolution(const convolution& of, const inner_parts& inner)
+      : bands(of, plan_bands(of, !inner.parts.empty())),
+        parts_(plan_.leaves_out ? inner.parts
+                                : combine(of, parts_of(of.rows, of.row_gap), parts_of(of.columns, of.column_gap))) {
+    if (inner.unseen.empty()) return;
+    for (const size_t place : inner.unseen)
+      for (size_t c = 0; c < of.inputs; ++c)
+        unseen_.push_back({static_cast<int32_t>((c * of.taps() + place) * panel_width), 0});
+    unseen_.insert(unseen_.end(), terms_read_ahead, term(unseen_.back()));
+  }
 
   // False, if terms were left out that count: zeros outside do where a weight is infinite or no number.
   bool run() {
@@ -155,9 +178,10 @@ class panel_convolution : bands {
       list_terms(part, next);
       next += part.terms + terms_read_ahead;
     }
-    place_windows(b, m.strip, m.starts);
+    place_windows(b, m);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
       const float* const weights = panel_of(of_, b.group, panel, m.panel);
+      if (!unseen_.empty() && b.images.begin + b.rows.begin + b.columns.begin == 0) meet_zeros(weights);
       for (size_t y = b.rows.begin; y < b.rows.end; y += rows) {
         band piece = b;
         piece.rows = {y, std::min(y + rows, b.rows.end)};
@@ -178,7 +202,7 @@ class panel_convolution : bands {
     own.rows.window = y.axis.window, own.columns.window = x.axis.window;
     for_each_term(own, of_.order, [&, pitch = plan_.pitch, line = plan_.strip_columns](size_t c, size_t i, size_t j) {
       const size_t weight = (c * height + y.place + i * y.place_step) * width + x.place + j * x.place_step,
-                   position = (y.skipped + i * down) * line + x.skipped + j * across,
+                   position = i * down * line + j * across,
                    channel = slices == 1 ? c : c % slices * channels + c / slices;           // as they are staged
       *next++ = {static_cast<int32_t>(weight * panel_width), static_cast<int32_t>(position * pitch + channel)};
     });
@@ -187,20 +211,23 @@ class panel_convolution : bands {
 
   band_memory arrange_memory(const band& b, size_t positions) const {
     const size_t strip = round_up(plan_.strip(), 16), panel = panel_floats(of_), results = positions * panel_width;
+    const size_t next_starts = plan_.leaves_out ? b.positions() : 0,
+                 starts = std::max(b.positions(), parts_.size() * next_starts);
     size_t terms = 0;
     for (const result_part& part : parts_) terms += part.terms + terms_read_ahead;
     auto* const start = static_cast<float*>(thread_memory((strip + panel + 2 * results) * sizeof(float) +
                                                           terms * sizeof(term) +
-                                                          b.positions() * sizeof(float*)));
+                                                          starts * sizeof(float*)));
     float* const sums = start + strip + panel;
     auto* const list = reinterpret_cast<term*>(sums + 2 * results);
-    return {start, start + strip, sums, sums + results, list, reinterpret_cast<const float**>(list + terms)};
+    return {start, start + strip, sums, sums + results, list, reinterpret_cast<const float**>(list + terms),
+            next_starts};
   }
 
   // `starts` are those of m, from the band's first position on.
   void sum_positions(const band& b, size_t panel, const float* weights, const float* const* starts,
                      const band_memory& m) {
-    if (has_gaps(of_) || leaves_out_) return sum_parts(b, panel, weights, starts, m);
+    if (has_gaps(of_) || plan_.leaves_out) return sum_parts(b, panel, weights, starts, m);
     const size_t results = b.positions() * panel_width;
     const bool has_start = of_.start != sum_start::zero;
     if (has_start) begin_sums(b, panel, m.sums);
@@ -227,6 +254,7 @@ class panel_convolution : bands {
       for_each_position(b, part, [&](size_t i, size_t, size_t) {
         one[count] = starts[i], sums[count++] = m.sums + i * panel_width;
       });
+      starts += m.next_starts;
       const term* const terms = std::exchange(list, list + part.terms + terms_read_ahead);
       if (count == 0) continue;
       kernels_.add_terms({.wide = weights,
@@ -237,10 +265,26 @@ class panel_convolution : bands {
                           .sums = nullptr,
                           .keep = true,
                           .apart = sums});
-      // An infinite weight shows in any sum that it takes part in.
-      if (leaves_out_ && !std::all_of(sums[0], sums[0] + panel_width, [](float sum) { return std::isfinite(sum); }))
-        is_right_ = false;
+      if (plan_.leaves_out) check(sums[0]);
     }
+  }
+
+  // An infinite weight shows in any sum that it takes part in.
+  void check(const float* sums) {
+    if (!std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); })) is_right_ = false;
+  }
+
+  // Weights that are outside in every window have a sum of their own, in the first band.
+  void meet_zeros(const float* weights) {
+    const float zero = 0, *const one = &zero;
+    float sums[panel_width];
+    kernels_.add_terms({.wide = weights,
+                        .one = &one,
+                        .columns = 1,
+                        .terms = unseen_.data(),
+                        .count = unseen_.size() - terms_read_ahead,
+                        .sums = sums});
+    check(sums);
   }
 
   // Calls f(place in the band, row, column) for the band's positions that belong to a part.
@@ -261,25 +305,28 @@ class panel_convolution : bands {
   }
 
   // Stages the input, and lists where the window of each position begins.
-  void place_windows(const band& b, float* strip, const float** starts) const {
+  void place_windows(const band& b, const band_memory& m) const {
     const size_t image = plan_.strip() / plan_.images, positions = b.height() * b.width();
     for (size_t i = b.images.begin; i < b.images.end; ++i)
-      stage(b, i, plan_.strip_rows, plan_.strip_columns, strip + (i - b.images.begin) * image);
-    const int64_t top = first_seen(of_.rows, b.rows.begin, of_.row_gap),
-                  left = first_seen(of_.columns, b.columns.begin, of_.column_gap);
+      stage(b, i, plan_.strip_rows, plan_.strip_columns, m.strip + (i - b.images.begin) * image);
+    const int64_t top = first_seen(staged(of_.rows, b.rows.begin), b.rows.begin, of_.row_gap),
+                  left = first_seen(staged(of_.columns, b.columns.begin), b.columns.begin, of_.column_gap);
     const auto seen = [](const axis_part& part, size_t result, int64_t begin) {
       return static_cast<size_t>(first_seen(part.axis, (result - part.first) / part.apart) - begin);
     };
-    for (const result_part& part : parts_)
+    const float** starts = m.starts;
+    for (const result_part& part : parts_) {
       for_each_position(b, part, [&](size_t i, size_t y, size_t x) {
-        starts[i] = strip + i / positions * image +
+        starts[i] = m.strip + i / positions * image +
                     (seen(part.rows, y, top) * plan_.strip_columns + seen(part.columns, x, left)) * plan_.pitch;
       });
+      starts += m.next_starts;
+    }
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const bool leaves_out_;
   const std::vector<result_part> parts_;
+  std::vector<term> unseen_;             // see inner_parts
   std::atomic<bool> is_right_ = true;
 };
 
@@ -290,9 +337,22 @@ float time_of_many_outputs(const convolution& of, const layer_size& size) {
   return size.planes * (staging + sums + 350) + 0.08f * size.packed + 175;
 }
 
+// False, if that doesn't pay, or terms outside count.
+bool sum_inside(const convolution& of) {
+  const inner_parts inner = parts_without_outside(of);
+  return !inner.parts.empty() && panel_convolution(of, inner).run();
+}
+void sum_all(const convolution& of) { panel_convolution(of, {}).run(); }
+
 void convolve_many_outputs(const convolution& of) {
+  // Where an image fits into a strip, sets of its rows would only read the weights again.
+  const band_plan whole = plan_band(of, 1, static_cast<size_t>(of.rows.out), static_cast<size_t>(of.columns.out), true);
+  if (input_in(of, whole) <= most_input) {
+    if (!sum_inside(of)) compute_rows(of, sum_all);
+    return;
+  }
   compute_rows(of, [](const convolution& part) {
-    if (!panel_convolution(part, parts_without_outside(part)).run()) panel_convolution(part, {}).run();
+    if (!sum_inside(part)) sum_all(part);
   });
 }
 

@@ -11,11 +11,11 @@ namespace {
 
 struct shape {
   const char* name;
-  size_t size, inputs, outputs, window, step, groups, height = window;               // height: of the window
+  size_t size, inputs, outputs, window, step, groups, height = window, dilation = 1; // height: of the window
   size_t taps() const { return height * window; }
-  int64_t before() const { return static_cast<int64_t>(window / 2); }
-  int64_t above() const { return static_cast<int64_t>(height / 2); }
-  size_t out() const { return (size + 2 * (window / 2) - window) / step + 1; }
+  int64_t before() const { return static_cast<int64_t>(window / 2 * dilation); }
+  int64_t above() const { return static_cast<int64_t>(height / 2 * dilation); }
+  size_t out() const { return (size - 1 + 2 * (window / 2) * dilation - (window - 1) * dilation) / step + 1; }
   double operations(size_t images) const {
     return 2.0 * static_cast<double>(images * out() * out() * outputs * inputs / groups * taps());
   }
@@ -23,6 +23,8 @@ struct shape {
 constexpr shape shapes[] = {
     {"3x3 56 64-64", 56, 64, 64, 3, 1, 1},         {"3x3 28 128-128", 28, 128, 128, 3, 1, 1},
     {"3x3 14 256-256", 14, 256, 256, 3, 1, 1},     {"3x3 7 512-512", 7, 512, 512, 3, 1, 1},
+    {"3x3 d12 14 256-256", 14, 256, 256, 3, 1, 1, 3, 12},
+    {"3x3 d24 14 256-256", 14, 256, 256, 3, 1, 1, 3, 24},
     {"1x7 17 192-192", 17, 192, 192, 7, 1, 1, 1},  {"7x1 17 192-192", 17, 192, 192, 1, 1, 1, 7},
     {"3x3 35 96-96", 35, 96, 96, 3, 1, 1},         {"3x3 35 64-96", 35, 64, 96, 3, 1, 1},
     {"1x1 17 768-192", 17, 768, 192, 1, 1, 1},     {"1x1 35 288-64", 35, 288, 64, 1, 1, 1},
@@ -67,7 +69,8 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
   of.groups = s.groups;
   of.inputs = s.inputs / s.groups;
   of.outputs = outputs;
-  of.columns = {ptrdiff_t(s.size), ptrdiff_t(s.out()), ptrdiff_t(s.window), ptrdiff_t(s.step), 1, s.before()};
+  of.columns = {ptrdiff_t(s.size), ptrdiff_t(s.out()), ptrdiff_t(s.window), ptrdiff_t(s.step), ptrdiff_t(s.dilation),
+                s.before()};
   of.rows = of.columns;
   of.rows.window = ptrdiff_t(s.height), of.rows.before = s.above();
   of.input = {x.data.get(), VELTDataTypeFloat32, ptrdiff_t(in * s.inputs), ptrdiff_t(in), ptrdiff_t(s.size), 1};
@@ -89,6 +92,7 @@ void theirs(benchmark::State& state, const shape& s, size_t images, size_t threa
   const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
   const memory::dims in = {n(images), n(s.inputs), n(s.size), n(s.size)},
                      out = {n(images), n(s.outputs), n(s.out()), n(s.out())}, pad = {s.above(), s.before()},
+                     apart = {n(s.dilation - 1), n(s.dilation - 1)},
                      weights = s.groups == 1
                                    ? memory::dims{n(s.outputs), n(s.inputs), n(s.height), n(s.window)}
                                    : memory::dims{n(s.groups), n(s.outputs / s.groups), n(s.inputs / s.groups),
@@ -104,13 +108,13 @@ void theirs(benchmark::State& state, const shape& s, size_t images, size_t threa
   attributes.set_post_ops(relu);
   const convolution_forward::primitive_desc plan(dnnl_engine(), prop_kind::forward_inference,
                                                  algorithm::convolution_direct, any(in), any(weights), bias, any(out),
-                                                 {n(s.step), n(s.step)}, pad, pad, attributes);
+                                                 {n(s.step), n(s.step)}, apart, pad, pad, attributes);
 #else
   relu.append_eltwise(1, algorithm::eltwise_relu, 0, 0);
   primitive_attr attributes;
   attributes.set_post_ops(relu);
   const convolution_forward::desc layer(prop_kind::forward_inference, algorithm::convolution_direct, any(in),
-                                        any(weights), bias, any(out), {n(s.step), n(s.step)}, pad, pad);
+                                        any(weights), bias, any(out), {n(s.step), n(s.step)}, apart, pad, pad);
   const convolution_forward::primitive_desc plan(layer, attributes, dnnl_engine());
 #endif
   memory x(plan.src_desc(), dnnl_engine()), w(plan.weights_desc(), dnnl_engine()), b(plan.bias_desc(), dnnl_engine()),

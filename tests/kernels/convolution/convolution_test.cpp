@@ -398,6 +398,7 @@ TEST(Convolution, ZerosOutsideMeetInfiniteWeights) {
   for (const int64_t dilation : {1, 4, 6}) {               // the first weight meets most elements, a single one, none
     const window_axis axis{5, 5, 3, 1, dilation, dilation};
     layer<float> each(1, 300, 40, axis, axis, 1);
+    each.of.order = dilation == 4 ? term_order::channel_row_column : term_order::row_column_channel;
     ASSERT_EQ(convolve(each.of), 0);
     ASSERT_NO_FATAL_FAILURE(each.check());
     const size_t other = 33;
@@ -451,6 +452,27 @@ TEST(Convolution, WideDilationsHaveTheSameOrders) {
         ASSERT_EQ(convolve(each.of), 0);
         ASSERT_NO_FATAL_FAILURE(each.check()) << outputs;
       }
+}
+
+// With a dilation about as wide as the image, most of the kernel sees only padding.
+TEST(Convolution, WindowsWiderThanTheImage) {
+  const auto check = [](size_t inputs, const window_axis& rows, const window_axis& columns, size_t images) {
+    for (const term_order order : {term_order::row_column_channel, term_order::channel_row_column,
+                                   term_order::row_channel_column, term_order::by_place}) {
+      layer<float> each(1, inputs, 33, rows, columns, images);
+      each.of.order = order;
+      for (const size_t threads : {1, 5}) {
+        each.of.threads = threads;
+        std::ranges::fill(each.y, 0.0f);
+        ASSERT_EQ(convolve(each.of), 0);
+        ASSERT_NO_FATAL_FAILURE(each.check()) << rows.dilation << " apart, order " << static_cast<int>(order);
+      }
+    }
+  };
+  for (const int64_t apart : {8, 9, 30, 40})
+    ASSERT_NO_FATAL_FAILURE(check(33, {31, 31, 3, 1, apart, apart}, {9, 9, 3, 1, apart, apart}, 2));
+  ASSERT_NO_FATAL_FAILURE(check(32, {13, 7, 5, 2, 4, 8}, {12, 11, 2, 1, 12, 11}, 3));
+  ASSERT_NO_FATAL_FAILURE(check(340, {40, 5, 3, 1, 30, 30}, {20, 20, 3, 1, 1, 1}, 1));     // more than a strip holds
 }
 
 TEST(Convolution, ZerosHaveNoSign) {
