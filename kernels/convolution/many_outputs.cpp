@@ -228,8 +228,8 @@ class panel_convolution : bands {
   void sum_positions(const band& b, size_t panel, const float* weights, const float* const* starts,
                      const band_memory& m) {
     if (has_gaps(of_) || plan_.leaves_out) return sum_parts(b, panel, weights, starts, m);
-    const size_t results = b.positions() * panel_width;
-    const bool has_start = of_.start != sum_start::zero;
+    const size_t results = b.positions() * panel_width, lanes = lanes_of_panel(panel);
+    const bool has_start = of_.start != sum_start::zero || lanes < panel_width;        // the other lanes stay 0
     if (has_start) begin_sums(b, panel, m.sums);
     for_each_chain(of_, parts_.front().terms, [&](size_t first, size_t length) {
       kernels_.add_terms({.wide = weights,
@@ -238,7 +238,8 @@ class panel_convolution : bands {
                           .terms = m.terms + first,
                           .count = length,
                           .sums = first ? m.lines : m.sums,
-                          .keep = !first && has_start});
+                          .keep = !first && has_start,
+                          .lanes = lanes});
       for (size_t i = 0; first && i < results; ++i) m.sums[i] += m.lines[i];
     });
   }
@@ -264,7 +265,8 @@ class panel_convolution : bands {
                           .count = part.terms,
                           .sums = nullptr,
                           .keep = true,
-                          .apart = sums});
+                          .apart = sums,
+                          .lanes = lanes_of_panel(panel)});
       if (plan_.leaves_out) check(sums[0]);
     }
   }
@@ -297,8 +299,10 @@ class panel_convolution : bands {
           f(line + (y - b.rows.begin) * b.width() + x - b.columns.begin, y, x);
   }
 
+  size_t lanes_of_panel(size_t panel) const { return std::min(panel_width, of_.outputs - panel * panel_width); }
+
   void begin_sums(const band& b, size_t panel, float* sums) const {
-    const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
+    const size_t first = panel * panel_width, channels = lanes_of_panel(panel);
     std::fill_n(sums, panel_width, 0.0f);
     for (size_t c = 0; c < channels; ++c) sums[c] = first_value(of_, b.group * of_.outputs + first + c);
     for (size_t i = 1; i < b.positions(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);

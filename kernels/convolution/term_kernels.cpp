@@ -31,33 +31,40 @@ template <class Rows, size_t Columns> struct listed_factors {
 
 // Sums lie where `to` says, and begin with what `from` says. Without a branch before the loop, they go straight into
 // their registers.
-template <size_t Columns>
+template <class Rows, size_t Columns>
 [[gnu::noinline]] void add_tile(const term_sums& g, size_t lane, size_t first, const float* const* from,
                                 float* const* to) {
-  listed_factors<tile_rows, Columns> factors;
+  listed_factors<Rows, Columns> factors;
   factors.wide = g.wide + lane;
   factors.at = g.terms;
-  tile_rows sums[Columns];
+  Rows sums[Columns];
 #pragma GCC unroll 16
   for (size_t n = 0; n < Columns; ++n) {
     factors.columns[n] = g.one[first + n];
-    sums[n] = tile_rows::load(from[n] + lane);
+    sums[n] = Rows::load(from[n] + lane);
   }
   add_products(sums, g.count, factors);
 #pragma GCC unroll 16
   for (size_t n = 0; n < Columns; ++n) sums[n].store(to[n] + lane);
 }
 
-void add_some_terms(const term_sums& g) {
+template <class Rows> void add_lanes(const term_sums& g) {
   alignas(64) static constexpr float zeros[panel_width] = {};
   const float* nothing[tile_columns];
   std::fill_n(nothing, tile_columns, zeros);
   by_tiles(g.columns, [&](auto count, size_t first) {
     float* to[tile_columns];
     for (size_t n = 0; n < count; ++n) to[n] = g.apart ? g.apart[first + n] : g.sums + (first + n) * g.column;
-    for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
-      add_tile<count>(g, lane, first, g.keep ? to : nothing, to);
+    for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
+      add_tile<Rows, count>(g, lane, first, g.keep ? to : nothing, to);
   });
+}
+
+// The last panel is often half empty.
+void add_some_terms(const term_sums& g) {
+  using half_panel = std::conditional_t<lanes_of<tile_rows> == panel_width, twice<lanes>, tile_rows>;
+  if (g.lanes <= panel_width / 2) add_lanes<half_panel>(g);
+  else add_lanes<tile_rows>(g);
 }
 
 // All columns meet some of the weights before the next ones come: a large panel doesn't stay in the second cache.

@@ -24,6 +24,7 @@ struct term_sums {
   bool keep = false;            // go on from what is there; else begin with 0
   size_t column = panel_width;  // floats from the sums of one column to those of the next
   float* const* apart = nullptr;  // instead of `sums`: where those of each column are
+  size_t lanes = panel_width;   // that anybody reads: the first ones; others may stay as they are
 };                              // sums[i] = sums[i] + wide * one[i] for each term in order, rounded apart
 
 // What sums [column][panel_width] become: each lane's bias is added, then they are kept between 0 and `most`.
