@@ -7,8 +7,8 @@ namespace QEF::shape_rules {
 
 // Of an operator that takes a part of another tensor: it has the sizes that `rule` gives a part of the whole.
 template <class... Parameters>
-static problem with_part(problem (*rule)(Parameters...), const shape& whole, text name, const shape& part, shape& result,
-                         auto... arguments) {
+static problem with_part(problem (*rule)(Parameters...), const shape& whole, text name, const shape& part,
+                         shape& result, auto... arguments) {
   shape wanted;
   if (const problem found = rule(whole, arguments..., wanted)) return found;
   if (!std::ranges::equal(part.sizes(), wanted.sizes(), may_equal)) return wrong_rank(name, part, print(wanted));

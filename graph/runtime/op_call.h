@@ -61,8 +61,8 @@ template <auto execute> int with_views(const OpCall& call) {
 // there is nothing to do, and no data is asked for. `load_shapes` never does.
 bool load_shapes(const OpCall& call, std::span<view> views);
 bool load_views(const OpCall& call, std::span<view> views);
-// The same for the first output and the inputs; those that the operation lacks stay as they are. Inputs without elements
-// need no data.
+// The same for the first output and the inputs; those that the operation lacks stay as they are. Inputs without
+// elements need no data.
 bool load_shapes(const OpCall& call, std::initializer_list<view*> operands);
 bool load_views(const OpCall& call, std::initializer_list<view*> operands);
 // The same for views that were loaded before, of which only the data may have moved.

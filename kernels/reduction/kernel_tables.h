@@ -15,7 +15,7 @@ enum class reduction_step : uint8_t {
 inline constexpr size_t reduction_steps = static_cast<size_t>(reduction_step::argmin) + 1;
 // What a step's place in this list says.
 constexpr bool is_sum(reduction_step step) { return step < reduction_step::product; }
-constexpr bool shows_order(reduction_step step) { return step < reduction_step::maximum; }   // of elements, in last bits
+constexpr bool shows_order(reduction_step step) { return step < reduction_step::maximum; }  // of elements, in last bits
 constexpr bool finds_place(reduction_step step) { return step >= reduction_step::argmax; }
 
 // Numbers of 16 bits are folded as fp32. Whole numbers are added and multiplied in double precision, and compared as

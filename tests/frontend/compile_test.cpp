@@ -228,14 +228,15 @@ TEST(Compile, NeedsNoWeightsWithoutConstants) {
 }
 
 TEST(Compile, SizesFollowFromNewWeights) {
-  const Model model("qef 1\nfunction main(x: fp32[?]) opset tza18 {\n    s = shape(x: x)\n    t = add(x: s, y: [1001])\n"
-                    "    y = fill(shape: t, value: 1.0)\n    return y\n}\n");
+  const Model model("qef 1\nfunction main(x: fp32[?]) opset tza18 {\n    s = shape(x: x)\n"
+                    "    t = add(x: s, y: [1001])\n    y = fill(shape: t, value: 1.0)\n    return y\n}\n");
   const std::string file = model.folder / "weights";
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, file.c_str(), 0600);
   const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
-  std::vector<int32_t> weights(fs::file_size(file) / 4);
-  std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(weights.data()), std::streamsize(4 * weights.size()));
+  const size_t size = fs::file_size(file);
+  std::vector<int32_t> weights(size / 4);
+  std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(weights.data()), std::streamsize(size));
 
   const velt_graph_context_t context = VELTGraphContextMake(graph);
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
