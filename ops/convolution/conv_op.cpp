@@ -28,6 +28,11 @@ int conv::validate() {
   return group_inputs < 0 ? check_windows({input("input"), output("output")}) : check_windows({output("output")});
 }
 
+// Weights are read without gaps.
+bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  return (&tensor != input("weights") || view.is_contiguous()) && Operation::can_use_view(tensor, view);
+}
+
 conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {
   const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
   conv_layer_parameters layer{};

@@ -39,6 +39,7 @@ class conv : public conv_base {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
   bool find_fusion() override;
   bool apply_fusion() override;
   uint64_t get_scratch_size(TargetUnit unit) const override;
