@@ -30,11 +30,15 @@ void unmap(MemoryBlock& block) {
   block = {};
 }
 
-// The old content of a block that grows is not kept.
+// Results that keep the tokens before grow with every run. A block takes its pages along, which the system would have
+// to clear again, unless the caller has locked some of them or the like.
 bool resize(MemoryBlock& block, uint64_t size) {
-  unmap(block);
   size = align_up(size, uint64_t{page_size});
-  void* address = size ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) : MAP_FAILED;
+  void* address = block.address ? mremap(block.address, block.size, size, MREMAP_MAYMOVE) : MAP_FAILED;
+  if (address == MAP_FAILED) {
+    unmap(block);
+    address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  }
   if (address == MAP_FAILED) return false;
   block = {static_cast<std::byte*>(address), size};
   return true;

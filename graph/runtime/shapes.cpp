@@ -149,8 +149,8 @@ int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, 
   if (!shapes.data() && !shapes.empty()) return refuse(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
   for (size_t i = 0; i < shapes.size(); ++i)
     if (is_given(shapes[i]) && shapes[i].rank != arguments[i].rank)
-      return refuse(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u", i,
-                    size_t{shapes[i].rank}, arguments[i].rank);
+      return refuse(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u (argument '%s')", i,
+                    size_t{shapes[i].rank}, arguments[i].rank, name_of(context, arguments[i]));
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;

@@ -8,6 +8,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -18,6 +20,7 @@
 #include <memory>
 #include <numeric>
 #include <thread>
+#include <utility>
 
 using namespace velt;
 using namespace velt::test;
@@ -196,6 +199,10 @@ TEST(Execute, SizesThatNobodyHasSetAreNamed) {
   velt_graph_shape_t none = {};
   VELTGraphContextSetDynamicShapes_v2(context, nullptr, 1, &none);
   EXPECT_EQ(context.last_message, "VELT Graph: Missing required dynamic size for 1-th argument (argument 'x')");
+  uint64_t sizes[] = {1, 1};
+  velt_graph_shape_t wrong[] = {{}, {2, sizes}};
+  VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, wrong);
+  EXPECT_EQ(context.last_message, "VELT Graph: sizes[1] has rank 2, but the argument has rank 1 (argument 'x')");
 }
 
 // Four bytes that claim to be a million million elements would keep an operation busy for years.
@@ -621,6 +628,28 @@ TEST(Memory, ExceptionsStayInside) {
   testing::internal::GetCapturedStderr();
 }
 #endif
+
+// New pages for everything would take longer than a run that adds a little.
+TEST(Memory, ResultsThatGrowWithEveryRunKeepTheirPages) {
+  Sum graph(-1);
+  Context context(graph);
+  std::vector<float> x(3 * 50'000, 1), y = {1, 2, 3};
+  const auto new_pages = [] {
+    rusage usage;
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_minflt;
+  };
+  const auto before = new_pages();
+  for (uint64_t rows = 500; rows <= 50'000; rows += 500) {
+    ASSERT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, rows), 0);
+    velt_graph_argument_t arguments[] = {{nullptr, 0}, bytes_of(x), bytes_of(y)};
+    ASSERT_EQ(VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr), 0);
+    ASSERT_EQ(static_cast<float*>(arguments[0].data_ptr)[3 * rows - 1], 7);
+    // Callers may treat pages of a result in their own way.
+    EXPECT_TRUE(rows != 25'000 || madvise(arguments[0].data_ptr, 4096, MADV_DONTFORK) == 0);
+  }
+  EXPECT_LT(new_pages() - before, 1000);               // the last result takes 147
+}
 
 TEST(Memory, PersistentMemoryLivesAsLongAsItsContext) {
   HandMadeGraph graph;
