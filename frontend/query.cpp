@@ -46,6 +46,22 @@ bool has_place(const void* place, const char* entry_point) {
   return place || refuse<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
+// Calls fill(context, which sizes). The current ones may still have to be deduced, or follow from functions of other
+// contexts, which may call others by now.
+template <class Fill>
+int with_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve, Fill&& fill) {
+  if (!resolve) return with_context(context, entry_point, [&](auto& held) { return fill(held, Resolve::declared); });
+  const auto fill_current = [&](GraphInternal& held) {
+    const auto is_other = [&](const GraphInternal* runner) { return runner != &held; };
+    const IR::SerializedFunction* found = find_function(held, function);
+    if (found && (held.function_workspace_sizes[found->position] == IR::none ||
+                  std::ranges::any_of(held.function_contexts, is_other)))
+      get_function_workspace_size(held, function);
+    return fill(held, Resolve::current);
+  };
+  return with_context(context, entry_point, fill_current, Reach::linked_contexts);
+}
+
 int argument_names_into(const GraphInternal& graph, const char* entry_point, const char* function, uint64_t first,
                         uint64_t capacity, const char** names) {
   if (capacity && !has_place(names, entry_point)) return -1;
@@ -202,9 +218,8 @@ int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const c
                                            bool resolve, VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
   if (!has_place(descriptor, name)) return -1;
-  return with_context(context, name, [&](GraphInternal& held) {
-    return fill_argument_descriptor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name,
-                                    *descriptor);
+  return with_sizes(context, name, function, resolve, [&](const GraphInternal& held, Resolve sizes) {
+    return fill_argument_descriptor(held, function, argument, sizes, name, *descriptor);
   });
 }
 
@@ -212,15 +227,9 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
                               VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphContextGetTensor";
   if (!has_place(tensor, name)) return -1;
-  const auto fill = [&](GraphInternal& held) {
-    // Sizes that follow from others may still have to be deduced. Doing that again would forget what a run has found.
-    const IR::SerializedFunction* found = resolve ? find_function(held, function) : nullptr;
-    if (found && held.function_workspace_sizes[found->position] == IR::none)
-      get_function_workspace_size(held, function);
-    return fill_argument_tensor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name,
-                                *tensor);
-  };
-  return with_context(context, name, fill, Reach::linked_contexts);
+  return with_sizes(context, name, function, resolve, [&](const GraphInternal& held, Resolve sizes) {
+    return fill_argument_tensor(held, function, argument, sizes, name, *tensor);
+  });
 }
 
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {

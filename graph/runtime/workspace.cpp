@@ -78,7 +78,8 @@ uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& fun
   return size;
 }
 
-// Results keep the sizes that the last run has found: to ask for the workspace doesn't change them.
+// Results whose sizes only a run can tell keep those that the last one has found: to ask for the workspace doesn't
+// change them.
 int deduce_again(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool is_planned = context.function_workspace_sizes[function.position] != IR::none;
   const auto results = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
@@ -86,7 +87,8 @@ int deduce_again(GraphInternal& context, const IR::SerializedFunction& function)
   for (size_t i = 0; i < results.size(); ++i)
     std::copy_n(get_tensor_sizes(context, results[i]), results[i].rank, found[i].begin());
   const int result = deduce_function_shapes(context, function);
-  for (size_t i = 0; i < results.size() && result >= 0; ++i) {
+  for (size_t i = 0; i < results.size() && result > 0; ++i) {
+    if (!context.memory->estimates[memory_of(context, results[i].id).id.index()]) continue;
     OutputSizes sizes(context, results[i]);
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, found[i][k]);
   }

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <memory>
+#include <tuple>
 #include <utility>
 
 namespace velt::test {
@@ -312,6 +313,33 @@ TEST(FoundShapes, AreToldAfterTheRun) {
   ASSERT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), 0);
   ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
   EXPECT_EQ(y.size[0], 6);
+}
+
+// Callers make room by what they are told. `y` follows from functions that other contexts run and call, `z` from the
+// data.
+TEST(FoundShapes, LeaveAloneWhatFollowsFromReplacedFunctions) {
+  const text_model model(R"(
+function some(x: fp32[?]) opset tza18 { y = abs(x: x) return y }
+function main(x: fp32[?]) opset tza18 {
+  y: fp32[?] = call(x: x) with (function: "some") i = non_zero(x: x) z = gather_nd(x: x, indices: i) return y, z })");
+  const text_model twice(R"(
+function more(x: fp32[?]) opset tza18 { y = concat(values: (x, x), axis: 0) return y }
+function some(x: fp32[?]) opset tza18 { all: fp32[?] = call(x: x) with (function: "more") y = abs(x: all) return y })");
+  const text_model thrice("function more(x: fp32[?]) opset tza18 { y = concat(values: (x, x, x), axis: 0) return y }");
+  ASSERT_TRUE(model.ready() && twice.ready() && thrice.ready()) << model.error << twice.error << thrice.error;
+  std::vector<float> x{2, 0, 1};
+  for (const auto& [caller, other, size] : {std::tuple(&model, &twice, 6u), {&twice, &thrice, 9u}}) {
+    run_on(model, tensor_of(x));
+    ASSERT_EQ(VELTGraphContextReplaceAllFunctions(caller->context(), other->context()), 0);
+    VELTNDArrayDescriptor y;
+    VELTTensor tensor, z;
+    ASSERT_EQ(VELTGraphContextGetTensorDescriptor_v2(model.context(), "main", "y", true, &y), 0);
+    ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &tensor), 0);
+    ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "z", true, &z), 0);
+    EXPECT_EQ(y.size[0], size);
+    EXPECT_EQ(tensor.size[0], size);
+    EXPECT_EQ(z.size[0], 2);
+  }
 }
 
 // Two contexts let a third one run a function that finds the size of its result. Each keeps its own, and so does the
