@@ -176,5 +176,31 @@ TEST(Precision, BranchesReturnGroupsOfTheOldType) {
   EXPECT_EQ(model.run({{"x", {{1}, {3}}}, {"p", {{}, {0}}}})["y"], (fp32_tensor{{1}, {6}})) << model.error;
 }
 
+// Another function may take the place of a called one, and return what half precision rounds.
+TEST(Precision, ReplacedFunctionsReturnAllDigits) {
+  const std::string called = "function next(x: fp32[2]) opset tza18 { y = add(x: x, y: 3000.0) return y }\n";
+  const text_model other(called);
+  text_model model(called + R"(function main(x: fp32[2]) opset tza18 {
+    n: fp32[2] = call(x: x) with (function: "next") y = reverse(x: n, axes: [0]) return y })",
+                   {.downconvert_mode = fp16});
+  ASSERT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), 0);
+  EXPECT_EQ(model.run({{"x", {{2}, {5, 7}}}})["y"], (fp32_tensor{{2}, {3007, 3005}})) << model.error;
+}
+
+// What a called function returns may be large: no round of a loop converts it again, nor what it has made of it.
+TEST(Precision, LoopsConvertResultsOfCallsOnce) {
+  const text_model model(R"(
+function encode(x: fp32[64, 64]) opset tza18 {
+  y = tanh(x: x) z = reduce_max(x: y, axes: [0], keep_dims: true) return y, z }
+function main(x: fp32[64, 64]) opset tza18 {
+  keys: fp32[64, 64], first: fp32[1, 64] = call(x: x) with (function: "encode")
+  n, y = while_loop(loop_vars: (0, first))
+    do (i: int32, a: fp32[1, 64]) { more = less(x: i, y: 9) return more }
+    do (i: int32, a: fp32[1, 64]) { next = add(x: i, y: 1) b = matmul(x: a, y: keys) return next, b }
+  return y })", {.downconvert_mode = fp16});
+  const std::string kernels = model.kernels(), rounds = kernels.substr(kernels.find("RELATIONAL"));
+  EXPECT_EQ(rounds.find("CAST"), rounds.npos) << kernels;
+}
+
 }  // namespace
 }  // namespace velt::test
