@@ -1,14 +1,13 @@
 // Copies that nobody needs: accesses to states (state_access.cpp), and operations that only arrange data. Such an
 // operation can have its input computed right inside its output, or let its output be a view of its input; it does
 // nothing then. Markers keep the order between those who use the memory under both names.
-#include "frontend/passes/ordering.h"
 #include "frontend/passes/passes.h"
 #include "frontend/passes/state_access.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
 
 #include <algorithm>
-#include <optional>
+#include <utility>
 
 namespace velt::graph_compiler {
 namespace {
@@ -28,14 +27,13 @@ class storage_sharing {
     block_.visit_operations([&](Operation* op) {
       note_found_sizes(*op);
       if (const int kind = op->alias_kind(); kind != no_sharing) propose(op, kind);
-      if (!shape_inputs_if_dynamic(*op).empty()) has_computed_shapes_ = true;
+      note_step(*op);
       return 0;
     });
     std::vector<std::pair<int64_t, Tensor*>> tensors;                  // by id
     for (const auto& [tensor, proposal] : proposals_) tensors.emplace_back(tensor->id, tensor);
     std::ranges::sort(tensors);
     for (const auto& [id, tensor] : tensors) sources_[proposals_.at(tensor).target].push_back(tensor);
-    if (has_computed_shapes_) order_.emplace(block_);
 
     bool changed = false;
     block_set<const Tensor*> passed;
@@ -158,10 +156,7 @@ class storage_sharing {
     const Tensor* root = storage_root(target);
     if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;
     Operation* op = proposals_.at(tensor).by;
-    const bool is_output = op->writes(tensor);
-    if (!(is_output && op->reads(target)) &&
-        (shape_depends_on(*op, tensor, target) || (root != target && shape_depends_on(*op, tensor, root))))
-      return nullptr;
+    if (op->reads(tensor) && !postpone(tensor, *op)) return nullptr;
     std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
     if (!view) return nullptr;
     // A buffer without gaps takes the place of one that a called function writes with strides.
@@ -172,51 +167,62 @@ class storage_sharing {
         return nullptr;
     }
     Subgraph& block = *op->owner;
-    const Operation* marker = insert_alias_op(*op, target, tensor, !op->reads(tensor));
-    if (order_) order_->insert_after(op, marker);
+    insert_alias_op(*op, target, tensor, !op->reads(tensor));
     op->commit_alias(tensor, target, view.get());
     Tensor* added = block.add_tensor(std::move(view));
     block.replace_tensor(tensor, added, true);
     return added;
   }
 
-  // Whether the shape of `target` is computed from the value of `tensor`: then the memory would have to exist before
-  // its size is known. Follows the data from `tensor`; an operation is tainted when the shape of its results depends
-  // on what was followed. Markers are passed in both directions: they stand for the same memory.
-  bool shape_depends_on(const Operation& by, const Tensor* tensor, const Tensor* target) const {
-    if (!has_computed_shapes_) return false;
-    const Subgraph& block = *by.owner;
-    uint64_t last = 0;                     // nothing that runs later can shape the target
-    for (const Operation* producer : block.producers_of(target)) last = std::max(last, order_->position(producer));
+  // --- Memory whose size is known in time ---
 
-    struct visit { const Operation* op; bool tainted; };
-    std::vector<visit> open;
-    block_set<const Operation*> passed, passed_tainted;
-    const auto follow = [&](const Tensor* value, bool tainted) {
-      for (const Operation* user : block.users_of(value))
-        if (order_->position(user) <= last)
-          open.push_back({user, tainted || shape_inputs_if_dynamic(*user).contains(const_cast<Tensor*>(value))});
-      for (const Operation* producer : block.producers_of(value))
-        if (dynamic_cast<const op::alias_target_of*>(producer)) open.push_back({producer, tainted});
+  // What has a computed shape runs a step after the operation that computes this.
+  void note_step(const Operation& op) {
+    const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
+    computed_shapes_ += !shape_inputs.empty();
+    if (computed_shapes_ == 0) return;
+    size_t step = 0;
+    const auto follow = [&](Tensor* value) {
+      for (const Operation* producer : block_.producers_of(value))
+        step = std::max(step, step_of(producer) + shape_inputs.contains(value));
     };
-    for (const Operation* producer : block.producers_of(tensor))       // which gives all its results at once
-      for (const auto& [name, output] : producer->outputs()) follow(output, false);
+    for (const auto& [name, input] : op.inputs()) follow(input);
+    for (const Binding& tensor : op.order_after()) follow(tensor);
+    if (step != 0) steps_[&op] = step;
+  }
+  size_t step_of(const Operation* op) const {
+    const auto known = steps_.find(op);
+    return known == steps_.end() ? 0 : known->second;
+  }
+
+  // Has `tensor` computed in the step in which `by` runs, and all that follows from it no earlier. What lies in one
+  // memory is computed together, and so is all that one operation gives. False, and nothing has changed, when `by`
+  // would have to wait for itself: the size of the memory follows from the value of `tensor`.
+  bool postpone(const Tensor* tensor, const Operation& by) {
+    struct visit { const Operation* op; size_t step; };
+    std::vector<visit> open, before;
+    const auto add_producers = [&](const Tensor* value, size_t step) {
+      for (const Operation* producer : block_.producers_of(value)) open.push_back({producer, step});
+    };
+    add_producers(tensor, step_of(&by));
     while (!open.empty()) {
-      const visit next = open.back();
+      const auto [op, step] = open.back();
       open.pop_back();
-      if (passed_tainted.contains(next.op) || !(next.tainted ? passed_tainted : passed).insert(next.op).second)
-        continue;
-      for (const auto& [name, output] : next.op->outputs()) {
-        if (next.tainted && output == target) return true;
-        follow(output, next.tainted);
+      if (step_of(op) >= step) continue;
+      if (op == &by || step > computed_shapes_) {
+        for (; !before.empty(); before.pop_back()) steps_[before.back().op] = before.back().step;
+        return false;
       }
-      if (dynamic_cast<const op::alias_target_of*>(next.op))
-        for (const auto& [name, input] : next.op->inputs()) {
-          if (next.tainted && input == target) return true;
-          follow(input, next.tainted);
-        }
+      before.push_back({op, std::exchange(steps_[op], step)});
+      for (const auto& [name, output] : op->outputs()) {
+        add_producers(output, step);
+        for (const Operation* user : block_.users_of(output))
+          open.push_back({user, step + shape_inputs_if_dynamic(*user).contains(output)});
+      }
+      if (dynamic_cast<const op::alias_target_of*>(op))
+        for (const auto& [name, input] : op->inputs()) add_producers(input, step);
     }
-    return false;
+    return true;
   }
 
   Subgraph& block_;
@@ -224,8 +230,8 @@ class storage_sharing {
   block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
   block_set<const Tensor*> found_;                           // whose sizes are found by operations
   block_map<const Tensor*, size_t> lateness_;                // how many of these run before, one after another
-  bool has_computed_shapes_ = false;
-  std::optional<Ordering> order_;
+  size_t computed_shapes_ = 0;                               // how many operations have them; no step is later
+  block_map<const Operation*, size_t> steps_;                // but for the first one, 0
 };
 
 // A loop copies what its body gives into its variables. Where one operation alone reads a variable, and works in place,

@@ -2,8 +2,12 @@
 #include "ops/control/control_op.h"
 #include "ops/data_movement/shape_op.h"
 #include "tests/support/compiler_graph.h"
+#include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
+
+#include <algorithm>
+#include <array>
 
 namespace velt::test {
 namespace {
@@ -122,6 +126,31 @@ TEST(Partition, LoopsOfChangingShapeRunInPartsOfTheirOwn) {
   EXPECT_EQ(while_op->own_subgraph->parent, while_op->owner);
   EXPECT_EQ(while_op->body_block->parent, while_op->own_subgraph);
   EXPECT_THAT(while_op->own_subgraph->children, SizeIs(2));
+}
+
+// The first piece of each result tells how long the second piece of the other one is: only one of the first pieces can
+// be written right into its result.
+TEST(Partition, LinesMayStandInAnyOrder) {
+  const std::map<char, std::string> lines = {
+      {'a', "a = abs(x: x)"},
+      {'b', "b = abs(x: y)"},
+      {'c', "c1 = reduce_max(x: a, axes: [0], keep_dims: true) c: int32[1] = cast(x: c1)"},
+      {'d', "d1 = reduce_max(x: b, axes: [0], keep_dims: true) d: int32[1] = cast(x: d1)"},
+      {'e', "e1 = slice_by_index(x: x, begin: [0], end: d) e = concat(values: (a, e1), axis: 0)"},
+      {'f', "f1 = slice_by_index(x: y, begin: [0], end: c) f = concat(values: (b, f1), axis: 0)"}};
+  const fp32_tensor x{{3}, {1, 3, 2}}, y{{4}, {2, 1, 1, 1}}, e{{5}, {1, 3, 2, 1, 3}}, f{{7}, {2, 1, 1, 1, 2, 1, 1}};
+  std::string order = "abcdef";
+  do {
+    const auto stands = [&](const char* pair) { return order.find(pair[0]) < order.find(pair[1]); };
+    if (!std::ranges::all_of(std::array{"ac", "bd", "ae", "de", "bf", "cf"}, stands)) continue;
+    std::string text = "function main(x: fp32[?], y: fp32[?]) opset tza18 { ";
+    for (const char line : order) text += lines.at(line) + " ";
+    text_model model(text + "return e, f }");
+    ASSERT_TRUE(model.ready()) << order << ": " << model.error;
+    const text_model::arguments answers = model.run({{"x", x}, {"y", y}});
+    EXPECT_EQ(answers.at("e"), e) << order;
+    EXPECT_EQ(answers.at("f"), f) << order;
+  } while (std::ranges::next_permutation(order).found);
 }
 
 }  // namespace
