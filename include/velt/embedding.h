@@ -21,14 +21,16 @@ typedef struct embedding_layer_parameters {
   float max_item_norm; /* longer items are shortened, in the dictionary too; 0: as long as they are */
   float norm_power;                        /* 0 means 2; infinity: the largest element */
 } embedding_layer_parameters;
-/* VELTFilterApplyBatch answers -1005 for an index outside the dictionary. */
+/* VELTFilterApplyBatch answers -1005 for an index outside the dictionary. The backward call writes the gradient of the
+   dictionary to `weights_delta`; `in_delta` must be null. */
 VELT_API VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                                    const filter_parameters* parameters);
 
 /* --- Dictionaries that are trained row by row ------------------------------------------------------------------
 
    Only the rows that occur in a step are touched. What others have missed, momentum and weight decay, they take when
-   they are next read, with the same result. Here a negative index is refused, unless it is the padding's. */
+   they are next read, with the same result: reading changes a layer, too, which takes one call at a time. Here a
+   negative index is refused, unless it is the padding's. */
 
 /* Zeros choose the defaults. */
 typedef struct sparse_embedding_filter_parameters {

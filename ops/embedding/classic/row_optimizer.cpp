@@ -3,14 +3,24 @@
 #include "foundation/checked.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 namespace velt {
 namespace {
 
 // Of a code that the embedding has accepted.
 const optimizer_function& row_of(uint32_t function) { return *find_optimizer_function(function); }
+
+// -0 is none: the next step may turn it.
+bool are_zero(const float* x, size_t n) {
+  return std::all_of(x, x + n, [](float each) { return std::bit_cast<uint32_t>(each) == 0; });
+}
+bool are_finite(const float* x, size_t n) {
+  return std::all_of(x, x + n, [](float each) { return std::isfinite(each); });
+}
 
 }  // namespace
 
@@ -38,6 +48,7 @@ row_optimizer::row_optimizer(uint32_t function, const void* fields, bool scales_
     : function_(function), scales_epsilon_(scales_epsilon), memory_(memory),
       accumulators_(count_accumulators(fields)) {
   std::memcpy(first_fields_, fields, fields_size());
+  note_rest(0, fields);
 }
 
 row_optimizer::~row_optimizer() {
@@ -68,59 +79,66 @@ bool row_optimizer::reserve(size_t changes) {
 }
 
 void row_optimizer::change(uint64_t steps_before, const void* fields) {
-  last_missed_.reset();
+  // What was to hold later never does.
+  for (size_t i = changes_; i > 0 && steps_[i - 1] > steps_before; --i) steps_[i - 1] = steps_before;
   steps_[changes_] = steps_before;
-  std::memcpy(fields_ + changes_ * fields_size(), fields, fields_size());
+  std::memmove(fields_ + changes_ * fields_size(), fields, fields_size());
   ++changes_;
+  note_rest(steps_before, fields);
 }
 
 // What is restored may be what is here.
 void row_optimizer::restore(size_t changes, const uint64_t* steps, const void* fields) {
-  last_missed_.reset();
-  if (changes != 0) {
-    std::memmove(steps_, steps, changes * sizeof(uint64_t));
-    std::memmove(fields_, fields, changes * fields_size());
-  }
-  changes_ = changes;
+  for (auto& known : missed_) known.reset();
+  changes_ = 0;
+  rests_from_ = never;
+  note_rest(0, first_fields_);
+  while (changes_ < changes) change(steps[changes_], static_cast<const std::byte*>(fields) + changes_ * fields_size());
+}
+
+// A step that moves none of these weights moves none at all: what it adds is 0, or grows with the weight.
+void row_optimizer::note_rest(uint64_t steps_before, const void* fields) {
+  using limits = std::numeric_limits<float>;
+  constexpr float weights[] = {limits::denorm_min(), -limits::denorm_min(), 1, limits::max()}, zeros[4] = {};
+  float row[4], accumulators[12] = {};
+  std::copy_n(weights, 4, row);
+  row_step(function_, fields, steps_before + 1, scales_epsilon_)(4, row, zeros, accumulators);
+  rests_from_ = std::equal(row, row + 4, weights) && are_zero(accumulators, 12) ? std::min(rests_from_, steps_before)
+                                                                               : never;
 }
 
 row_optimizer::fields_in_effect row_optimizer::fields_at(uint64_t steps_before) const {
-  size_t i = changes_;
-  uint64_t until = ~uint64_t{0};
-  for (; i > 0 && steps_[i - 1] > steps_before; --i) until = steps_[i - 1];
-  return {i == 0 ? first_fields_ : fields_ + (i - 1) * fields_size(), until};
+  const auto i = static_cast<size_t>(std::upper_bound(steps_, steps_ + changes_, steps_before) - steps_);
+  return {i == 0 ? first_fields_ : fields_ + (i - 1) * fields_size(), i < changes_ ? steps_[i] : never};
 }
 
 row_step row_optimizer::step_after(uint64_t steps_before, const void* fields) const {
   return row_step(function_, fields ? fields : fields_at(steps_before).fields, steps_before + 1, scales_epsilon_);
 }
 
-const row_step& row_optimizer::missed_step(uint64_t steps_before, const void* fields) const {
-  if (!last_missed_ || before_last_missed_ != steps_before)
-    last_missed_.emplace(function_, fields, steps_before + 1, scales_epsilon_);
-  before_last_missed_ = steps_before;
-  return *last_missed_;
+const row_step& row_optimizer::missed_step(uint64_t steps_before) {
+  std::optional<missed>& known = missed_[steps_before % missed_.size()];
+  if (!known || known->steps_before != steps_before) known.emplace(missed{steps_before, step_after(steps_before)});
+  return known->step;
 }
 
 void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, float* accumulators, const float* zeros,
-                             float* before) const {
+                             float* before) {
+  constexpr uint64_t some = 32;                  // between two looks whether a row rests
   const size_t kept = accumulators_ * n;
-  const auto has_settled = [&] {
-    const bool is_same = std::equal(row, row + n, before) && std::equal(accumulators, accumulators + kept, before + n);
-    return is_same &&
-           (row_of(function_).family != optimizer_family::adam ||
-            std::all_of(accumulators, accumulators + kept, [](float x) { return x == 0; }));
-  };
   while (from < to) {
-    const auto [fields, until] = fields_at(from);
-    const uint64_t end = std::min(to, until);
+    const uint64_t until = fields_at(from).until;
     std::copy_n(row, n, before);
     std::copy_n(accumulators, kept, before + n);
-    missed_step(from++, fields)(n, row, zeros, accumulators);
-    // Most rows rest, or were never trained: what one step leaves as it is, all others do, too. Adam's steps differ by
-    // their number, which counts only while it has a momentum.
-    if (has_settled()) from = end;
-    while (from < end) missed_step(from++, fields)(n, row, zeros, accumulators);
+    missed_step(from++)(n, row, zeros, accumulators);
+    // Most rows were never trained, and nothing moves them. Others come to rest: what one step leaves as it is, those
+    // with the same fields do, too, but for Adam's, which differ by their number.
+    if (from >= rests_from_ && are_zero(accumulators, kept) && are_finite(row, n)) return;
+    if (row_of(function_).family != optimizer_family::adam && std::equal(row, row + n, before) &&
+        std::equal(accumulators, accumulators + kept, before + n))
+      from = std::min(to, until);
+    for (const uint64_t end = std::min(to, from + some); from < end;)
+      missed_step(from++)(n, row, zeros, accumulators);
   }
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/memory.h"
 #include "kernels/training/optimizers.h"
 
+#include <array>
 #include <optional>
 
 namespace velt {
@@ -48,13 +49,14 @@ class row_optimizer {
   row_step step_after(uint64_t steps_before, const void* fields = nullptr) const;
   // Takes the steps that a row has missed. `zeros` has a row's length, `before` that of the row and its accumulators.
   void catch_up(uint64_t from, uint64_t to, size_t n, float* row, float* accumulators, const float* zeros,
-                float* before) const;
+                float* before);
 
  private:
   size_t count_accumulators(const void* fields) const;
-  const row_step& missed_step(uint64_t steps_before, const void* fields) const;
   struct fields_in_effect { const void* fields; uint64_t until; };
   fields_in_effect fields_at(uint64_t steps_before) const;
+  void note_rest(uint64_t steps_before, const void* fields);         // of the newest fields
+  const row_step& missed_step(uint64_t steps_before);
 
   const uint32_t function_;
   const bool scales_epsilon_;
@@ -64,8 +66,10 @@ class row_optimizer {
   size_t changes_ = 0, capacity_ = 0;
   uint64_t* steps_ = nullptr;
   std::byte* fields_ = nullptr;
-  mutable std::optional<row_step> last_missed_;  // most rows have missed the same
-  mutable uint64_t before_last_missed_ = 0;
+  static constexpr uint64_t never = ~uint64_t{0};
+  uint64_t rests_from_ = never;                  // rows whose accumulators are 0 stay as they are after so many steps
+  struct missed { uint64_t steps_before; row_step step; };
+  std::array<std::optional<missed>, 1024> missed_;         // most rows have missed some of the last ones
 };
 
 }  // namespace velt

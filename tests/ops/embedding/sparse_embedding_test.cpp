@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <random>
 
 namespace velt::test {
@@ -43,6 +44,7 @@ struct optimizer {
     if (function == 1) return &sgd;
     return is_adam() ? static_cast<const void*>(&adam) : &rmsprop;
   }
+  size_t size() const { return function == 1 ? sizeof sgd : sizeof adam; }
   size_t accumulators() const { return function == 1 ? sgd.momentum != 0 : function == 3 ? 3 : function > 4 ? 3 : 2; }
 };
 
@@ -103,10 +105,27 @@ class Sparse {
   VELTFilter filter;
 };
 
+// The dictionary and its accumulators, one behind the other.
+values learned(const Sparse& sparse, size_t accumulators) {
+  values all((1 + accumulators) * rows * width);
+  VELTNDArrayDescriptor to[4];
+  for (size_t i = 0; i <= accumulators; ++i)
+    to[i] = shaped(VELTDataLayout2DLastMajor, {width, rows}, VELTDataTypeFloat32, &all[i * rows * width]);
+  const VELTNDArrayDescriptor* kept[] = {to + 1, to + 2, to + 3};
+  EXPECT_EQ(VELTSparseEmbeddingGetDense(sparse.filter, to, accumulators, kept), 0);
+  return all;
+}
+
 // What VELTOptimizerStep makes of the whole dictionary.
 struct Dense {
   values table = random_values(rows * width, 1);
   std::vector<values> accumulators{3, values(rows * width)};
+
+  values learned(size_t count) const {
+    values all = table;
+    for (size_t i = 0; i < count; ++i) all.insert(all.end(), accumulators[i].begin(), accumulators[i].end());
+    return all;
+  }
 
   void train(const optimizer& how, const std::vector<int32_t>& in, const values& delta) {
     values gradient(rows * width);
@@ -143,21 +162,35 @@ TEST(SparseEmbedding, LearnsWhatDenseTrainingDoes) {
         dense.train(how, batch_of(step), delta);
       }
       // Rows that are read have caught up; the others do it now.
-      values copy(rows * width), kept(3 * rows * width);
-      const auto dictionary = shaped(VELTDataLayout2DLastMajor, {width, rows}, VELTDataTypeFloat32, copy.data());
-      VELTNDArrayDescriptor to[3];
-      const VELTNDArrayDescriptor* accumulators[3];
-      for (size_t i = 0; i < 3; ++i) {
-        to[i] = shaped(VELTDataLayout2DLastMajor, {width, rows}, VELTDataTypeFloat32, &kept[i * rows * width]);
-        accumulators[i] = &to[i];
-      }
-      ASSERT_EQ(VELTSparseEmbeddingGetDense(sparse.filter, &dictionary, how.accumulators(), accumulators), 0);
-      EXPECT_EQ(sparse.table, dense.table) << function;
-      EXPECT_EQ(copy, dense.table);
-      for (size_t i = 0; i < how.accumulators(); ++i)
-        EXPECT_TRUE(std::equal(dense.accumulators[i].begin(), dense.accumulators[i].end(), &kept[i * rows * width]));
+      EXPECT_EQ(learned(sparse, how.accumulators()), dense.learned(how.accumulators())) << function;
+      EXPECT_EQ(sparse.table, dense.table);
     }
   EXPECT_EQ(memory.blocks, 0u);
+}
+
+// Rows that rest leave out steps, which must go unnoticed, also where a weight is nearly 0. The rate is the highest one
+// until momentum has settled, then it changes in each step, and once another field does.
+TEST(SparseEmbedding, KeepsTheBitsOfRowsThatRest) {
+  for (const uint32_t function : {1u, 2u, 3u, 4u, 5u, 6u}) {
+    optimizer how{function};
+    how.adam.regularization_scale = 0;
+    how.sgd = {0, 0.9f, 1, 1e-9f, false, 0, 0, false, VELTOptimizerRegularizationL1, 0};
+    values start = random_values(rows * width, 1);
+    start[0] = 1e-30f;
+    Sparse sparse(how, start);
+    Dense dense{start};
+    for (int step = 0; step < 1500; ++step) {
+      const std::vector<int32_t> in = step % 700 < 40 ? batch_of(step % 20) : std::vector<int32_t>{38, 38, 38};
+      const values delta = random_values(in.size() * width, 100 + static_cast<uint32_t>(step));
+      const float rate = 0.01f * static_cast<float>(step < 600 ? 5 : 1 + step % 5);
+      how.adam.learning_rate = how.rmsprop.learning_rate = how.sgd.learning_rate = rate;
+      if (step == 1000) how.adam.beta2 = 0.999f, how.sgd.regularization_scale = 0;
+      how.adam.time_step = static_cast<float>(step + 1);
+      ASSERT_EQ(sparse.train(in, delta, how.fields()), 0);
+      dense.train(how, in, delta);
+    }
+    EXPECT_EQ(learned(sparse, how.accumulators()), dense.learned(how.accumulators())) << function;
+  }
 }
 
 TEST(SparseEmbedding, GoesOnFromWhatWasSaved) {
@@ -185,8 +218,13 @@ TEST(SparseEmbedding, GoesOnFromWhatWasSaved) {
     EXPECT_EQ(changes, 1u);
     EXPECT_EQ(change_steps[0], 2u);
 
+    // A change that stands before an earlier one never counts.
+    const uint64_t disordered[] = {4, change_steps[0]};
+    const optimizer both[] = {how, slower};
+    std::vector<std::byte> records(2 * how.size());
+    for (size_t i = 0; i < 2; ++i) std::memcpy(&records[i * how.size()], both[i].fields(), how.size());
     Sparse second(how, first.table);
-    ASSERT_EQ(VELTSparseSetRepresentation(second.filter, count, saved, steps, changes, change_steps, fields), 0);
+    ASSERT_EQ(VELTSparseSetRepresentation(second.filter, count, saved, steps, 2, disordered, records.data()), 0);
     train(first, 5, 9);
     train(second, 5, 9);
     EXPECT_EQ(first.table, second.table) << function;
