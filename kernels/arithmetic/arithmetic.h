@@ -113,6 +113,10 @@ struct arithmetic_kernel {
 
   // n runs of one element. Strides count elements, the output's first, and may be 0 for inputs.
   void (*singles)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
+
+  // x[places[i]] = f(x[places[i]], in[i * step]) for i < n: runs of one element, in order, since several may name one
+  // place. Only functions of two inputs that have the output's type can do it; else null.
+  void (*combine)(void* x, const ptrdiff_t* places, const void* in, ptrdiff_t step, size_t n) = nullptr;
 };
 
 // Selectors answer null when the type has no kernel for the code; that of binary functions and that of comparisons

@@ -103,6 +103,14 @@ template <class Out, class Op, class... In> class forward {
     }
   }
 
+  static void combine(void* x, const ptrdiff_t* places, const void* in, ptrdiff_t step, size_t n) {
+    for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i) {
+      type& to = static_cast<type*>(x)[places[i]];
+      const void* const both[] = {&to, static_cast<const type*>(in) + i * step};
+      to = single(both, indices{});
+    }
+  }
+
   template <size_t... I>
   [[gnu::noinline]] static void run_any(type* out, const void* const* in, size_t n, unsigned still,
                                         std::index_sequence<I...>) {
@@ -171,7 +179,9 @@ template <class Out, class Op, class... In> class forward {
 
   template <unsigned constants, unsigned... still>
   static constexpr arithmetic_kernel make(std::integer_sequence<unsigned, still...>) {
-    return {{run_kernel<still | constants>...}, singles_kernel<constants>};
+    arithmetic_kernel kernel{{run_kernel<still | constants>...}, singles_kernel<constants>};
+    if constexpr (inputs == 2 && (std::is_same_v<type, typename In::type> && ...)) kernel.combine = combine;
+    return kernel;
   }
 
  public:

@@ -42,10 +42,13 @@ size_t add_positions(ptrdiff_t* __restrict places, const std::byte* __restrict i
     const auto limit = static_cast<number>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
     number outside = 0;
     for (size_t i = 0; i < n; ++i) outside |= static_cast<number>(read(i)) >= limit;
-    // Where all lie inside, no rule is needed. Vectors multiply numbers of 32 bits only.
+    // Where all lie inside, no rule is needed. The compiler forms products one by one: neighbours need none.
     if (outside == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(distance)) {
       const auto narrow = static_cast<int32_t>(distance);
-      for (size_t i = 0; i < n; ++i) places[i] += int64_t{static_cast<int32_t>(read(i))} * narrow;
+      if (narrow == 1)
+        for (size_t i = 0; i < n; ++i) places[i] += static_cast<int32_t>(read(i));
+      else
+        for (size_t i = 0; i < n; ++i) places[i] += int64_t{static_cast<int32_t>(read(i))} * narrow;
       return n;
     }
     for (size_t i = 0; i < n; ++i) {
@@ -61,35 +64,47 @@ size_t add_positions(ptrdiff_t* __restrict places, const std::byte* __restrict i
 template <std::integral Index>
 int walk_indices(const indexed_access& access, const std::byte* indices, index_rule rule, const slice_mover& mover) {
   loop_nest<3> outer = access.positions;
-  const auto take = [&](size_t& count, std::array<ptrdiff_t, 3>& step) {
-    count = outer.size[0];
-    for (size_t i = 0; i < 3; ++i) step[i] = outer.stride[i][0];
-    outer.remove(0);
-  };
-  // Indices that are neighbours, and rows that all have the same ones.
+  // Indices that follow each other, though what they name may not, and rows that all have the same ones. Behind several
+  // lines of indices, such rows would be written in another order.
+  loop_nest<1> lines;
   size_t count = 1, rows = 1;
   std::array<ptrdiff_t, 3> step{}, row_step{};
-  if (outer.rank != 0 && outer.stride[2][0] != 0) take(count, step);
-  if (outer.rank != 0 && outer.stride[2][0] == 0) take(rows, row_step);
+  const auto get_strides = [&] { return std::array{outer.stride[0][0], outer.stride[1][0], outer.stride[2][0]}; };
+  const auto follows = [&](size_t side) { return outer.stride[side][0] == static_cast<ptrdiff_t>(count) * step[side]; };
+  if (outer.stride[2][0] != 0) step = get_strides();
+  while (outer.stride[2][0] != 0 && follows(2) && follows(packed_side)) {
+    lines.add(outer.size[0], {outer.stride[indexed_side][0]});
+    count *= outer.size[0];
+    outer.remove(0);
+  }
+  if (lines.rank < 2 && outer.rank != 0 && outer.stride[2][0] == 0) {
+    rows = outer.size[0], row_step = get_strides();
+    outer.remove(0);
+  }
 
   std::array<ptrdiff_t, 4096> named;
-  // How many indices from `tuple` on name a place, of up to `wanted`: component by component.
-  const auto find = [&](const std::byte* tuple, size_t wanted) {
-    ptrdiff_t place = 0;
-    for (size_t i = 0; i < wanted; ++i, place += step[indexed_side]) named[i] = place;
+  // How many indices from `tuple` on name a place, of those with these numbers: component by component.
+  const auto find = [&](const std::byte* tuple, range numbers) {
+    ptrdiff_t* to = named.data();
+    for_each_line(lines, numbers, [&, next = step[indexed_side]](const auto& offset, size_t n) {
+      ptrdiff_t place = offset[0];
+      for (size_t i = 0; i < n; ++i, place += next) to[i] = place;
+      to += n;
+    });
+    size_t found = numbers.end - numbers.begin;
     for (size_t c = 0; c < access.component_count; ++c, tuple += access.component_stride * ptrdiff_t{sizeof(Index)})
-      wanted = add_positions<Index>(named.data(), tuple, step[2], wanted, access.components[c], rule);
-    return wanted;
+      found = add_positions<Index>(named.data(), tuple, step[2], found, access.components[c], rule);
+    return found;
   };
   bool refused = false;
   for_each_run(outer, all_rows(outer), [&](const auto& offset, size_t) {
     for (size_t first = 0, n; first < count && !refused; first += n) {
       const auto before = static_cast<ptrdiff_t>(first);
       n = std::min(count - first, named.size());
-      const size_t found = find(indices + (offset[2] + before * step[2]) * ptrdiff_t{sizeof(Index)}, n);
+      const std::byte* const tuple = indices + (offset[2] + before * step[2]) * ptrdiff_t{sizeof(Index)};
+      const size_t found = find(tuple, {first, first + n});
       refused = found < n;
-      const index_place start{offset[packed_side] + before * step[packed_side],
-                              offset[indexed_side] + before * step[indexed_side]};
+      const index_place start{offset[packed_side] + before * step[packed_side], offset[indexed_side]};
       mover.move({std::span(named).first(found), step[packed_side], start, rows,
                   {row_step[packed_side], row_step[indexed_side]}});
     }
@@ -174,6 +189,7 @@ template <auto copy> void move_rows(const copied_side& side, const named_places&
     if (side.to == indexed_side)
       for (const ptrdiff_t place : places.named) copy(to + place * size, from, bytes), from += step;
     else
+#pragma GCC unroll 4
       for (size_t i = 0; i < count; ++i, to += step) {
         for (size_t at = 0; at < fetched && i + ahead < count; at += line)
           __builtin_prefetch(from + named[i + ahead] * size + at);
@@ -285,13 +301,16 @@ constexpr size_t most_pieces = 64;
 
 // The outermost dimension that has enough pieces, or the longest one: pieces then share few lines of the caches.
 // Different indices may name one place, so that a scatter is cut only where all strides lead to other places: between
-// its rows, or through long slices.
+// its rows, or through long slices. Its threads would wait for each other where they write the same lines.
 cut_place find_cut(const indexed_access& access, index_side to) {
+  constexpr size_t least_apart = 256;
   cut_place cut;
-  for (size_t k = access.positions.rank; k-- > 0;)
-    if (const size_t pieces = std::min(access.positions.size[k], most_pieces);
-        pieces > cut.pieces && (to == packed_side || access.positions.stride[1][k] != 0))
-      cut = {false, k, pieces};
+  for (size_t k = access.positions.rank; k-- > 0;) {
+    const size_t size = access.positions.size[k],
+                 apart = static_cast<size_t>(std::abs(access.positions.stride[indexed_side][k])),
+                 places = to == packed_side ? size : std::min(size, size * apart / least_apart);
+    if (const size_t pieces = std::min(places, most_pieces); pieces > cut.pieces) cut = {false, k, pieces};
+  }
   if (to == packed_side) return cut;
   constexpr size_t least_piece = 1024;
   size_t elements = 1;

@@ -48,6 +48,14 @@ struct combining_mover final : slice_mover {
         element(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))) {}
 
   void move(const named_places& places) const override {
+    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.rank == 0 && slice.run == 1) {
+      for (size_t r = 0; r < places.rows; ++r) {
+        const auto [packed, indexed] = places.row(r);
+        kernel->combine(to + indexed * element, places.named.data(), from + packed * element, places.packed_step,
+                        places.named.size());
+      }
+      return;
+    }
     const auto combine = [&](const index_place& place, const std::array<ptrdiff_t, 2>& offset, size_t run) {
       update(to + (place[indexed_side] + offset[0]) * element, from + (place[packed_side] + offset[1]) * element, run);
     };

@@ -18,6 +18,7 @@ class element_updater {
   explicit element_updater(function plain) : plain_(plain) {}
 
   explicit operator bool() const { return kernel_ || plain_; }
+  const arithmetic_kernel* kernel() const { return kernel_; }          // or null
   void operator()(void* to, const void* from, size_t count) const {
     if (plain_) return plain_(to, from, count);
     const void* in[] = {to, from};

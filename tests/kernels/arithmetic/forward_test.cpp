@@ -8,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -123,6 +124,12 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
         ASSERT_EQ(0, std::memcmp(found, single, size)) << i << ' ' << step[0];
       }
     }
+    if (!kernel->combine) continue;
+    std::vector<ptrdiff_t> places(longest);
+    std::iota(places.begin(), places.end(), 0);
+    bytes combined = in[0];
+    kernel->combine(combined.data(), places.data(), sources[1], 1, longest);
+    ASSERT_EQ(0, std::memcmp(combined.data(), alone.data(), longest * size));
   }
 }
 

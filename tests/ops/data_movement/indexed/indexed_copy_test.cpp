@@ -132,6 +132,17 @@ TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
     EXPECT_EQ(packed.data[0], size ? 1 : 9) << "what comes before stays";
     EXPECT_EQ(packed.data[1], found) << index;
   }
+
+  // In the middle of three rows, which are found together.
+  float rows[3][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}, {}};
+  std::vector<float> found(6, 9);
+  int32_t places[] = {3, 0, 1, 4, 0, 0};
+  const view indexed{0, 2, {3, 4}, {4, 1}, rows, VELTDataTypeFloat32},
+      packed{0, 2, {3, 2}, {2, 1}, found.data(), VELTDataTypeFloat32},
+      indices{0, 2, {3, 2}, {2, 1}, places, VELTDataTypeInt32};
+  const indexed_tensors tensors{indexed, indices, packed};
+  EXPECT_EQ(copy_indexed(*access_elements(tensors, 1), tensors, index_rule::reject, packed_side), -1005);
+  EXPECT_EQ(found, (std::vector<float>{4, 1, 6, 9, 9, 9}));
 }
 
 template <class T> void expect_combined(VELTScatterMode mode, T a, T b, T result) {
