@@ -1,11 +1,12 @@
 #include "kernels/sorting/top_k.h"
 
-#include "foundation/loop_nest.h"
+#include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k_kernels.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <new>
 #include <type_traits>
@@ -86,31 +87,28 @@ void copy_element(std::byte* to, const void* from, size_t bytes) {
   else std::memcpy(to, from, 1);
 }
 
+// Up to this length rows come side by side, so that eight are searched at once.
+constexpr size_t most_turned = 64;
+
 // In whatever order the elements lie.
 bool has_no_gaps(const view& v) { return spanned_elements(v) == element_count(v); }
 
 }  // namespace
 
-bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending) {
+// Searches some of the columns, which the nest lists by their places in values, indices and input.
+static bool search_columns(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
+                           const loop_nest<3>& others, range rows) {
   const size_t results = values.size[axis], found = std::min(input.size[axis], results);
-  if (element_count(values) == 0) return true;
   top_k_search search(input.data_type, ascending, input.size[axis], found);
   if (!search) return false;
 
   const view& places = indices.data ? indices : values;
-  loop_nest<3> others;
-  for (size_t k = 0; k < input.rank; ++k)
-    if (k != axis) others.add(input.size[k], {values.stride[k], places.stride[k], input.stride[k]});
-  drop_units(others);
-  sort_by_output(others);
-  merge(others);
   const bool packed = found && has_no_gaps(input) && has_no_gaps(values) && has_no_gaps(places);
 
   const ptrdiff_t next[] = {others.stride[0][0], others.stride[1][0], others.stride[2][0]};
 
   // Eight columns are searched at once where they lie side by side; short rows come together first. There the order of
   // equal elements and of what is no number has to be that of single ones.
-  constexpr size_t most_turned = 64;
   const size_t length = input.size[axis];
   alignas(64) std::byte turned[8 * most_turned * sizeof(float)];
   const auto search_eight = [&](const columns& from, size_t column) {
@@ -122,7 +120,7 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
     if (has_nan(input.data_type, turned, 1, 8 * length)) return false;
     return search.eight_columns(turned, 8), true;
   };
-  for_each_line(others, all_rows(others), [&](const auto& offset, size_t neighbours) {
+  for_each_line(others, rows, [&](const auto& offset, size_t neighbours) {
     const columns from(input, offset[2], next[2], axis), best(values, offset[0], next[0], axis),
         at(indices, offset[1], next[1], axis);
     for (size_t column = 0, together; column < neighbours; column += together) {
@@ -138,6 +136,30 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
     }
   });
   return true;
+}
+
+bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
+           bool single_thread) {
+  if (element_count(values) == 0) return true;
+  const view& places = indices.data ? indices : values;
+  loop_nest<3> others;
+  for (size_t k = 0; k < input.rank; ++k)
+    if (k != axis) others.add(input.size[k], {values.stride[k], places.stride[k], input.stride[k]});
+  drop_units(others);
+  sort_by_output(others);
+  merge(others);
+
+  constexpr size_t cost = 4;                     // of an element, in those of a sum
+  work_split split = split_groups(others.rows(), 1, cost * std::max<size_t>(input.size[axis], 1), single_thread);
+  // Columns that may be searched at once stay together; long rows never are.
+  const bool has_long_rows = input.stride[axis] == 1 && input.size[axis] > most_turned;
+  const size_t unit = has_long_rows ? 1 : others.rank < 2 || others.size[0] % 8 == 0 ? 8 : others.size[0];
+  split.rows_per_piece = ((split.rows_per_piece - 1) / unit + 1) * unit;
+  std::atomic<bool> complete = true;
+  for_each_piece(split, 1, 0, [&](range rows, size_t, size_t) {
+    if (!search_columns(input, values, indices, axis, ascending, others, rows)) complete = false;
+  });
+  return complete;
 }
 
 }  // namespace velt

@@ -42,7 +42,8 @@ class top_k_search {
 
 // Writes the best elements of every column of `input` along `axis` to `values`, and their positions to `indices`
 // (int32 or uint16) unless that has no data; results beyond the column's length are 0. The views have one type of value
-// and agree in all sizes but that of the axis. False without memory.
-bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending);
+// and agree in all sizes but that of the axis. No result depends on the number of threads. False without memory.
+bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
+           bool single_thread = true);
 
 }  // namespace velt

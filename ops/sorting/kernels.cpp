@@ -3,6 +3,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
+#include "ops/one_thread.h"
 #include "ops/sorting/records.h"
 #include "qef/shape_rules_windows.h"
 
@@ -51,7 +52,8 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   view wanted = input;
   wanted.size[record.axis] = static_cast<size_t>(record.k);
   if (!same_sizes(values, wanted) || (wants_indices && !(indices.data && same_sizes(indices, wanted)))) return -1;
-  return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending) ? 0 : -1;
+  const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
+  return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending, single_thread) ? 0 : -1;
 }
 
 int execute_argsort_op(const OpCall& call, const view& to, const view& from) {

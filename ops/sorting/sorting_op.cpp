@@ -4,6 +4,7 @@
 #include "graph/ir/options.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
+#include "ops/one_thread.h"
 #include "ops/sorting/records.h"
 #include "qef/shape_rules.h"
 #include "qef/shape_rules_layers.h"
@@ -39,7 +40,10 @@ int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   const Tensor* from = input("input");
   const int32_t at = axis < 0 ? axis + int32_t(from->rank()) : axis;
   const velt_graph_topk_params record{from->data_type, k, at, ascending, {}};
-  return emit(builder, *this, tensors, KERNEL_TOPK, record, {"output_values", "output_indices?"}, {"input"});
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
+  set_record(call, *this, record);
+  builder.add_operation(std::move(call));
+  return 0;
 }
 
 // --- argsort -------------------------------------------------------------------------------------------------------

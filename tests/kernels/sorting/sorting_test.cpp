@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 #include <random>
 #include <vector>
@@ -124,6 +125,26 @@ TEST(TopK, EightColumnsShareTheirPasses) {
       table->of[0][ascending].eight_columns({x.data(), 8, 2, 2, best.data(), memory.data()});
       EXPECT_EQ(best, expected);
     }
+}
+
+// The order of equal elements depends on the columns beside them.
+TEST(TopK, ThreadsKeepColumnsTogether) {
+  constexpr size_t n = 20, k = 4;
+  for (const auto& [planes, columns] : {std::array<size_t, 2>{1, 5003}, {7, 1003}, {9, 1000}}) {
+    std::vector<float> x(planes * n * columns), best(planes * k * columns);
+    for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * i % 11 / 3);
+    const auto tensor = [&](size_t rows, void* data, VELTDataType type) {
+      const auto plane = static_cast<ptrdiff_t>(rows * columns), row = static_cast<ptrdiff_t>(columns);
+      return view{0, 3, {planes, rows, columns}, {plane, row, 1}, data, type};
+    };
+    const auto search = [&](bool single_thread) {
+      std::vector<int32_t> places(planes * k * columns);
+      EXPECT_TRUE(top_k(tensor(n, x.data(), VELTDataTypeFloat32), tensor(k, best.data(), VELTDataTypeFloat32),
+                        tensor(k, places.data(), VELTDataTypeInt32), 1, true, single_thread));
+      return places;
+    };
+    EXPECT_EQ(search(false), search(true)) << planes;
+  }
 }
 
 }  // namespace
