@@ -136,12 +136,20 @@ Visit visit(const Predecessors& predecessors, std::vector<uint32_t> stack, Arran
 }
 constexpr auto as_they_are = [](std::span<uint32_t>) {};
 
-// An unknown size is the largest.
-uint64_t output_size(const Operation& op) {
-  uint64_t size = 0;
-  for (const auto& [name, tensor] : op.outputs())
-    size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
-  return size;
+// An open size is larger than any other, and two of them are larger still. So masks and values run before the scores
+// that they meet, and the steps of attention follow each other.
+double output_size(const Operation& op) {
+  double largest = 0;
+  for (const auto& [name, tensor] : op.outputs()) {
+    const Tensor& base = *tensor->base();
+    double size = 1;
+    if (base.has_dynamic_shape())
+      for (const int64_t n : base.shape) size *= n < 0 ? 0x1p64 : static_cast<double>(n);
+    else
+      size = static_cast<double>(base.data_size_in_bytes());
+    largest = std::max(largest, size);
+  }
+  return largest;
 }
 
 }  // namespace
@@ -185,7 +193,7 @@ std::vector<Operation*> OperationDAG::unreachable_operations() const {
 
 std::vector<Operation*> OperationDAG::schedule_order() const {
   // Those with less output run first, then those with smaller ids.
-  struct rank { uint64_t size; int64_t id; auto operator<=>(const rank&) const = default; };
+  struct rank { double size; int64_t id; auto operator<=>(const rank&) const = default; };
   std::vector<rank> ranks;
   ranks.reserve(owner_.owned_.size());
   const Predecessors before =
