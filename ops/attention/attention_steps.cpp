@@ -1,5 +1,7 @@
 #include "ops/attention/attention_steps.h"
 
+#include "foundation/short_list.h"
+#include "graph/ir/kernel_row.h"
 #include "ops/activation/records.h"
 #include "ops/data_movement/records.h"
 #include "ops/matmul/product.h"
@@ -7,7 +9,6 @@
 #include <velt/functions.h>
 
 #include <algorithm>
-#include <array>
 
 namespace velt {
 namespace {
@@ -21,8 +22,21 @@ bool is_select(uint32_t kernel) {
   return kernel == KERNEL_ARITHMETIC_TERNARY || kernel == KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
 }
 bool is_softmax(uint32_t kernel) { return kernel == KERNEL_SOFTMAX || kernel == KERNEL_SOFTMAX_DYNAMIC; }
-bool is_reshape(uint32_t kernel) {
-  return kernel == KERNEL_COPY_RESHAPE_DYNAMIC || kernel == KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC;
+bool is_reshape(uint32_t kernel) { return kernel == KERNEL_COPY_RESHAPE_DYNAMIC; }
+bool is_view(uint32_t kernel) {
+  const KernelRow* const row = find_kernel(kernel);
+  return row && row->is_alias;
+}
+
+// The opposite of `fold_rows`: rows of one product become items that share the right matrix.
+void part_rows(velt_graph_matmul_params& r, uint64_t rows) {
+  if (r.rows == rows || r.rows % rows != 0 || r.transpose_x || r.batch_rank == std::size(r.batch_size)) return;
+  const uint64_t i = r.batch_rank++;
+  r.batch_size[i] = r.rows / rows;
+  r.right_batch_stride[i] = 0;
+  r.left_batch_stride[i] = rows * r.left_row_stride;
+  r.out_batch_stride[i] = rows * r.out_row_stride;
+  r.rows = rows;
 }
 
 class steps_reader {
@@ -40,20 +54,27 @@ class steps_reader {
     if (element_count(steps.place) * element_bytes(steps.place.data_type) < least_scores) return false;
     scores_ = steps.place;
 
-    size_t next = 1;
-    if (reads_reshape(next)) ++next;
+    // Between two steps may stand views, and reshapes: heads have other dimensions where they share matrices.
+    size_t next = 0;
+    const auto find_step = [&] {
+      do ++next;
+      while (next < operations_.size() && (is_view(operations_[next].kernel_id) || reads_reshape(next)));
+    };
+    find_step();
     steps.is_divided = reads_binary(next, VELTArithmeticDiv, steps.scale);
-    if (steps.is_divided || reads_binary(next, VELTArithmeticMul, steps.scale)) ++next;
-    if (reads_select(next, steps)) ++next;
-    if (reads_binary(next, VELTArithmeticAdd, steps.mask)) ++next;
-    if (!reads_softmax(next++)) return false;
-    if (reads_reshape(next)) ++next;
+    if (steps.is_divided || reads_binary(next, VELTArithmeticMul, steps.scale)) find_step();
+    if (reads_select(next, steps)) find_step();
+    if (reads_binary(next, VELTArithmeticAdd, steps.mask)) find_step();
+    if (!reads_softmax(next)) return false;
+    find_step();
     if (next >= operations_.size()) return false;
     const IR::SerializedOperationV3& last = operations_[next];
     const auto output = find_product(context_, last);
     if (!output || output->columns == 0 || last.input_count != 2 || !is_latest(operand(last, last.output_count + 1)))
       return false;
     steps.output = *output;
+    steps.joined_rows = output->rows;
+    part_rows(steps.output, scores->rows);
     steps.operations = next + 1;
     const IR::SerializedOperationV3& first = operations_[0];
     return load(operand(first, first.output_count), steps.keys) &&
@@ -78,17 +99,17 @@ class steps_reader {
   // Results that only the next operation may know.
   bool follow(tensor result) {
     latest_ = get_tensor_data(context_, *result);
-    between_[count_++] = storage_of(result);
-    return between_[count_ - 1]->id.storage() == IR::Storage::workspace;
+    between_.push_back(storage_of(result));
+    return between_.back()->id.storage() == IR::Storage::workspace;
   }
 
   // Whether an operand is the latest result, maybe with its heads in other dimensions: masks are often added to [items,
   // heads, queries, keys], and products formed of [items * heads, queries, keys].
   bool is_latest(tensor t) {
     view v;
-    if (storage_of(t) != between_[count_ - 1] || !load(t, v) || v.data != latest_ || v.data_type != scores_.data_type ||
-        v.rank < 2 || element_count(v) != element_count(scores_) || !is_packed(v) ||
-        !std::equal(v.size + v.rank - 2, v.size + v.rank, scores_.size + scores_.rank - 2))
+    if (storage_of(t) != between_.back() || !load(t, v) || v.data != latest_ || v.data_type != scores_.data_type ||
+        v.rank < 1 || element_count(v) != element_count(scores_) || !is_packed(v) ||
+        v.size[v.rank - 1] != scores_.size[scores_.rank - 1])
       return false;
     scores_ = v;
     return true;
@@ -178,24 +199,23 @@ class steps_reader {
   }
 
   bool reads_softmax(size_t i) {
-    if (i >= operations_.size()) return false;
+    if (i >= operations_.size() || !is_softmax(operations_[i].kernel_id)) return false;
     const IR::SerializedOperationV3& op = operations_[i];
+    if (!is_latest(operand(op, op.output_count))) return false;
     if (op.kernel_id == KERNEL_SOFTMAX) {
       const auto& record = op_params<velt_graph_softmax_params>(context_, op);
       if (record.log_softmax || record.axis_size != 0 || record.inner_size != scores_.size[scores_.rank - 1])
         return false;
-    } else if (op.kernel_id == KERNEL_SOFTMAX_DYNAMIC) {
+    } else {
       const auto& record = op_params<velt_graph_softmax_dynamic_params>(context_, op);
       if (record.log_softmax || record.axis + 1 != scores_.rank) return false;
-    } else {
-      return false;
     }
-    return is_latest(operand(op, op.output_count)) && is_like_scores(operand(op, 0)) && follow(operand(op, 0));
+    return is_like_scores(operand(op, 0)) && follow(operand(op, 0));
   }
 
   // Whether another operation of the function looks at what lies between the steps.
   bool is_read_elsewhere(size_t count) const {
-    return std::any_of(between_.begin(), between_.begin() + count_, [&](tensor t) {
+    return std::ranges::any_of(between_, [&](tensor t) {
       return is_used_elsewhere(context_, *t, operations_[0], count);
     });
   }
@@ -204,16 +224,17 @@ class steps_reader {
   const std::span<const IR::SerializedOperationV3> operations_;
   view scores_;                                          // as the next step sees them
   const void* latest_ = nullptr;
-  std::array<tensor, 7> between_{};                      // where the results are
-  size_t count_ = 0;
+  short_list<tensor, 8> between_;                        // where the results are
 };
 
 }  // namespace
 
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
-  const auto may_precede = [](uint32_t kernel) { return is_binary(kernel) || is_select(kernel) || is_reshape(kernel); };
+  const auto may_precede = [](uint32_t kernel) {
+    return is_binary(kernel) || is_select(kernel) || is_reshape(kernel) || is_view(kernel);
+  };
   size_t next = 1;
-  while (next < std::min<size_t>(5, operations.size()) && may_precede(operations[next].kernel_id)) ++next;
+  while (next < operations.size() && may_precede(operations[next].kernel_id)) ++next;
   return next + 1 < operations.size() && is_softmax(operations[next].kernel_id);
 }
 

@@ -18,6 +18,8 @@ struct attention_steps {
   bool is_divided = false;                               // by the scale, which else multiplies
   view condition, filling;                               // scores become the filling, a number, where the condition
   bool hides = false;                                    // has this value
+  // Rows that the second product computes together: those of several heads that share values.
+  size_t joined_rows = 0;
   size_t operations = 0;
 };
 

@@ -99,21 +99,26 @@ class joined_run {
     };
     copies_results_ = meets(s_.out, {&s_.queries, &s_.scale, &s_.condition, &s_.filling, &s_.mask}) ||
                       (is_short_ && meets(s_.out, {&s_.keys, &s_.values}));
-    has_sums_ = copies_results_ || s_.out.data_type != VELTDataTypeFloat32;
+    const bool fills_groups = s_.joined_rows != s_.output.rows && s_.output.rows % 8 != 0;
+    has_sums_ = copies_results_ || fills_groups || s_.out.data_type != VELTDataTypeFloat32;
     values_lie_ = lies_densely(values_at(0), 0) && s_.output.columns % 8 == 0 && !overlap(s_.out, s_.values);
     // Packing writes whole groups: something may follow the last one.
     const size_t floats = round_up(s_.scores.columns + 8, 16) +
                           (is_short_ ? 0 : keys * keys_.size() + (values_lie_ ? 0 : values * values_.size()) + 16);
-    // Steps that don't work in place leave that of the scores to the results, which then lie apart from the weights.
-    const auto is_free = [&](const view& place) {
-      return !meets(place, {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask,
-                            &s_.bias, &s_.out});
-    };
-    const view& place = is_free(s_.place) ? s_.place : s_.weights;
-    if (!is_free(place)) return false;
-    auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(place.data), uintptr_t{64}));
     const size_t needed = floats * sizeof(float) + (copies_results_ ? heads_.size() * result : 0) + 64;
-    if (needed > element_count(s_.place) * element_bytes(s_.place.data_type)) return false;
+    // Steps that don't work in place leave that of the scores to results; operands may lie in that of the weights.
+    const auto find_piece = [&](const view& place) -> void* {
+      const size_t size = element_count(place) * element_bytes(place.data_type);
+      view piece{.rank = 1, .size = {needed}, .stride = {1}, .data = place.data, .data_type = VELTDataTypeUInt8};
+      for (size_t end = needed; end <= size; end += needed, piece.data = static_cast<std::byte*>(piece.data) + needed)
+        if (!meets(piece, {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask,
+                           &s_.bias, &s_.out}))
+          return piece.data;
+      return nullptr;
+    };
+    void* piece = find_piece(s_.place);
+    if (!piece && !(piece = find_piece(s_.weights))) return false;
+    auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(piece), uintptr_t{64}));
     bias_ = start;
     packed_keys_ = bias_ + round_up(s_.scores.columns + 8, 16);
     packed_values_ = packed_keys_ + keys * keys_.size();
@@ -276,17 +281,27 @@ class joined_run {
   }
 
   void add_values(const tile& t) const {
+    // The last rows of a product, after its full groups of 8, have another order of sums. A group may end in the next
+    // head: what it adds there is overwritten, or never read.
+    const size_t first = t.head * s_.output.rows % s_.joined_rows + t.first, whole = s_.joined_rows / 8 * 8,
+                 grouped = std::min(t.count, whole - std::min(first, whole));
+    if (grouped % 8 == 0) return add_values(t, 0, t.count, t.count);
+    add_values(t, 0, grouped, round_up(grouped, 8));
+    if (grouped < t.count) add_values(t, grouped, t.count - grouped, t.count - grouped);
+  }
+  void add_values(const tile& t, size_t first, size_t count, size_t columns) const {
     for (size_t b = 0; b < key_blocks(); ++b) {
-      softmax_.normalise(t.scores + b * scores_step(), t.count, keys_of(b), t.factors);
+      float* const weights = t.scores + b * scores_step() + first * score_block;
+      softmax_.normalise(weights, count, keys_of(b), t.factors + first);
       gemm_products product = values_.block(t.values, b, 0, s_.output.columns);
       if (values_lie_) {
         const matrix values = values_at(heads_[t.head].values);
         product.a = reinterpret_cast<const float*>(values.at(0, b * gemm_depth));
         product.a_group = gemm_sliver, product.a_step = static_cast<size_t>(values.stride[1]);
       }
-      product.n = t.count;
-      product.b = t.scores + b * scores_step();
-      product.to = gemm_target::running(t.sums, t.sum_step, b > 0);
+      product.n = columns;
+      product.b = weights;
+      product.to = gemm_target::running(t.sums + first * t.sum_step, t.sum_step, b > 0);
       products_.multiply(product);
     }
   }

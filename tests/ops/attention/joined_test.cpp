@@ -228,5 +228,54 @@ TEST(JoinedAttention, TouchesLittleMemoryWithMasksOfAnOpenBatch) {
   EXPECT_LT(*touched, size_t{2} << 20);                // of 16 MB of scores
 }
 
+// Keys and values are shared by groups of heads. Views, reshapes, masks and values stand between the steps as they are
+// written, and queries lie where the weights would go, or head by head.
+TEST(JoinedAttention, TouchesLittleMemoryWithGroupsOfHeads) {
+  const struct { std::vector<int64_t> queries, keys; std::string text; } models[] = {
+      {{1, 2, 2, 1024, 16}, {1, 2, 1024, 16}, R"(function main(q: fp32[?, 2, 2, ?, 16], k: fp32[?, 2, ?, 16],
+                                                                m: fp32[?, ?]) opset tza18 {
+    queries = abs(x: q)
+    keys = expand_dims(x: k, axes: [2])
+    scores = matmul(x: queries, y: keys, transpose_y: true)
+    scaled = mul(x: scores, y: 0.25)
+    mask = expand_dims(x: m, axes: [0, 1, 2])
+    masked = add(x: scaled, y: mask)
+    weights = softmax(x: masked, axis: -1)
+    values = expand_dims(x: k, axes: [2])
+    attended = matmul(x: weights, y: values)
+    y = abs(x: attended)
+    return y
+})"},
+      {{1, 1027, 64}, {1, 1, 1024, 16}, R"(function main(q: fp32[?, ?, 64], k: fp32[?, 1, ?, 16], m: fp32[?, ?])
+                                           opset tza18 {
+    parts = expand_dims(x: q, axes: [2])
+    heads = reshape(x: parts, shape: [0, 0, 4, 16])
+    queries = transpose(x: heads, perm: [0, 2, 1, 3])
+    scores = matmul(x: queries, y: k, transpose_y: true)
+    flat = reshape(x: scores, shape: [-1, 0, 0])
+    mask = abs(x: m)
+    masked = add(x: flat, y: mask)
+    weights = softmax(x: masked, axis: -1)
+    values = abs(x: k)
+    of_heads = reshape(x: weights, shape: [-1, 4, 0, 0])
+    attended = matmul(x: of_heads, y: values)
+    y = abs(x: attended)
+    return y
+})"}};
+  for (const auto& [queries, keys, text] : models) {
+    SCOPED_TRACE(text);
+    text_model model(text);
+    const text_model::arguments inputs{{"q", random_tensor(queries, 1)},
+                                       {"k", random_tensor(keys, 2)},
+                                       {"m", random_tensor({queries[queries.size() - 2], 1024}, 3)}};
+    const auto touched = model.count_touched(inputs);
+    ASSERT_TRUE(touched) << model.error;
+    EXPECT_LT(*touched, size_t{5} << 20);              // of 16 MB of scores, with a mask of 4
+    const fp32_tensor joined = model.run(inputs)["y"];
+    VELTGraphContextEnableSignposts(model.context(), 1);
+    EXPECT_EQ(model.run(inputs)["y"], joined);
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
