@@ -289,10 +289,21 @@ template <class Out, class F, class... In>
   if (i < n) each_block<Out>(out + i, n - i, f, after(in, i)...);
 }
 
+// Flattened, since blocks go through memory for a call.
 template <class Out, class F, class In>
-void scale_blocks(typename Out::type* out, size_t n, const block_factors& by, F f, const In& in) {
+[[gnu::flatten]] void scale_blocks(typename Out::type* out, size_t n, const block_factors& by, F f, const In& in) {
   if (by.length == 1) return each_pair<Out>(out, n, f, in, run<f32>{by.scale}, run<f32>{by.zero});
-  for (size_t i = 0, k = 0; i < n; i += by.length, ++k)
+  size_t i = 0, k = 0;
+  const auto scale_whole = [&]<class V>(std::type_identity<V>) {       // usual lengths, without a loop in each block
+    for (; by.length == lanes_of<V> && n - i >= lanes_of<V>; i += lanes_of<V>, ++k) {
+      fetch_codes(in, i);
+      const same<f32> scale(by.scale + k), zero(by.zero + k);
+      store_blocks<Out>(out + i, f(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero, i)));
+    }
+  };
+  scale_whole(std::type_identity<twice<lanes>>{});
+  scale_whole(std::type_identity<twice<twice<lanes>>>{});
+  for (; i < n; i += by.length, ++k)
     each_pair<Out>(out + i, std::min(by.length, n - i), f, after(in, i), same<f32>(by.scale + k),
                    same<f32>(by.zero + k));
 }
