@@ -56,9 +56,11 @@ void stretch_close(const float* const* rows, size_t count, int32_t length, const
   const lane_pair weight = lane_pair::load(taps.weights), rest = lane_pair(1.0f) - weight;
   for (size_t r = 0; r < count; ++r) {
     const float* const row = rows[r] + first;
-    __builtin_prefetch(row + 256);                   // the rows that follow
     __m512 x[n];
-    for (size_t k = 0; k < n; ++k) x[k] = _mm512_maskz_loadu_ps(inside[k], row + 16 * k);
+    for (size_t k = 0; k < n; ++k) {
+      __builtin_prefetch(row + 256 + 16 * k);        // the rows that follow
+      x[k] = _mm512_maskz_loadu_ps(inside[k], row + 16 * k);
+    }
     (rest * pick_lanes(x, left) + weight * pick_lanes(x, right)).store(out[r] + i);
   }
 }
@@ -84,6 +86,8 @@ void stretch(const float* const* rows, size_t count, size_t length, const tap_bl
       if (places[k + 7] < last) {
         for (size_t r = 0; r < count; ++r) {
           lanes left, right;
+          if (last >= 1024)                          // shorter rows come by themselves
+            for (size_t j = k; j < k + 8; j += 2) __builtin_prefetch(rows[r] + places[j] + 256);
           load_neighbours(rows[r], places + k, left, right);
           join(r, left, right);
         }
