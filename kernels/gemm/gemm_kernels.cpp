@@ -2,6 +2,7 @@
 
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/register_tile.h"
+#include "kernels/simd/short_rows.h"
 #include "kernels/simd/shuffle.h"
 
 namespace velt::VELT_ISA {
@@ -340,12 +341,13 @@ template <size_t Depth> class shallow_rows {
       columns(0, whole, [&](const float* b) { return in_order(b); });
       return columns(whole, g.n, [&](const float* b) { return quarters(b); });
     }
+    const size_t turned = sixteen_columns(whole);
     if (whole > 0 && depth < 4) {                      // points of two or three dimensions
       // By a copy of the factors, which no result can overwrite: they stay in registers.
       const auto sum = [own = *this](const float* b) { return own.in_order(b); };
-      columns(whole_registers(whole, sum), whole, sum);
+      columns(turned ? turned : whole_registers(whole, sum), whole, sum);
     } else if (whole > 0) {
-      columns(0, whole, [&](const float* b) { return quarters(b); });
+      columns(turned, whole, [&](const float* b) { return quarters(b); });
     }
     columns(whole, g.n, [&](const float* b) { return corner(b); });
   }
@@ -384,6 +386,32 @@ template <size_t Depth> class shallow_rows {
     for (size_t p = 0; p + 8 < depth; ++p) s[p] = product(b, p);
     for (size_t p = 0; p < 8; ++p) s[p] = s[p] + product(b, depth - 8 + p);
     return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+  }
+
+  // A few rows beside columns that follow each other: sixteen are turned, so that each is a lane. Answers how many are
+  // done.
+  [[gnu::noinline]] size_t sixteen_columns([[maybe_unused]] size_t end) const {
+    size_t j = 0;
+#ifdef __AVX512F__
+    if constexpr (Depth != 0)
+      if (!g.to.old && g.to.column == rows && g.b_column == Depth && b_row == 1)
+        with_length(rows, [&, a = a, b = g.b, c = g.to.c, bias = g.to.bias](auto count) {
+          if constexpr (count <= 4)
+            for (; end - j >= 16; j += 16) {
+              sixteen_rows in[Depth], sums[count];
+              turn_rows(in, b + j * Depth);
+              for (size_t r = 0; r < count; ++r) {
+                const auto product = [&](size_t p) { return sixteen_rows(a[p].raw[r]) * in[p]; };
+                sums[r] = sixteen_rows(0.0f) + product(0);
+                if constexpr (Depth == 4) sums[r] = (product(3) + product(2)) + (product(1) + sums[r]);
+                else for (size_t p = 1; p < Depth; ++p) sums[r] = sums[r] + product(p);
+                if (bias) sums[r] = sums[r] + sixteen_rows(bias[r]);
+              }
+              store_rows(c + j * count, sums);
+            }
+        });
+#endif
+    return j;
   }
 
   // Columns that follow each other are written in whole registers: what is too much belongs to the next ones. Answers

@@ -70,22 +70,22 @@ TEST_F(EveryBuild, Products) {
 
 TEST_F(EveryBuild, ShallowProducts) {
   const auto a = values(16 * 16 + 3), b = values(2 * 16 * 29), old = values(2 * 16 * 29), bias = values(16);
-  for (const size_t depth : {3, 4, 7, 16})
-    for (const size_t m : {2, 8, 13})
+  for (const size_t depth : {2, 3, 4, 7, 16})
+    for (const size_t m : {1, 2, 3, 4, 8, 13})
       for (const ptrdiff_t step : {1, 16})
-        for (const bool keep : {false, true})
+        for (const auto& [keep, packed] : {std::pair(false, false), {true, false}, {false, true}, {true, true}})
           compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
             gemm.shallow({{.m = m,
                            .n = 29,
                            .depth = depth,
                            .b = b.data(),
-                           .b_column = 16,
+                           .b_column = packed ? depth : 16,
                            .to = {.c = c,
-                                  .column = 16,
+                                  .column = packed ? m : 16,
                                   .old = keep ? c : nullptr,
-                                  .old_column = 16,
+                                  .old_column = packed ? m : 16,
                                   .beta = 0.7f,
-                                  .bias = keep ? bias.data() : nullptr}},
+                                  .bias = keep != packed ? bias.data() : nullptr}},
                           {2, {16 * 29, 3, 16 * 29}},
                           a.data(),
                           step,
