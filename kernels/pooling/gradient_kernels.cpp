@@ -127,17 +127,23 @@ block spread(const float* of_windows, const block_windows& of) {
 void repeat(const pool_repeats& p) {
   const int64_t width = p.columns.in, height = p.rows.in, line = p.line;
   const bool adds = p.adds;
+  const block factor(p.factor);
   int64_t row = 0;
   const auto fill_up_to = [&](int64_t end, const float* of_windows) {
-    for (int64_t i = 0; i < width && row < end; i += pool_block) {
-      const block share = of_windows ? spread(of_windows, p.blocks[i / pool_block]) * block(p.factor) : block(0.0f);
-      float* to = p.plane + row * line + i;
-      for (int64_t y = row; y < end; ++y, to += line) {
-        const block old = adds ? bounded_row<f32>{to, 0, width - i, 0}.load<block>(0) : block(0.0f);
-        store_first<f32>(to, old + share, width - i);
+    if (row >= end) return;
+    const auto fill = [=, rows = end - row, windows = p.blocks, plane = p.plane + row * line](int64_t i, auto n) {
+      const block share = of_windows ? spread(of_windows, windows[i / pool_block]) * factor : block(0.0f);
+      float* to = plane + i;
+      for (int64_t y = 0; y < rows; ++y, to += line) {
+        __builtin_prefetch(to + 2048, 1);                // the planes that follow are asked for in time
+        const block old = adds ? bounded_row<f32>{to, 0, n, 0}.template load<block>(0) : block(0.0f);
+        store_first<f32>(to, old + share, n);
       }
-    }
-    row = std::max(row, end);
+    };
+    int64_t i = 0;
+    for (; width - i >= pool_block; i += pool_block) fill(i, std::integral_constant<int64_t, pool_block>{});
+    if (i < width) fill(i, width - i);
+    row = end;
   };
   for (int64_t o = 0; o < p.rows.out; ++o) {
     const int64_t begin = o * p.rows.step - p.rows.before;

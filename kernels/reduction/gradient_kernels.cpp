@@ -66,21 +66,28 @@ void run_line(const gradient_lines& r, const float* x, const Result& y, const Re
   else each_block<f32>(dw, r.n, add, run<f32>{dw}, run<f32>{x}, g, zeros{}, w);
 }
 
-// One gradient for a whole line. The last block may begin inside the one before.
-void fill_line(float* dx, float g, size_t n) {
+// One gradient for a whole line. The last block may begin inside the one before, or end behind the line where there is
+// room.
+void fill_line(float* dx, float g, size_t n, size_t room) {
   using sixteen = twice<lanes>;
   constexpr size_t block = 16;
-  if (n < block) return static_cast<void>(std::fill_n(dx, n, g));
-  for (size_t i = 0; i < n; i += block) sixteen(g).store(dx + std::min(i, n - block));
+  if (room < block) return static_cast<void>(std::fill_n(dx, n, g));
+  for (size_t i = 0; i + block < n; i += block) sixteen(g).store(dx + i);
+  sixteen(g).store(dx + (n < block ? 0 : n - block));
 }
 
 template <class Slope> void run_lines(const gradient_lines& r) {
   if constexpr (Slope::reads == 0)
     if (!r.results_vary && !r.accumulates && !r.w.data && !r.dw.data) {
-      for (size_t line = 0; line < r.lines; ++line) {
+      const gradient_lines own = r;                    // a copy, which no result can overwrite: it stays in registers
+      const float* g = own.g.data;
+      float* dx = own.dx.data;
+      // What is too much for a short line belongs to the next ones. A single element may lie where its gradient did.
+      const bool follow = own.n > 1 && own.dx.line == static_cast<ptrdiff_t>(own.n);
+      for (size_t left = own.lines; left > 0; --left, g += own.g.line, dx += own.dx.line) {
         float each[8];
-        Slope::of(r.g.data[static_cast<ptrdiff_t>(line) * r.g.line], 0.0f, 0.0f, r.parameter).store(each);
-        fill_line(r.dx.data + static_cast<ptrdiff_t>(line) * r.dx.line, each[0], r.n);
+        Slope::of(*g, 0.0f, 0.0f, own.parameter).store(each);
+        fill_line(dx, each[0], own.n, follow ? left * own.n : own.n);
       }
       return;
     }
