@@ -62,16 +62,24 @@ size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
          panels * ((of.are_panels ? 3 : 10) * of.terms() + plan.positions() * (terms_of(of) + 16));
 }
 
+// Small images share a band.
+size_t images_together(const convolution& of) {
+  return std::min(of.images, pieces_of(most_positions / 2, static_cast<size_t>(of.rows.out * of.columns.out)));
+}
+
+size_t threads_for(const convolution& of) {
+  const size_t results = of.images * of.groups * of.outputs * static_cast<size_t>(of.rows.out * of.columns.out);
+  return results * terms_of(of) < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of.threads));
+}
+
 // Cut so that all threads end together, and stage little twice.
 band_plan plan_bands(const convolution& of, bool leaves_out) {
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-  const size_t panels = pieces_of(of.outputs, panel_width),
-               products = of.images * height * width * of.groups * of.outputs * terms_of(of),
-               threads = products < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of.threads));
+  const size_t panels = pieces_of(of.outputs, panel_width), threads = threads_for(of);
   size_t columns = width <= most_positions ? width : pieces_of(width, pieces_of(width, most_positions));
   while (input_in(of, plan_band(of, 1, 1, columns, leaves_out)) > most_input && columns > 12)
     columns = (columns + 1) / 2;
-  const size_t together = pieces_of(most_positions / 2, height * width), across = pieces_of(width, columns);
+  const size_t across = pieces_of(width, columns);
   band_plan best;
   size_t least = SIZE_MAX;
   const auto consider = [&](size_t images, size_t rows) {
@@ -83,7 +91,7 @@ band_plan plan_bands(const convolution& of, bool leaves_out) {
       if (cost < least) least = cost, best = plan, best.parts = parts;
     }
   };
-  for (size_t images = std::min(of.images, together); images > 1; --images) consider(images, height);
+  for (size_t images = images_together(of); images > 1; --images) consider(images, height);
   // More bands than keep all threads busy only stage more rows twice.
   for (size_t n = 1, rows = 0; n <= height && (n <= 4 * threads || least == SIZE_MAX); ++n)
     if (std::exchange(rows, pieces_of(height, n)) != pieces_of(height, n)) consider(1, rows);
@@ -110,18 +118,20 @@ struct inner_parts {
   std::vector<size_t> unseen;            // places of the kernel that are outside in every window
 };
 
-// A part takes as long as if it had two more positions for each set that is summed at once, and 32 more terms.
+// A part takes as long as if it had two more positions for each set that is summed at once, and 32 more terms. Each
+// band lists the terms of all parts first, which takes as long as three products of each.
 inner_parts parts_without_outside(const convolution& of) {
   if (of.inputs < 32 || has_gaps(of) || of.start != sum_start::zero) return {};
-  const size_t all = static_cast<size_t>(of.rows.out * of.columns.out), sets = pieces_of(all, most_positions),
-               width = static_cast<size_t>(of.columns.window);
+  const size_t images = images_together(of), all = images * static_cast<size_t>(of.rows.out * of.columns.out),
+               sets = pieces_of(all, most_positions), width = static_cast<size_t>(of.columns.window);
   // Parts have more results where sums go row by row of the kernel.
   const bool by_row = of.order != term_order::channel_row_column;
   inner_parts inner{combine(of, parts_inside(of.rows, by_row), parts_inside(of.columns, false)), {}};
   std::vector<bool> seen(of.taps());
-  size_t time = 0;
+  size_t time = 0, listed = 0;
   for (const auto& [rows, columns, terms] : inner.parts) {
-    time += (terms + 32) * (static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * sets);
+    time += (terms + 32) * (images * static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * sets);
+    listed += terms;
     for (int64_t k = 0; k < rows.axis.window; ++k)
       std::fill_n(seen.begin() + static_cast<ptrdiff_t>(rows.place_at(k) * width + columns.place),
                   columns.axis.window, true);
@@ -129,7 +139,9 @@ inner_parts parts_without_outside(const convolution& of) {
   for (size_t place = 0; place < seen.size(); ++place)
     if (!seen[place]) inner.unseen.push_back(place);
   time += 3 * inner.unseen.size() * of.inputs;
-  if (inner.parts.empty() || time >= of.terms() * all) return {};
+  const size_t planes = pieces_of(of.images, images) * of.groups, panels = planes * pieces_of(of.outputs, panel_width),
+               lists = 3 * std::max(planes, threads_for(of));
+  if (inner.parts.empty() || panels * time + lists * listed >= of.terms() * (panels * all + lists)) return {};
   return inner;
 }
 
