@@ -115,7 +115,7 @@ void bands::write_sums(const band& b, size_t panel, float* sums) const {
       for (size_t x = 0; x < length; x += together)
         transpose_2d(size, channels, std::min(together, length - x), from + x * panel_width * size, panel_width,
                      to + x * size, plane);
-      for (size_t c = 0; of_.behind && c < channels; ++c) finish_results(of_, first + c, to + c * plane * size, length);
+      finish_results(of_, first, to, length, channels);
     }
 }
 
@@ -138,9 +138,12 @@ void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch,
         void* const to = output_at(of_, i, channel, y, b.columns.begin);
         if (is_direct) apply_bias_and_activation(VELTDataTypeFloat32, to, line, of_.activation, length, bias);
         else of_.output.write_row(narrow_, line, length, to);
-        finish_results(of_, channel, to, length);
       }
   }
+  const size_t channel = b.group * of_.outputs + first;
+  for (size_t i = b.images.begin; i < b.images.end; ++i)
+    for (size_t y = b.rows.begin; y < b.rows.end; y += rows)
+      finish_results(of_, channel, output_at(of_, i, channel, y, b.columns.begin), length, channels);
 }
 
 }  // namespace velt

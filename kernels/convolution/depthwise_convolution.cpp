@@ -77,8 +77,7 @@ class depthwise_convolution {
                  together = is_staged_ ? std::clamp<size_t>(most_copied / copied, 1, height) : height;
     for (size_t y = rows.begin; y < rows.end; y += together)
       add_rows(image, channel, count, {y, std::min(rows.end, y + together)});
-    for (size_t c = channel; of_.behind && c < channel + count; ++c)
-      finish_results(of_, c, of_.output.at(image, c, rows.begin, 0), height * out_width_);
+    finish_results(of_, channel, of_.output.at(image, channel, rows.begin, 0), height * out_width_, count);
   }
 
   channel_lines results_at(size_t image, size_t channel, size_t row) const {

@@ -176,12 +176,13 @@ inline float last_value(const convolution& of, size_t channel) {
   return of.start != sum_start::zero ? -0.0f : of.bias ? of.bias[channel] : 0;
 }
 
-// Normalizes neighbouring results of a channel, if anything does. To be called once for each result, when it is in its
-// place and still in the caches.
-inline void finish_results(const convolution& of, size_t channel, void* first, size_t n) {
+// Normalizes neighbouring results of a channel, and those of the channels behind it, if anything does. To be called
+// once for each result, when it is in its place and still in the caches.
+inline void finish_results(const convolution& of, size_t channel, void* first, size_t n, size_t channels = 1) {
   if (!of.behind) return;
   const ptrdiff_t bytes = static_cast<std::byte*>(first) - static_cast<std::byte*>(of.output.data);
-  of.behind->apply(channel, first, n, bytes / static_cast<ptrdiff_t>(element_bytes(of.output.type)));
+  of.behind->apply(channel, first, n, bytes / static_cast<ptrdiff_t>(element_bytes(of.output.type)), channels,
+                   of.output.channel);
 }
 
 // The first element under the windows of a piece of output. It may lie in front of the input.

@@ -187,7 +187,7 @@ class few_outputs {
           activate(to + static_cast<ptrdiff_t>(c) * plane, row, rows, width);
         for (size_t c = 0; !is_direct && c < channels; ++c)
           write_rows(narrow_, lines + c * together * width, width, {place(c), of_.output.row, 1, rows, width});
-        for (size_t c = 0; c < channels; ++c) finish_rows(channel + c, place(c), rows, width);
+        finish_rows(channel, place(0), rows, width, channels);
       }
     }
   }
@@ -234,7 +234,10 @@ class few_outputs {
                                         columns_.length, piece.rows.begin, piece.height()});
       else if (of_.start == sum_start::bias_by_channel) add_chains(some, sums, others);
       else add(some, sums);
-      for (size_t i = 0; i < n; ++i) finish(piece, piece.group * of_.outputs + k + i, sums + i * room, length);
+      const size_t channel = piece.group * of_.outputs + k;
+      for (size_t i = 0; i < n; ++i) finish(piece, channel + i, sums + i * room, length);
+      finish_rows(channel, output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin), piece.height(),
+                  piece.width(), n);
     }
   }
 
@@ -243,14 +246,13 @@ class few_outputs {
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, last_value(of_, channel));
     void* const to = output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin);
     write_rows(narrow_, sums, columns_.length, {to, of_.output.row, of_.output.column, piece.height(), piece.width()});
-    finish_rows(channel, to, piece.height(), piece.width());
   }
 
-  void finish_rows(size_t channel, void* to, size_t rows, size_t width) const {
+  void finish_rows(size_t channel, void* to, size_t rows, size_t width, size_t channels) const {
     const auto bytes = static_cast<ptrdiff_t>(narrow_.destination_size());
     if (of_.behind)
       for_each_row(of_.output.row, rows, width, [&](ptrdiff_t at, size_t n) {
-        finish_results(of_, channel, static_cast<std::byte*>(to) + at * bytes, n);
+        finish_results(of_, channel, static_cast<std::byte*>(to) + at * bytes, n, channels);
       });
   }
 

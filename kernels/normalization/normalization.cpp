@@ -311,16 +311,21 @@ void normalize_by(const normalization& how, const normalized_lines& lines, const
   });
 }
 
-void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t first) const {
+void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t first, size_t channels,
+                                  ptrdiff_t plane) const {
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const auto store = type == VELTDataTypeFloat32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
   const float most = bound_of(activation);
   const size_t size = element_bytes(type);
   const auto own = [&](const void* values) {
-    return normalization_operand{moved(values, static_cast<ptrdiff_t>(channel), size)};
+    return normalization_operand{moved(values, static_cast<ptrdiff_t>(channel), size), true, 1};
   };
-  store({x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend}, most}, n);
-  if (activation.function != 0 && most == 0) apply_bias_and_activation(type, x, x, activation, n, 0);
+  store({x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend, plane}, most,
+         channels, plane, plane}, n);
+  if (activation.function == 0 || most > 0) return;
+  if (plane == static_cast<ptrdiff_t>(n)) n *= std::exchange(channels, 1);
+  for (size_t i = 0; i < channels; ++i, x = moved(x, plane, size))
+    apply_bias_and_activation(type, x, x, activation, n, 0);
 }
 
 }  // namespace velt

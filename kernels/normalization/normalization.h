@@ -50,8 +50,9 @@ struct channel_normalization {
   const void* addend = nullptr;                        // laid out like the image; or null
   VELTActivation activation{};                         // of the sum; code 0: none
 
-  // Neighbouring elements of a channel, in place; `first` is the place of the first one in the image.
-  void apply(size_t channel, void* x, size_t n, ptrdiff_t first) const;
+  // Neighbouring elements of a channel, in place, and those of the channels behind it, `plane` elements apart; `first`
+  // is the place of the first one in the image. Small planes take less time together than one by one.
+  void apply(size_t channel, void* x, size_t n, ptrdiff_t first, size_t channels = 1, ptrdiff_t plane = 0) const;
 };
 
 }  // namespace velt
