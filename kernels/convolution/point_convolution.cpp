@@ -17,6 +17,8 @@
 namespace velt {
 namespace {
 
+constexpr size_t half_panel = panel_width / 2;           // the last lanes take half a tile where they are no more
+
 bool is_line(const image_planes& planes, int64_t width) { return planes.column == 1 && planes.row == width; }
 
 // Images whose rows follow each other are a single line each.
@@ -95,13 +97,15 @@ class point_planner {
   size_t work_of(const point_plan& plan, size_t outputs) const {
     // Turning results takes as long as so many input channels, fetching or staging input as so many output channels,
     // beginning a staged line as so many products, and fetching weights as so many positions.
-    constexpr size_t turning = 16, fetching = 4, staging = 16, beginning = 600, weights = 3;
+    constexpr size_t turning = 10, fetching = 4, staging = 16, beginning = 600, weights = 3;
     const size_t positions = plan.bands.positions(), lines = plan.bands.images * plan.bands.rows;
     const size_t input = reads_in_place(of_) ? positions * fetching : positions * staging + lines * beginning;
-    const size_t products =
-        plan.has_positions_in_lanes
-            ? (round_up(positions, panel_width) + weights) * std::min(outputs, of_.outputs) * of_.inputs
-            : (positions + weights) * outputs * (of_.inputs + turning);
+    const size_t channels = std::min(outputs, of_.outputs),
+                 lanes = std::max(panel_width, round_up(positions, half_panel));
+    // Planes lie apart, which takes a sixteenth more.
+    const size_t products = plan.has_positions_in_lanes
+                                ? (lanes + weights) * channels * (of_.inputs + of_.inputs / 16)
+                                : (positions + weights) * round_up(channels, half_panel) * (of_.inputs + turning);
     // Where bands end within a cache line of the output, two threads write it.
     constexpr size_t sharing = 3000;                 // such a line takes as long as so many products
     const bool ends_in_lines = threads_ > 1 && positions < height_ * width_ &&
@@ -155,8 +159,8 @@ class point_convolution : bands {
         const auto plane = static_cast<size_t>(of_.output.channel);
         add_channels(b, channels, weights, image, of_.bias, of_.activation.function, sums,
                      result + channels.begin * plane, plane);
-        for (size_t c = channels.begin; c < channels.end; ++c)
-          finish_results(of_, b.group * of_.outputs + c, result + c * plane, positions);
+        finish_results(of_, b.group * of_.outputs + channels.begin, result + channels.begin * plane, positions,
+                       channels.end - channels.begin);
       } else {
         const bool is_simple = has_simple_results(of_);
         add_channels(b, channels, weights, image, is_simple ? of_.bias : nullptr,
@@ -174,18 +178,21 @@ class point_convolution : bands {
     if (bias) std::copy_n(bias + b.group * of_.outputs + wanted.begin, channels, biases);
     const point_factors weights = {panel + wanted.begin % panel_width, panel_width, biases};
     if (!has_positions_in_lanes_) {
-      add_({weights, image, positions, of_.inputs, sums, panel_width, function});
+      const bool is_last = !of_.are_panels || wanted.end == b.channels.end;
+      add_({weights, image, positions, of_.inputs, sums, panel_width, function, channels,
+            is_last ? nullptr : panel + of_.inputs * panel_width});
       constexpr size_t together = 128;                   // so few that no line is driven from the cache half written
       for (size_t x = 0; x < positions; x += together)
         transpose_2d(sizeof(float), channels, std::min(together, positions - x), sums + x * panel_width, panel_width,
                      results + x, plane);
       return;
     }
-    // The last tile begins earlier, so that it is whole.
+    // The last tile begins earlier, so that it is whole, or half of one.
     const size_t end = std::max(positions, panel_width);
     for (size_t x = 0; x < end; x += panel_width) {
-      const size_t at = std::min(x, end - panel_width);
-      add_({{image.data + at, image.step, image.last}, weights, channels, of_.inputs, results + at, plane, function});
+      const size_t lanes = end - x <= half_panel ? half_panel : panel_width, at = std::min(x, end - lanes);
+      add_({{image.data + at, image.step, image.last}, weights, channels, of_.inputs, results + at, plane, function,
+            lanes});
     }
   }
 
@@ -218,10 +225,12 @@ class point_convolution : bands {
 
 float time_of_points(const convolution& of, const layer_size& size) {
   constexpr float most_near = 1 << 16;                   // results, which the second cache holds
+  constexpr float half = half_panel;
   const float across = std::ceil(size.positions / panel_width),
               outputs = size.outputs > 1 ? size.outputs : 8,           // sums of a single one wait for each other
-              positions_in_lanes = (across * panel_width + 3) * outputs,
-              outputs_in_lanes = (size.positions + 3) * size.panels * panel_width * (1 + 16 / size.inputs);
+              lanes = std::max<float>(panel_width, std::ceil(size.positions / half) * half),
+              positions_in_lanes = 1.06f * (lanes + 3) * outputs,
+              outputs_in_lanes = (size.positions + 3) * std::ceil(size.outputs / half) * half * (1 + 10 / size.inputs);
   const bool are_lines = positions_in_lanes < outputs_in_lanes, are_halves = of.input.type != VELTDataTypeFloat32,
              are_apart = of.rows.step > 1 || of.columns.step > 1, are_few = size.positions < panel_width;
   const float tiles = are_lines ? across * std::ceil(size.outputs / 12) : std::ceil(size.positions / 12) * size.panels,

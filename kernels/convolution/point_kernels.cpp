@@ -7,44 +7,62 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Planes lie too far apart for the processor to foresee them. What few of them bring for the next neighbours stays in
-// the first cache; of many it would be gone by then.
-template <bool AreFew> struct factors_in_steps {
-  const float *wide, *columns;
-  ptrdiff_t wide_step, column_step;
+// Where neighbours lie. Planes are too far apart for the processor to foresee them: what few of them bring for the next
+// neighbours stays in the first cache; of many it would be gone by then. While all columns meet a panel of weights, the
+// next one comes from memory.
+enum class source { few_planes, planes, panel };
 
-  tile_rows rows() const {
-    fetch_rows<tile_rows>(wide + (AreFew ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
-    return tile_rows::load(wide);
+template <source From, class Rows, size_t Columns> struct factors_in_steps {
+  const float *wide, *columns, *next_panel;
+  ptrdiff_t wide_step, column_step, next_step;
+
+  factors_in_steps(const point_sums& g, size_t lane, size_t first)
+      : wide(g.wide.data + lane), columns(g.one.data + first),
+        next_panel(From == source::panel ? g.next + panel_width * g.count * first / g.columns : nullptr),
+        wide_step(g.wide.step), column_step(g.one.step),
+        next_step(static_cast<ptrdiff_t>((panel_width * Columns + g.columns - 1) / g.columns)) {}
+
+  Rows rows() const {
+    fetch_rows<Rows>(wide + (From == source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
+    if (From == source::panel) __builtin_prefetch(next_panel, 0, 2);
+    return Rows::load(wide);
   }
   float one(size_t n) const { return columns[n]; }
-  void next() { wide += wide_step, columns += column_step; }
+  void next() {
+    wide += wide_step, columns += column_step;
+    if (From == source::panel) next_panel += next_step;
+  }
 };
 
-template <bool AreFew, size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
-  tile_rows sums[Columns];
-  for (tile_rows& sum : sums) sum = tile_rows(0.0f);
-  add_products(sums, g.count,
-               factors_in_steps<AreFew>{g.wide.data + lane, g.one.data + first, g.wide.step, g.one.step});
-  const tile_rows wide = tile_rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
+template <source From, class Rows, size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
+  Rows sums[Columns];
+  for (Rows& sum : sums) sum = Rows(0.0f);
+  add_products(sums, g.count, factors_in_steps<From, Rows, Columns>(g, lane, first));
+  const Rows wide = Rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
   const float* const one = g.one.last + first;
   float* const out = g.sums + first * g.column + lane;
   const auto store = [&](auto function) {
 #pragma GCC unroll 12
-    for (size_t n = 0; n < Columns; ++n) function(sums[n] + wide * tile_rows(one[n])).store(out + n * g.column);
+    for (size_t n = 0; n < Columns; ++n) function(sums[n] + wide * Rows(one[n])).store(out + n * g.column);
   };
   switch (g.function) {
-    case VELTActivationFunctionReLU: return store([&](tile_rows x) { return max(x, zero); });
-    case VELTActivationFunctionReLU6: return store([&](tile_rows x) { return min(max(x, zero), six); });
-    default: return store([](tile_rows x) { return x; });
+    case VELTActivationFunctionReLU: return store([&](Rows x) { return max(x, zero); });
+    case VELTActivationFunctionReLU6: return store([&](Rows x) { return min(max(x, zero), six); });
+    default: return store([](Rows x) { return x; });
   }
 }
 
-template <bool AreFew> void add_all(const point_sums& g) {
-  for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<AreFew, count>(g, lane, first); });
+template <source From, class Rows> void add_lanes(const point_sums& g) {
+  for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
+    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<From, Rows, count>(g, lane, first); });
 }
-void add(const point_sums& g) { g.count < 128 ? add_all<true>(g) : add_all<false>(g); }
+template <source From> void add_all(const point_sums& g) {
+  g.lanes <= panel_width / 2 ? add_lanes<From, half_rows>(g) : add_lanes<From, tile_rows>(g);
+}
+void add(const point_sums& g) {
+  if (g.next) add_all<source::panel>(g);
+  else g.count < 128 ? add_all<source::few_planes>(g) : add_all<source::planes>(g);
+}
 
 }  // namespace
 

@@ -24,6 +24,8 @@ struct point_sums {
   float* sums;                  // [columns][panel_width], `column` floats from one column to the next
   size_t column;
   VELTActivationFunction function;     // of the sums: identity, ReLU or ReLU6
+  size_t lanes;                 // that anybody reads: the first ones; others may stay as they are
+  const float* next = nullptr;  // the panel of weights that is wanted after this one, and fetched in the meantime
 };                              // sums[i] = the sum of wide * one[i] in the order of channels, rounded apart
 
 using point_kernel = void (*)(const point_sums&);

@@ -62,8 +62,7 @@ template <class Rows> void add_lanes(const term_sums& g) {
 
 // The last panel is often half empty.
 void add_some_terms(const term_sums& g) {
-  using half_panel = std::conditional_t<lanes_of<tile_rows> == panel_width, twice<lanes>, tile_rows>;
-  if (g.lanes <= panel_width / 2) add_lanes<half_panel>(g);
+  if (g.lanes <= panel_width / 2) add_lanes<half_rows>(g);
   else add_lanes<tile_rows>(g);
 }
 

@@ -8,15 +8,19 @@
 
 namespace velt::VELT_ISA {
 
-// The largest tile of each build: neighbours in a row, and columns of them.
+// The largest tile of each build: neighbours in a row, and columns of them. `half_rows` are for the last 16 of 32
+// neighbours.
 #ifdef __AVX512F__
 using tile_rows = twice<twice<lanes>>;
+using half_rows = twice<lanes>;
 inline constexpr size_t tile_columns = 12;
 #elif defined(__AVX__)
 using tile_rows = twice<lanes>;
+using half_rows = tile_rows;
 inline constexpr size_t tile_columns = 6;
 #else
 using tile_rows = lanes;
+using half_rows = tile_rows;
 inline constexpr size_t tile_columns = 6;
 #endif
 
