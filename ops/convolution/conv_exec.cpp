@@ -9,6 +9,7 @@
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/engine.h"
 #include "ops/data_movement/packed_floats.h"
+#include "platform/large_pages.h"
 
 #include <velt/compile.h>
 
@@ -72,16 +73,16 @@ void follow(convolution& layer, const sum_rules& rules) {
 }
 
 // `n` elements of an input as floats, in a copy where they have another type. Null when it has others: sizes may have
-// come with the run.
-const float* read_floats(const OpCall& call, size_t input, size_t n, std::unique_ptr<float[]>& copy) {
+// come with the run. Throws std::bad_alloc.
+const float* read_floats(const OpCall& call, size_t input, size_t n, platform::call_floats& copy) {
   const IR::SerializedTensor& tensor = call.input(input);
   const VELTDataType type = get_tensor_data_type(call.context, tensor);
   const void* const data = get_tensor_data(call.context, tensor);
   const int64_t bytes = get_tensor_byte_size(call.context, tensor);
   if (!data || bytes < 0 || static_cast<uint64_t>(bytes) != n * element_bytes(type)) return nullptr;
   if (type == VELTDataTypeFloat32) return static_cast<const float*>(data);
-  copy.reset(new (std::nothrow) float[n]);
-  if (copy) convert_elements(n, type, data, VELTDataTypeFloat32, copy.get());
+  copy = platform::allocate_floats(n);
+  convert_elements(n, type, data, VELTDataTypeFloat32, copy.get());
   return copy.get();
 }
 
@@ -104,9 +105,9 @@ bool skip_zeros(convolution& layer, const convolution_neighbours& neighbours) {
   return true;
 }
 
-int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) {
+int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) try {
   const size_t outputs = layer.groups * layer.outputs, each = layer.terms();
-  std::unique_ptr<float[]> weights_copy, bias_copy;
+  platform::call_floats weights_copy, bias_copy;
   // A single output channel has its weights in plain order, whatever they are called.
   layer.are_panels = weights == 0x40010 && layer.outputs > 1;
   const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;
@@ -114,6 +115,8 @@ int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has
   if (layer.weights && has_gaps(layer) && !are_finite(layer.weights, count)) return -1;
   if (has_bias) layer.bias = read_floats(call, 2, outputs, bias_copy);
   return !layer.weights || (has_bias && !layer.bias) ? -1 : convolve(layer);
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 // Swaps rows and columns where the record describes a column as a row.

@@ -60,10 +60,19 @@ conv_transpose_vector_params make_row_record(const conv& op) {
 
 // --- Weights and memory -------------------------------------------------------------------------------------------
 
+// Panels of floats take twice as many bytes, which no small graph wants. But a single thread may add terms of floats in
+// an order of its own.
+bool keeps_halves(const conv& op) {
+  const Tensor& weights = *op.input("weights");
+  return op.owner->options()->optimization_preference == 1 && runs_here(op) && weights.is_constant() &&
+         weights.data_type == VELTDataTypeFloat16 &&
+         (!is_single_threaded(op) || op.input("input")->data_type == VELTDataTypeFloat16);
+}
+
 // A layer with groups takes its weights as they are.
 weight_format panels(const conv& op) {
   const filter_parameters parameters = op.choice().parameters();
-  if (op.groups > 1) return weight_format::none;
+  if (op.groups > 1 || keeps_halves(op)) return weight_format::none;
   return has_half_engine(target_of(op), op.make_layer_parameters(), &parameters) ? weight_format::fp16_block32
                                                                                  : weight_format::fp32_block32;
 }

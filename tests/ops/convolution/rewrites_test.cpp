@@ -92,6 +92,27 @@ TEST(ConvolutionRewrite, ReadsHalfWeights) {
   EXPECT_EQ(halves.run(given).at("y"), usual.run(given).at("y"));
 }
 
+// A single thread adds the terms of such a layer in another order, but only where it reads floats.
+TEST(ConvolutionRewrite, KeepsConstantHalvesInSmallGraphs) {
+  const struct { std::string type; bool single_thread, keeps_halves; } cases[] = {
+      {"fp16", true, true}, {"fp32", false, true}, {"fp32", true, false}};
+  for (const auto& [type, single_thread, keeps_halves] : cases) {
+    const std::string text = "function main(x: fp32[1, 8, 520]) opset tza18 { e = exp(x: x) i: " + type +
+                             "[1, 8, 520] = cast(x: e) const h = fp16[64, 8, 80]{0.1} w: " + type +
+                             "[64, 8, 80] = cast(x: h) y = conv(x: i, weight: w, strides: [40], pad_type: \"valid\") "
+                             "return y }";
+    model_settings settings;
+    settings.single_thread = single_thread;
+    text_model usual(text, settings);
+    settings.optimization_preference = 1;
+    text_model small(text, settings);
+    ASSERT_TRUE(usual.ready() && small.ready()) << usual.error << small.error;
+    EXPECT_EQ(small.graph().size < usual.graph().size * 3 / 4, keeps_halves) << type << single_thread;
+    const text_model::arguments given = {{"x", counted({1, 8, 520})}};
+    EXPECT_EQ(small.run(given).at("y"), usual.run(given).at("y")) << type << single_thread;
+  }
+}
+
 // The kernel that such rows have in fp32 knows no other type.
 TEST(ConvolutionRewrite, NarrowsTransposedRowsWithWideWindows) {
   model_settings settings;
