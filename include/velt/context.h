@@ -102,7 +102,8 @@ VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context,
 /* Memory from the caller. `reallocate` finds the block it gave before, or NULL, in *address and leaves a block of
    `size` bytes there, whose old content is not needed; it answers 0 for success. `release` gives back everything, when
    others take the callbacks' place or the context goes; that of outputs only then, since the caller may still read
-   them. Both NULL restore the context's own memory. */
+   them. Both NULL restore the context's own memory. Beside it, operations may allocate a little while they run, and
+   threads that multiply matrices keep 10 MB each. */
 typedef int (*VELTGraphReallocateCallback)(void* allocator_context, size_t allocator_context_size, void** address,
                                            size_t alignment, size_t size);
 typedef void (*VELTGraphReleaseCallback)(void* allocator_context, size_t allocator_context_size);
@@ -131,7 +132,8 @@ VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int
 VELT_API int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable);
 
 /* Counts each operation and its nanoseconds: 16 bytes each in the caller's buffer, which must stay until it is replaced
-   or, with NULL, given up. */
+   or, with NULL, given up. Operations that else run as one, such as those of attention, then run one by one and take
+   longer. */
 VELT_API void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer);
 VELT_API int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char* unused,
                                                                   uint64_t operation);
