@@ -7,9 +7,9 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Where neighbours lie. Planes are too far apart for the processor to foresee them: what few of them bring for the next
-// neighbours stays in the first cache; of many it would be gone by then. While all columns meet a panel of weights, the
-// next one comes from memory.
+// Where neighbours lie. Planes are too far apart for the processor to foresee them, also where columns are positions:
+// what few of them bring for the next neighbours stays in the first cache; of many it would be gone by then. While all
+// columns meet a panel of weights, the next one comes from memory.
 enum class source { few_planes, planes, panel };
 
 template <source From, class Rows, size_t Columns> struct factors_in_steps {
@@ -24,6 +24,7 @@ template <source From, class Rows, size_t Columns> struct factors_in_steps {
 
   Rows rows() const {
     fetch_rows<Rows>(wide + (From == source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
+    __builtin_prefetch(columns + 3 * Columns);             // the tile after the next
     if (From == source::panel) __builtin_prefetch(next_panel, 0, 2);
     return Rows::load(wide);
   }
