@@ -189,7 +189,6 @@ template <auto copy> void move_rows(const copied_side& side, const named_places&
     if (side.to == indexed_side)
       for (const ptrdiff_t place : places.named) copy(to + place * size, from, bytes), from += step;
     else
-#pragma GCC unroll 4
       for (size_t i = 0; i < count; ++i, to += step) {
         for (size_t at = 0; at < fetched && i + ahead < count; at += line)
           __builtin_prefetch(from + named[i + ahead] * size + at);
@@ -198,15 +197,35 @@ template <auto copy> void move_rows(const copied_side& side, const named_places&
   }
 }
 
+constexpr size_t group = 4;                             // words that are written at once, where they lie side by side
+
+template <size_t Bytes> void gather_rows(const copied_side& side, const named_places& places) {
+  const size_t count = places.named.size();
+  const ptrdiff_t* const named = places.named.data();
+  const ptrdiff_t size = side.target_element;
+  for (size_t r = 0; r < places.rows; ++r) {
+    std::byte* to = side.target_at(places.row(r));
+    const std::byte* const from = side.source_at(places.row(r));
+    size_t i = 0;
+    for (; i + group <= count; i += group, to += group * Bytes) {
+      std::array<std::byte, group * Bytes> words;
+      for (size_t k = 0; k < group; ++k) std::memcpy(&words[k * Bytes], from + named[i + k] * size, Bytes);
+      std::memcpy(to, &words, sizeof words);
+    }
+    for (; i < count; ++i, to += Bytes) std::memcpy(to, from + named[i] * size, Bytes);
+  }
+}
+
 // Single words: some indices at a time, in blocks of rows that stay in the first cache.
 template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
-  constexpr size_t block = 64, group = 4;
+  constexpr size_t block = 64;
   const size_t count = places.named.size();
+  const bool is_gathered = side.to == packed_side && places.packed_step * side.target_element == ptrdiff_t{Bytes};
   if (places.rows == 1 || (side.to == packed_side && count >= 32))
-    return move_rows<copy_word<Bytes>>(side, places, Bytes);
+    return is_gathered ? gather_rows<Bytes>(side, places) : move_rows<copy_word<Bytes>>(side, places, Bytes);
   const ptrdiff_t to_row = places.row_step[side.to] * side.target_element,
                   from_row = places.row_step[1 - side.to] * side.target_element;
-  const size_t grouped = side.to == packed_side && places.packed_step == 1 ? count / group * group : 0;
+  const size_t grouped = is_gathered ? count / group * group : 0;
   for (size_t first = 0; first < places.rows; first += block) {
     const index_place start = places.row(first);
     const size_t rows = std::min(block, places.rows - first);
