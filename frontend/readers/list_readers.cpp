@@ -12,7 +12,7 @@ Tensor* join_sizes(Reading<op::make_list>& reading, size_t count) {
   ParserSubgraphContext& context = reading.context;
   const auto add_vector = [&](const char* name, size_t size) {
     auto tensor =
-        std::make_unique<Tensor>(name + std::string("(of:") + reading.source.GetOutputs()[0].GetName().data() + ")");
+        std::make_unique<Tensor>(name + std::string("(of:").append(reading.source.GetOutputs()[0].GetName()) + ")");
     tensor->data_type = VELTDataTypeInt32;
     tensor->set_shape(size_list{int64_t(size)});
     return context.add_tensor(std::move(tensor));

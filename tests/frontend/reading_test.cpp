@@ -117,6 +117,17 @@ TEST(Reading, SlicesSayWhatTheyTake) {
             "y = slice_by_index(x=x, begin=[0,-,2], end=[-,-,4], end_mask=[1,0,0], squeeze_mask=[0,1,0])");
 }
 
+// Names of the program end where they end, not at the next zero byte: this one fills its memory.
+TEST(Reading, SizesOfListsAreNamedAfterThem) {
+  const Reading reading("function main(n: int32) opset tza18 { new_list: list(fp32[?], 2) = "
+                        "make_list(init_length: 2, elem_shape: n) y = list_read(ls: new_list, index: 0) return y }");
+  ASSERT_TRUE(reading.program) << reading.messages;
+  const Function& function = *reading.program->functions[0];
+  const Operation* read = function.sole_producer_of(function.output_list[0]);
+  EXPECT_EQ(function.sole_producer_of(read->inputs().begin()->second)->to_string(),
+            "new_list = make_list( init_length=2, elem_shape=elem_shape(of:new_list), dtype=fp32)");
+}
+
 TEST(Reading, FollowsCallsOfTheNamedFunction) {
   const struct { const char* function; std::vector<std::string> read; } good[] = {
       {"leaf", {"leaf"}}, {"once", {"once", "leaf"}}, {"hidden", {"hidden", "leaf"}}};
