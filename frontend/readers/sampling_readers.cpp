@@ -103,7 +103,7 @@ constexpr NamedCode crop_modes[] = {
 float read_pad_value(const Reading<op::crop_resize>& reading) {
   const QEF::IRValue* const given = reading.value("pad_value");
   if (!given) return 0;
-  if (!given->AsTensor().TryGetDataView<half>() && !given->AsTensor().TryGetDataView<float>())
+  if (!given->AsTensor().TryGetDataView<QEF::Fp16>() && !given->AsTensor().TryGetDataView<float>())
     reading.fail("Unsupported data type for constant_val");
   return reading.constant<float>("pad_value", 0);
 }
