@@ -125,6 +125,65 @@ void pick(const void* from, [[maybe_unused]] size_t length, const int32_t* place
   for (; i < n; ++i) out[i] = row[places[i]];
 }
 
+// Sixteen columns of a crop. load(row, left, right) reads their elements and the right neighbours of these.
+template <class F> void cross_block(const crossed_plane& plane, size_t i, F&& load) {
+  using block = twice<lanes>;
+  const block right = block::load(plane.taps[i / 16].weights), left = block(1.0f) - right;
+  float* out = plane.out + i;
+  for (size_t r = 0; r < plane.row_count; ++r, out += plane.out_row) {
+    const crossed_row& row = plane.rows[r];
+    const block down(row.lower_weight), up = block(1.0f) - down;
+    block a, b, c, d;
+    load(plane.in + row.upper, a, b), load(plane.in + row.lower, c, d);
+    store_first<f32>(out, a * up * left + b * up * right + c * down * left + d * down * right,
+                     static_cast<int64_t>(std::min<size_t>(16, plane.n - i)));
+  }
+}
+
+#ifdef __AVX512F__
+template <size_t n> void cross_close(const crossed_plane& plane, size_t i) {
+  const int32_t* const places = plane.taps[i / 16].places;
+  const int32_t there = static_cast<int32_t>(plane.length) - places[0];
+  __mmask16 inside[n];
+  for (size_t k = 0; k < n; ++k)
+    inside[k] = static_cast<__mmask16>((1u << std::clamp(there - static_cast<int32_t>(16 * k), 0, 16)) - 1);
+  const __m512i left = distances(places), right = _mm512_min_epi32(_mm512_add_epi32(left, _mm512_set1_epi32(1)),
+                                                                  _mm512_set1_epi32(there - 1));
+  cross_block(plane, i, [&](const float* row, lane_pair& a, lane_pair& b) {
+    __m512 x[n];
+    for (size_t k = 0; k < n; ++k) x[k] = _mm512_maskz_loadu_ps(inside[k], row + places[0] + 16 * k);
+    a = pick_lanes(x, left), b = pick_lanes(x, right);
+  });
+}
+#endif
+
+void cross(const crossed_plane& plane) {
+  const auto last = static_cast<int32_t>(plane.length - 1);
+  for (size_t i = 0; i < plane.n; i += 16) {
+    const int32_t* const places = plane.taps[i / 16].places;
+#ifdef __AVX512F__
+    if (const int32_t span = places[15] - places[0]; span < 63) {
+      (span < 15 ? cross_close<1> : span < 31 ? cross_close<2> : cross_close<4>)(plane, i);
+      continue;
+    }
+#endif
+    cross_block(plane, i, [&](const float* row, twice<lanes>& left, twice<lanes>& right) {
+      lanes a[2], b[2];
+      for (size_t k = 0; k < 2; ++k) {
+        const int32_t* const from = places + 8 * k;
+        if (from[7] < last) {
+          load_neighbours(row, from, a[k], b[k]);
+          continue;
+        }
+        float x[8], y[8];
+        for (size_t j = 0; j < 8; ++j) x[j] = row[from[j]], y[j] = row[std::min(from[j] + 1, last)];
+        a[k] = lanes::load(x), b[k] = lanes::load(y);
+      }
+      left = {a[0], a[1]}, right = {b[0], b[1]};
+    });
+  }
+}
+
 // Sixteen shares, or -0, which changes no sum.
 twice<lanes> load_shares(const float* outputs, const tap_block& taps) {
   const auto& [places, weights] = taps;
@@ -364,6 +423,6 @@ constexpr sampling_kernels kernels = {
 
 extern const sampling_table sampling_kernels_of;
 const sampling_table sampling_kernels_of = {{kernels<f32>, kernels<f16>, kernels<b16>}, stretch,
-                                           {pick<uint16_t>, pick<uint32_t>}, give, find_pixels};
+                                           {pick<uint16_t>, pick<uint32_t>}, give, cross, find_pixels};
 
 }  // namespace velt::VELT_ISA

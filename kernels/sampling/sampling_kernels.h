@@ -62,6 +62,19 @@ struct sample_row {
   const void* next;                      // the plane whose pixels are sampled then
 };
 
+// A plane of a crop within a plane of an image.
+struct crossed_row { ptrdiff_t upper, lower; float lower_weight; };
+struct crossed_plane {
+  const float* in;
+  size_t length;                         // of its rows
+  const crossed_row* rows;               // where each row of the output lies: in elements from `in`
+  size_t row_count;
+  const tap_block* taps;                 // of the n columns; places ascend
+  size_t n;
+  float* out;
+  ptrdiff_t out_row;
+};
+
 // What a row of outputs gives to the elements of two rows of the input: to each the first share, then the second...
 // A share is weights[i] * outputs[places[i]]; there is none where the weight is negative.
 struct given_row {
@@ -88,6 +101,7 @@ struct sampling_table {
   // out[i] = row[places[i]] for elements of two and of four bytes; places ascend, and are there for whole blocks.
   void (*pick[2])(const void* row, size_t length, const int32_t* places, size_t n, void* out);
   void (*give)(const given_row&);
+  void (*cross)(const crossed_plane&);   // the same bits as pixel_blend::products
   // Finds n places (xs[i], ys[i]), and fills up the last block. A NaN lies outside, and remains in the fraction.
   void (*find_pixels)(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels);
 };

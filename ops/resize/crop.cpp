@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -63,27 +64,20 @@ class crop_grid {
   explicit crop_grid(const pixel_planes& part)
       : ys_(static_cast<size_t>(part.height)), xs_(static_cast<size_t>(part.width)),
         is_one_line_(part.row == part.width * part.column),
-        line_(is_one_line_ ? xs_.size() : align_up(xs_.size(), size_t{8})),
-        all_ys_(ys_.size() * line_), all_xs_(all_ys_.size()) {}
+        line_(is_one_line_ ? xs_.size() : align_up(xs_.size(), size_t{8})) {}
 
   // False for an unknown sampling mode.
   bool place(const crop_resize_parameters& crop, const crop_box& box, const view& in) {
-    const auto height = static_cast<int64_t>(in.size[2]), width = static_cast<int64_t>(in.size[3]);
-    if (!crop_sample_positions(crop.sampling_mode, box.y_start, box.y_end, height, ys_) ||
-        !crop_sample_positions(crop.sampling_mode, box.x_start, box.x_end, width, xs_))
-      return false;
-    for (size_t row = 0; row < ys_.size(); ++row) {
-      std::fill_n(all_ys_.begin() + static_cast<ptrdiff_t>(row * line_), line_, ys_[row]);
-      std::ranges::copy(xs_, all_xs_.begin() + static_cast<ptrdiff_t>(row * line_));
-    }
-    const pixel_planes image(in, 1, 0);
-    pixels_.find(image.plane(pixel_padding::border), all_xs_, all_ys_);
-    for (size_t i = 0; i < all_xs_.size(); ++i)
-      if (!is_inside(all_ys_[i], height) || !is_inside(all_xs_[i], width)) pixels_.leave_out(i);
-    return true;
+    is_found_ = false;
+    return crop_sample_positions(crop.sampling_mode, box.y_start, box.y_end, static_cast<int64_t>(in.size[2]), ys_) &&
+           crop_sample_positions(crop.sampling_mode, box.x_start, box.x_end, static_cast<int64_t>(in.size[3]), xs_);
   }
 
-  void sample(const pixel_planes& part, const pixel_planes& image, float padding) const {
+  void sample(const pixel_planes& part, const pixel_planes& image, float padding) {
+    if (part.type == VELTDataTypeFloat32 && part.column == 1 && image.column == 1 && xs_.front() <= xs_.back() &&
+        lie_inside(xs_, image.width) && lie_inside(ys_, image.height))
+      return sample_rows(part, image);
+    find(image);
     const pixel_method method{pixel_blend::products, false, padding};
     if (is_one_line_) return sample_pixels(part, 0, all_xs_.size(), image, pixels_.data(), method);
     for (size_t row = 0; row < ys_.size(); ++row)
@@ -92,7 +86,8 @@ class crop_grid {
   }
 
   // Calls f(row, column, block, place in the block) for the pixels inside the image.
-  template <class F> void for_each_inside(F&& f) const {
+  template <class F> void for_each_inside(const pixel_planes& image, F&& f) {
+    find(image);
     for (size_t row = 0; row < ys_.size(); ++row)
       for (size_t k = 0; k < xs_.size(); ++k) {
         const size_t i = row * line_ + k;
@@ -102,11 +97,53 @@ class crop_grid {
   }
 
  private:
+  // Steps are equal, so that the others lie between the first and the last place.
+  static bool lie_inside(const crop_positions& places, int64_t n) {
+    return is_inside(places.front(), n) && is_inside(places.back(), n);
+  }
+
+  // Without asking where each pixel lies: their columns are the same in every row.
+  void sample_rows(const pixel_planes& part, const pixel_planes& image) {
+    taps_.resize((xs_.size() + 15) / 16);
+    for (size_t i = 0; i < 16 * taps_.size(); ++i) {
+      const float x = xs_[std::min(i, xs_.size() - 1)];
+      const auto place = static_cast<int32_t>(x);
+      taps_[i / 16].places[i % 16] = place, taps_[i / 16].weights[i % 16] = x - static_cast<float>(place);
+    }
+    rows_.clear();
+    for (const float y : ys_) {
+      const auto upper = static_cast<ptrdiff_t>(y), lower = std::min<ptrdiff_t>(upper + 1, image.height - 1);
+      rows_.push_back({upper * image.row, lower * image.row, y - static_cast<float>(upper)});
+    }
+    for (size_t i = 0; i < part.channels; ++i) {
+      const auto c = static_cast<ptrdiff_t>(i);
+      for_this_processor(sampling_kernels_of)
+          .cross({reinterpret_cast<const float*>(image.data) + c * image.channel, static_cast<size_t>(image.width),
+                  rows_.data(), rows_.size(), taps_.data(), xs_.size(),
+                  reinterpret_cast<float*>(part.data) + c * part.channel, part.row});
+    }
+  }
+
+  void find(const pixel_planes& image) {
+    if (std::exchange(is_found_, true)) return;
+    all_ys_.resize(ys_.size() * line_), all_xs_.resize(all_ys_.size());
+    for (size_t row = 0; row < ys_.size(); ++row) {
+      std::fill_n(all_ys_.begin() + static_cast<ptrdiff_t>(row * line_), line_, ys_[row]);
+      std::ranges::copy(xs_, all_xs_.begin() + static_cast<ptrdiff_t>(row * line_));
+    }
+    pixels_.find(image.plane(pixel_padding::border), all_xs_, all_ys_);
+    for (size_t i = 0; i < all_xs_.size(); ++i)
+      if (!is_inside(all_ys_[i], image.height) || !is_inside(all_xs_[i], image.width)) pixels_.leave_out(i);
+  }
+
   crop_positions ys_, xs_;
   bool is_one_line_;
   size_t line_;                          // places from one row to the next
   crop_positions all_ys_, all_xs_;
   found_pixels pixels_;
+  bool is_found_ = false;                // whether the last three are those of the box
+  std::vector<tap_block> taps_;
+  std::vector<crossed_row> rows_;
 };
 
 // Calls f(image, part, grid) for every pair of an image in `in` and a part of `out`, box by box.
@@ -159,7 +196,7 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
   if (elements == 0) return 0;
   for_each_piece(split_groups(count, 1, elements, single_thread), 1, 0, [&](range some, size_t, size_t) {
     const int failure = for_each_crop(crop, boxes, some, has_items, in, out,
-                                      [&](const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
+                                      [&](const pixel_planes& image, const pixel_planes& part, crop_grid& grid) {
       grid.sample(part, image, crop.pad_value);
     });
     if (failure) result = failure;
@@ -170,9 +207,9 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
 namespace {
 
 // Adds what a part of `out_delta` says of its pixels to an image of floats.
-template <class T> void add_crop(const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
+template <class T> void add_crop(const pixel_planes& image, const pixel_planes& part, crop_grid& grid) {
   const auto round = [](float x) { return to_float(from_float<T>(x)); };
-  grid.for_each_inside([&](ptrdiff_t row, ptrdiff_t column, const pixel_block& block, size_t i) {
+  grid.for_each_inside(image, [&](ptrdiff_t row, ptrdiff_t column, const pixel_block& block, size_t i) {
     const float right = round(block.x[i]), left = round(1 - right), down = round(block.y[i]), up = round(1 - down);
     const struct {
       int64_t place;
@@ -235,7 +272,7 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
                         static_cast<ptrdiff_t>(columns.begin) * sums.stride[3]);
       sums.size[2] = in_delta.size[2], sums.size[3] = in_delta.size[3];
       status = for_each_crop(crop, boxes, {0, boxes.size()}, has_items, sums, out,
-                             [&](const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
+                             [&](const pixel_planes& image, const pixel_planes& part, crop_grid& grid) {
         if (part.type == VELTDataTypeFloat32) add_crop<float>(image, part, grid);
         else if (part.type == VELTDataTypeFloat16) add_crop<half>(image, part, grid);
         else add_crop<bf16>(image, part, grid);

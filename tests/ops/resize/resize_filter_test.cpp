@@ -201,6 +201,21 @@ TEST(CropResize, LeavesGapsAlone) {
             (std::vector<float>{1, 2, 7, 7, 3, 4, 7, 7}));
 }
 
+// Columns that follow each other are read together, others one by one. Two of the boxes end with the image.
+TEST(CropResize, GivesTheSameBitsBothWays) {
+  std::vector<float> x = random_numbers(4 * 300, 5), together(5 * 3 * 20), apart(2 * together.size()),
+                     boxes{0, 0, 3, 12, 1, 5.5f, 2.5f, 40, 0, 0, 3, 60, 0.5f, 3, 3, 299, 3, 280, 3, 299};
+  const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
+  const auto in = tensor(VELTDataLayout4DFirstMajor, {1, 1, 4, 300}, x.data()),
+             regions = tensor(VELTDataLayout2DFirstMajor, {5, 4}, boxes.data());
+  auto out = tensor(VELTDataLayout5DFirstMajor, {5, 1, 1, 3, 20}, together.data());
+  ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
+  out.data = apart.data();
+  out.stride[0] = 2, out.stride[1] = 40, out.stride[2] = out.stride[3] = out.stride[4] = 120;
+  ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
+  for (size_t i = 0; i < together.size(); ++i) ASSERT_EQ(together[i], apart[2 * i]) << i;
+}
+
 TEST(CropResize, GradientsAreSlopes) {
   // The image's number, then corners, or a centre and sizes, partly outside.
   std::vector<float> boxes{1, 0.5f, 0.25f, 2.5f, 3.75f, 0, 1, 2, 3, 2, 1, -1, 1, 2, 5}, all_images;
