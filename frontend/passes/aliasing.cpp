@@ -197,7 +197,8 @@ class storage_sharing {
 
   // Has `tensor` computed in the step in which `by` runs, and all that follows from it no earlier. What lies in one
   // memory is computed together, and so is all that one operation gives. False, and nothing has changed, when `by`
-  // would have to wait for itself: the size of the memory follows from the value of `tensor`.
+  // would have to wait for itself: the size of the memory follows from the value of `tensor`. The same when operations
+  // have been postponed too often, as in long chains: copies cost less than the search.
   bool postpone(const Tensor* tensor, const Operation& by) {
     struct visit { const Operation* op; size_t step; };
     std::vector<visit> open, before;
@@ -209,10 +210,11 @@ class storage_sharing {
       const auto [op, step] = open.back();
       open.pop_back();
       if (step_of(op) >= step) continue;
-      if (op == &by || step > computed_shapes_) {
+      if (op == &by || step > computed_shapes_ || moves_left_ == 0) {
         for (; !before.empty(); before.pop_back()) steps_[before.back().op] = before.back().step;
         return false;
       }
+      --moves_left_;
       before.push_back({op, std::exchange(steps_[op], step)});
       for (const auto& [name, output] : op->outputs()) {
         add_producers(output, step);
@@ -232,6 +234,7 @@ class storage_sharing {
   block_map<const Tensor*, size_t> lateness_;                // how many of these run before, one after another
   size_t computed_shapes_ = 0;                               // how many operations have them; no step is later
   block_map<const Operation*, size_t> steps_;                // but for the first one, 0
+  size_t moves_left_ = 1'000'000 + 10 * block_.operation_count();
 };
 
 // A loop copies what its body gives into its variables. Where one operation alone reads a variable, and works in place,
