@@ -137,16 +137,20 @@ Visit visit(const Predecessors& predecessors, std::vector<uint32_t> stack, Arran
 constexpr auto as_they_are = [](std::span<uint32_t>) {};
 
 // An open size is larger than any other, and two of them are larger still. So masks and values run before the scores
-// that they meet, and the steps of attention follow each other.
+// that they meet, and the steps of attention follow each other. Small tensors with one open size are alike: else all
+// inputs of an unrolled cell would be computed before its first step, if they are narrower than its state.
 double output_size(const Operation& op) {
+  constexpr double open = 0x1p64, small = 0x1p12;
   double largest = 0;
   for (const auto& [name, tensor] : op.outputs()) {
     const Tensor& base = *tensor->base();
     double size = 1;
-    if (base.has_dynamic_shape())
-      for (const int64_t n : base.shape) size *= n < 0 ? 0x1p64 : static_cast<double>(n);
-    else
+    if (base.has_dynamic_shape()) {
+      for (const int64_t n : base.shape) size *= n < 0 ? open : static_cast<double>(n);
+      size = std::max(size, open * small);
+    } else {
       size = static_cast<double>(base.data_size_in_bytes());
+    }
     largest = std::max(largest, size);
   }
   return largest;
