@@ -66,6 +66,7 @@ class storage_sharing {
     if (finds_sizes && runs_others) ++lateness;
     for (const auto& [name, output] : op.outputs()) {
       if (finds_sizes) found_.insert(output);
+      if (finds_sizes && runs_others && output->has_dynamic_shape()) told_.insert(output);
       if (lateness != 0) lateness_[output] = lateness;
     }
   }
@@ -176,18 +177,24 @@ class storage_sharing {
 
   // --- Memory whose size is known in time ---
 
-  // What has a computed shape runs a step after the operation that computes this.
+  // What has a computed shape runs a step after the operation that computes this, and what waits for a tensor whose
+  // sizes only a block or a called function tells a step after that.
+  bool is_later(const TensorSet& shape_inputs, Tensor* value) const {
+    return shape_inputs.contains(value) || told_.contains(value);
+  }
   void note_step(const Operation& op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
-    computed_shapes_ += !shape_inputs.empty();
-    if (computed_shapes_ == 0) return;
     size_t step = 0;
+    bool is_later_than_any = false;
     const auto follow = [&](Tensor* value) {
-      for (const Operation* producer : block_.producers_of(value))
-        step = std::max(step, step_of(producer) + shape_inputs.contains(value));
+      const bool later = is_later(shape_inputs, value);
+      is_later_than_any |= later;
+      if (later || !steps_.empty())
+        for (const Operation* producer : block_.producers_of(value)) step = std::max(step, step_of(producer) + later);
     };
     for (const auto& [name, input] : op.inputs()) follow(input);
     for (const Binding& tensor : op.order_after()) follow(tensor);
+    last_step_ += is_later_than_any;
     if (step != 0) steps_[&op] = step;
   }
   size_t step_of(const Operation* op) const {
@@ -210,7 +217,7 @@ class storage_sharing {
       const auto [op, step] = open.back();
       open.pop_back();
       if (step_of(op) >= step) continue;
-      if (op == &by || step > computed_shapes_ || moves_left_ == 0) {
+      if (op == &by || step > last_step_ || moves_left_ == 0) {
         for (; !before.empty(); before.pop_back()) steps_[before.back().op] = before.back().step;
         return false;
       }
@@ -219,7 +226,7 @@ class storage_sharing {
       for (const auto& [name, output] : op->outputs()) {
         add_producers(output, step);
         for (const Operation* user : block_.users_of(output))
-          open.push_back({user, step + shape_inputs_if_dynamic(*user).contains(output)});
+          open.push_back({user, step + is_later(shape_inputs_if_dynamic(*user), output)});
       }
       if (dynamic_cast<const op::alias_target_of*>(op))
         for (const auto& [name, input] : op->inputs()) add_producers(input, step);
@@ -232,7 +239,8 @@ class storage_sharing {
   block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
   block_set<const Tensor*> found_;                           // whose sizes are found by operations
   block_map<const Tensor*, size_t> lateness_;                // how many of these run before, one after another
-  size_t computed_shapes_ = 0;                               // how many operations have them; no step is later
+  block_set<const Tensor*> told_;                            // those of them that the operations themselves give
+  size_t last_step_ = 0;                                     // at most
   block_map<const Operation*, size_t> steps_;                // but for the first one, 0
   size_t moves_left_ = 1'000'000 + 10 * block_.operation_count();
 };
