@@ -36,7 +36,8 @@ template <source From, class Rows, size_t Columns> struct factors_in_steps {
 };
 
 template <source From, class Rows, size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
-  Rows sums[Columns];
+  Rows sums[Columns];                                    // unrolled, since a loop would clear memory first
+#pragma GCC unroll 12
   for (Rows& sum : sums) sum = Rows(0.0f);
   add_products(sums, g.count, factors_in_steps<From, Rows, Columns>(g, lane, first));
   const Rows wide = Rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
