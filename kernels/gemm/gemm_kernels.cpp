@@ -341,13 +341,15 @@ template <size_t Depth> class shallow_rows {
       columns(0, whole, [&](const float* b) { return in_order(b); });
       return columns(whole, g.n, [&](const float* b) { return quarters(b); });
     }
-    const size_t turned = whole < 16 ? 0 : sixteen_columns(whole);       // a call costs as much as a pair of 3 x 3
-    if (whole > 0 && depth < 4) {                      // points of two or three dimensions
-      // By a copy of the factors, which no result can overwrite: they stay in registers.
-      const auto sum = [own = *this](const float* b) { return own.in_order(b); };
-      columns(turned ? turned : whole_registers(whole, sum), whole, sum);
-    } else if (whole > 0) {
-      columns(turned, whole, [&](const float* b) { return quarters(b); });
+    if (whole > 0) {
+      const size_t turned = whole < 16 ? 0 : sixteen_columns(whole);     // a call costs as much as a pair of 3 x 3
+      if (depth < 4) {                                 // points of two or three dimensions
+        // By a copy of the factors, which no result can overwrite: they stay in registers.
+        const auto sum = [own = *this](const float* b) { return own.in_order(b); };
+        columns(turned ? turned : whole_registers(whole, sum), whole, sum);
+      } else {
+        columns(turned, whole, [&](const float* b) { return quarters(b); });
+      }
     }
     columns(whole, g.n, [&](const float* b) { return corner(b); });
   }
