@@ -19,6 +19,13 @@ namespace {
 
 constexpr size_t half_panel = panel_width / 2;           // the last lanes take half a tile where they are no more
 
+// What so many lanes take: half a tile reads as many single factors as a whole one, and takes more than half as long.
+size_t lanes_in_tiles(size_t n) {
+  constexpr size_t half_tile = 20;
+  const size_t last = n % panel_width;
+  return n - last + (last == 0 ? 0 : last <= half_panel ? half_tile : panel_width);
+}
+
 bool is_line(const image_planes& planes, int64_t width) { return planes.column == 1 && planes.row == width; }
 
 // Images whose rows follow each other are a single line each.
@@ -98,14 +105,16 @@ class point_planner {
     // Turning results takes as long as so many input channels, fetching or staging input as so many output channels,
     // beginning a staged line as so many products, and fetching weights as so many positions.
     constexpr size_t turning = 10, fetching = 4, staging = 16, beginning = 600, weights = 3;
-    const size_t positions = plan.bands.positions(), lines = plan.bands.images * plan.bands.rows;
+    const size_t lines = plan.bands.images * plan.bands.rows;
+    // A single thread gains by a last piece that is shorter.
+    const size_t columns = threads_ > 1 ? plan.bands.columns : pieces_of(width_, pieces_of(width_, plan.bands.columns)),
+                 positions = lines * columns;
     const size_t input = reads_in_place(of_) ? positions * fetching : positions * staging + lines * beginning;
-    const size_t channels = std::min(outputs, of_.outputs),
-                 lanes = std::max(panel_width, round_up(positions, half_panel));
+    const size_t channels = std::min(outputs, of_.outputs), lanes = std::max(panel_width, lanes_in_tiles(positions));
     // Planes lie apart, which takes a sixteenth more.
     const size_t products = plan.has_positions_in_lanes
                                 ? (lanes + weights) * channels * (of_.inputs + of_.inputs / 16)
-                                : (positions + weights) * round_up(channels, half_panel) * (of_.inputs + turning);
+                                : (positions + weights) * lanes_in_tiles(channels) * (of_.inputs + turning);
     // Where bands end within a cache line of the output, two threads write it.
     constexpr size_t sharing = 3000;                 // such a line takes as long as so many products
     const bool ends_in_lines = threads_ > 1 && positions < height_ * width_ &&
@@ -225,12 +234,11 @@ class point_convolution : bands {
 
 float time_of_points(const convolution& of, const layer_size& size) {
   constexpr float most_near = 1 << 16;                   // results, which the second cache holds
-  constexpr float half = half_panel;
+  const auto in_tiles = [](float n) { return static_cast<float>(lanes_in_tiles(static_cast<size_t>(n))); };
   const float across = std::ceil(size.positions / panel_width),
               outputs = size.outputs > 1 ? size.outputs : 8,           // sums of a single one wait for each other
-              lanes = std::max<float>(panel_width, std::ceil(size.positions / half) * half),
-              positions_in_lanes = 1.06f * (lanes + 3) * outputs,
-              outputs_in_lanes = (size.positions + 3) * std::ceil(size.outputs / half) * half * (1 + 10 / size.inputs);
+              positions_in_lanes = 1.06f * (std::max<float>(panel_width, in_tiles(size.positions)) + 3) * outputs,
+              outputs_in_lanes = (size.positions + 3) * in_tiles(size.outputs) * (1 + 10 / size.inputs);
   const bool are_lines = positions_in_lanes < outputs_in_lanes, are_halves = of.input.type != VELTDataTypeFloat32,
              are_apart = of.rows.step > 1 || of.columns.step > 1, are_few = size.positions < panel_width;
   const float tiles = are_lines ? across * std::ceil(size.outputs / 12) : std::ceil(size.positions / 12) * size.panels,
