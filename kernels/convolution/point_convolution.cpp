@@ -187,9 +187,10 @@ class point_convolution : bands {
     if (bias) std::copy_n(bias + b.group * of_.outputs + wanted.begin, channels, biases);
     const point_factors weights = {panel + wanted.begin % panel_width, panel_width, biases};
     if (!has_positions_in_lanes_) {
-      const bool is_last = !of_.are_panels || wanted.end == b.channels.end;
+      // Many positions take so long that asking for the next panel gains nothing.
+      const bool fetches = of_.are_panels && wanted.end != b.channels.end && positions <= 64;
       add_({weights, image, positions, of_.inputs, sums, panel_width, function, channels,
-            is_last ? nullptr : panel + of_.inputs * panel_width});
+            fetches ? panel + of_.inputs * panel_width : nullptr});
       constexpr size_t together = 128;                   // so few that no line is driven from the cache half written
       for (size_t x = 0; x < positions; x += together)
         transpose_2d(sizeof(float), channels, std::min(together, positions - x), sums + x * panel_width, panel_width,

@@ -24,8 +24,8 @@ template <source From, class Rows, size_t Columns> struct factors_in_steps {
 
   Rows rows() const {
     fetch_rows<Rows>(wide + (From == source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
-    __builtin_prefetch(columns + 3 * Columns);             // the tile after the next
     if (From == source::panel) __builtin_prefetch(next_panel, 0, 2);
+    else __builtin_prefetch(columns + 3 * Columns);        // the tile after the next
     return Rows::load(wide);
   }
   float one(size_t n) const { return columns[n]; }
