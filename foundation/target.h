@@ -22,6 +22,10 @@ struct target_hardware {
   }
 };
 
+// What an operation runs on: the general-purpose processor, the target's matrix accelerator, the processor's matrix
+// extension.
+enum class TargetUnit : uint32_t { None, Default, VXA, SME };
+
 // 10 is the machine the library runs on, 1 and 2 are hosts in general, all others device classes. Unknown ones
 // get the default record.
 target_hardware get_target_hardware(int32_t target);

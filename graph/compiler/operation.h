@@ -2,6 +2,7 @@
 // overrides what differs; the defaults are those of an operation without special rules.
 #pragma once
 
+#include "foundation/target.h"
 #include "graph/compiler/tensor.h"
 
 #include <cstdio>
@@ -19,9 +20,6 @@ namespace velt::graph_compiler {
 
 class Subgraph;
 class Operation;
-
-// The general-purpose processor, the target's matrix accelerator, the processor's matrix extension.
-enum class TargetUnit : uint32_t { None, Default, VXA, SME };
 
 // The units an operation can run on, and whether it would rather use an accelerator.
 struct SupportedUnits {

@@ -121,9 +121,9 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
   plan = plan_elementwise<3>(operands, run_rule::last_first, is_transcendental_arithmetic_function(given.function),
                              given.single_thread);
   if (plan.nest.run == 0) return true;
-  const uint32_t unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? 3
-                        : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? 1
-                                                                                   : 2;
+  const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
+                          : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? TargetUnit::Default
+                                                                                     : TargetUnit::VXA;
   const uint32_t id =
       arithmetic_binary_device_kernel_id(given.matrix_unit_generation, given.sme_class, given.function, plan.nest.run,
                                          plan.fixed[1], plan.fixed[2], given.data_type, unit);

@@ -99,7 +99,7 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
     else
       call.kernel_id =
           arithmetic_binary_device_kernel_id(hardware.vxa_generation, hardware.extension_class(), function,
-                                             plan.nest.run, scalar0, scalar1, type, static_cast<uint32_t>(unit));
+                                             plan.nest.run, scalar0, scalar1, type, unit);
     call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
   }
   builder.add_operation(std::move(call));

@@ -102,11 +102,11 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
 
 uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
                                             bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
-                                            uint32_t unit) {
+                                            TargetUnit unit) {
   constexpr uint32_t general = KERNEL_ARITHMETIC_BINARY;
   const bool add = function == VELTArithmeticAdd;
   if (contig_size < 512 || (!add && function != VELTArithmeticMul)) return general;
-  if (unit == 3) {
+  if (unit == TargetUnit::SME) {
     if (sme_class != 2 || (data_type != VELTDataTypeFloat32 && data_type != VELTDataTypeBFloat16)) return general;
     const uint32_t first =
         KERNEL_ARITHMETIC_VADD_FP32_SME2 + (add ? 0 : 3) + (data_type == VELTDataTypeBFloat16 ? 6 : 0);

@@ -1,6 +1,7 @@
 // The parameter records of elementwise operations in the serialized graph.
 #pragma once
 
+#include "foundation/target.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/verify_nest.h"
 #include "ops/arithmetic/plan.h"
@@ -185,11 +186,11 @@ bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Op
 bool verify(const velt_graph_relational_params& record, const Operands& operands);
 bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands);
 
-// The kernel of a binary operation that was given to another processor's VXA (2) or matrix extension (3): the
-// general one when the unit has none for it. With run-time shapes the choice is made when the operation runs. Any
-// operation (1) of a system with a VXA then counts as given to it.
+// The kernel of a binary operation that was given to another processor's VXA or matrix extension: the general one when
+// the unit has none for it. With run-time shapes the choice is made when the operation runs. Any operation of a system
+// with a VXA then counts as given to it.
 uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
                                             bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
-                                            uint32_t unit);
+                                            TargetUnit unit);
 
 }  // namespace velt

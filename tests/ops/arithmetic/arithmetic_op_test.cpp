@@ -75,17 +75,17 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
 
 TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
   const auto choose = [](int generation, uint8_t extension, uint32_t function, uint64_t run, bool second_is_scalar,
-                         VELTDataType type, uint32_t unit) {
+                         VELTDataType type, TargetUnit unit) {
     return arithmetic_binary_device_kernel_id(generation, extension, function, run, false, second_is_scalar, type,
                                               unit);
   };
-  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, 2), 0x1000012u);
-  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 511, true, VELTDataTypeFloat32, 2), 0x101u);
-  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat16, 2), 0x1000018u);
-  EXPECT_EQ(choose(2, 0, VELTArithmeticAdd, 512, false, VELTDataTypeBFloat16, 2), 0x101u);
-  EXPECT_EQ(choose(3, 0, VELTArithmeticMul, 1024, false, VELTDataTypeFloat16, 1), 0x1000017u);
-  EXPECT_EQ(choose(0, 2, VELTArithmeticAdd, 512, true, VELTDataTypeBFloat16, 3), 0x100007u);
-  EXPECT_EQ(choose(3, 2, VELTArithmeticAdd, 512, true, VELTDataTypeFloat16, 3), 0x101u);
+  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x1000012u);
+  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 511, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x101u);
+  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat16, TargetUnit::VXA), 0x1000018u);
+  EXPECT_EQ(choose(2, 0, VELTArithmeticAdd, 512, false, VELTDataTypeBFloat16, TargetUnit::VXA), 0x101u);
+  EXPECT_EQ(choose(3, 0, VELTArithmeticMul, 1024, false, VELTDataTypeFloat16, TargetUnit::Default), 0x1000017u);
+  EXPECT_EQ(choose(0, 2, VELTArithmeticAdd, 512, true, VELTDataTypeBFloat16, TargetUnit::SME), 0x100007u);
+  EXPECT_EQ(choose(3, 2, VELTArithmeticAdd, 512, true, VELTDataTypeFloat16, TargetUnit::SME), 0x101u);
 }
 
 TEST(ArithmeticOps, RefuseOperatorsThatATypeLacks) {
