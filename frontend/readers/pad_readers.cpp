@@ -59,7 +59,7 @@ void read_border(Reading<op::pad>& reading) {
       {"constant", pad_constant}, {"reflect", pad_reflect}, {"replicate", pad_replicate}};
   const std::string mode = reading.constant<std::string>("mode", "constant");
   reading->mode = code_of_name(modes, mode);
-  if (reading->mode == code_of_name(modes, "")) reading.fail("Unsupported pad mode '" + mode + "'");
+  if (reading->mode == no_code) reading.fail("Unsupported pad mode '" + mode + "'");
   if (reading->mode != pad_constant || !reading.value("constant_val")) return;
   reading->constant_value = reading.constant<float>("constant_val", 0);
   reading.bind_weight_scalar("pad_value", reading->constant_value);

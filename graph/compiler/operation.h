@@ -253,7 +253,8 @@ int emit(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensor
 
 // A table from names to codes, and the lookup with its fallback.
 struct NamedCode { std::string_view name; uint32_t code; };
-constexpr uint32_t code_of_name(std::span<const NamedCode> table, std::string_view name, uint32_t fallback = 9999999) {
+inline constexpr uint32_t no_code = 9999999;
+constexpr uint32_t code_of_name(std::span<const NamedCode> table, std::string_view name, uint32_t fallback = no_code) {
   for (const NamedCode& row : table)
     if (row.name == name) return row.code;
   return fallback;

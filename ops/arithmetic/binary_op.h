@@ -9,7 +9,7 @@ class binary_arithmetic : public elementwise_op {
  public:
   explicit binary_arithmetic(std::string_view name);
 
-  uint32_t function;               // of arithmetic_functions; 9999999 for a name that is none
+  uint32_t function;               // of arithmetic_functions, or no_code
   bool mixed_precision = false;    // an add that reads or writes fp16 beside fp32
 
   std::string to_string() const override;
@@ -35,7 +35,7 @@ class binary_relational : public elementwise_op {
  public:
   explicit binary_relational(std::string_view name);
 
-  uint32_t comparison;             // a VELTComparisonOperator; 9999999 for a name that is none
+  uint32_t comparison;             // a VELTComparisonOperator, or no_code
 
   std::string to_string() const override;
   int validate() override;

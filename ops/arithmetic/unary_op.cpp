@@ -125,7 +125,7 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
 // --- select ------------------------------------------------------------------------------------------------
 
 ternary_arithmetic::ternary_arithmetic(std::string_view name)
-    : function(name == "select" ? uint32_t{VELTArithmeticSelect} : 9999999) {}
+    : function(name == "select" ? uint32_t{VELTArithmeticSelect} : no_code) {}
 
 std::string ternary_arithmetic::to_string() const {
   return describe(function == VELTArithmeticSelect ? "select" : "undefined");

@@ -29,7 +29,7 @@ class ternary_arithmetic : public elementwise_op {
  public:
   explicit ternary_arithmetic(std::string_view name);
 
-  uint32_t function;               // select, or 9999999
+  uint32_t function;               // select, or no_code
 
   std::string to_string() const override;
   int validate() override;

@@ -17,7 +17,7 @@ namespace {
 VELTReductionFunction code_of(std::string_view name) {
   for (const reduction_function& row : reduction_functions)
     if (row.name && row.name == name) return row.code;
-  return 9999999;
+  return no_code;
 }
 
 struct reduction_generator final : ComparableRecord<reduction_generator> {

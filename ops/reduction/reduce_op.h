@@ -11,7 +11,7 @@ class reduce : public Operation {
  public:
   explicit reduce(std::string_view name);
 
-  VELTReductionFunction function;        // 9999999 for a name that is none
+  VELTReductionFunction function;        // or no_code
   bool keep_dims = false;                // reduced dimensions stay, with size 1
   std::vector<int64_t> axes;             // ascending; 0 is the outermost
 
