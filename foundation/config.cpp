@@ -23,8 +23,7 @@ global_config make_global_config() {
   if (is_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;
   config.default_thread_count = config.processor.performance_cores;
   platform::log(platform::default_log(), platform::log_level::debug,
-                platform::marks_enabled(platform::get_layer_log()) ? "VELT Signposts Enabled=T"
-                                                                   : "VELT Signposts Enabled=F");
+                platform::marks_enabled() ? "VELT Signposts Enabled=T" : "VELT Signposts Enabled=F");
   return config;
 }
 

@@ -42,18 +42,9 @@ auto report_exception(const GraphOptionsInternal& options, const char* failure) 
 }
 
 // Marks a step of loading a program.
-class LoadMark {
- public:
-  LoadMark(const GraphOptionsInternal& options, const std::string& path, const char* name)
-      : id_(options.compile_signposts ? platform::mark_id(platform::get_layer_log(), path.c_str()) : 0), name_(name) {
-    platform::mark(platform::get_layer_log(), platform::mark_kind::begin, id_, name_);
-  }
-  ~LoadMark() { platform::mark(platform::get_layer_log(), platform::mark_kind::end, id_, name_); }
-
- private:
-  const uint64_t id_;
-  const char* const name_;
-};
+platform::marked_interval mark_step(const GraphOptionsInternal& options, const std::string& path, const char* name) {
+  return {options.compile_signposts ? platform::mark_id(path.c_str()) : 0, name};
+}
 
 // One line in the log when a compilation into a file begins, and one when it ends. `source` is empty for programs
 // that come from the caller.
@@ -107,21 +98,21 @@ LoadedProgram load_qef_program(const std::string& path, const GraphOptionsIntern
   if (file.empty()) return {};
   std::shared_ptr<QEF::QEFContext> context;
   {
-    const LoadMark mark(options, path, "CreateQEFContext");
+    const auto mark = mark_step(options, path, "CreateQEFContext");
     context = QEF::QEFContext::Make();
     RegisterOpsets(*context);
   }
   const auto parser = QEF::ParserOptions::Make();
   parser->SetPath(file);
   parser->SetValidate(options.validate_qef_file);
-  const LoadMark mark(options, path, "ParseProgramFromFile");
+  const auto mark = mark_step(options, path, "ParseProgramFromFile");
   auto program = QEF::Text::ParseProgramFromFile(context, *parser);
   if (!program) options.report(error, "QEF ParseProgramFromFile failed", parser->GetError().c_str());
   return {context, std::move(program)};
 }
 
 void release_qef_context(LoadedProgram& loaded, const std::string& path, const GraphOptionsInternal& options) {
-  const LoadMark mark(options, path, "DestroyQEFContext");
+  const auto mark = mark_step(options, path, "DestroyQEFContext");
   loaded.context = nullptr;
 }
 

@@ -18,8 +18,7 @@ constexpr velt_graph_t nothing{nullptr, 0};
 // The id under which the steps of this compilation are marked, or 0.
 uint64_t make_mark_id(const GraphOptionsInternal& options, const void* program) {
   if (!options.compile_signposts) return 0;
-  const platform::log_handle& log = platform::get_layer_log();
-  if (platform::marks_enabled(log)) return platform::mark_id(log, program);
+  if (platform::marks_enabled()) return platform::mark_id(program);
   options.report(warning, platform::marks_are_disabled);
   return 0;
 }
@@ -42,12 +41,13 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
     return nullptr;
   }
   const uint64_t mark = make_mark_id(options, source);
-  if (mark) platform::mark(platform::get_layer_log(), platform::mark_kind::begin, mark, "parse");
-  std::unique_ptr<Program> program = parse_program(*source, options, function_name ? function_name : "");
-  // The constants keep the values that they need.
-  holder = static_cast<const QEF::IRProgram*>(nullptr);
+  std::unique_ptr<Program> program;
+  {
+    const platform::marked_interval interval(mark, "parse");
+    program = parse_program(*source, options, function_name ? function_name : "");
+    holder = static_cast<const QEF::IRProgram*>(nullptr);      // the constants keep the values that they need
+  }
   if (!program) options.report(error, "VELT Graph Compile: parse failed.");
-  if (mark) platform::mark(platform::get_layer_log(), platform::mark_kind::end, mark, "parse");
   if (!program || !run_passes(*program, compiler_passes(), mark)) return nullptr;
   // What is left of the program is its output: everything that refers to the values goes now.
   program->functions.clear();

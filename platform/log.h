@@ -24,9 +24,23 @@ inline void log(const char* text) { log(default_log(), log_level::info, text); }
 // such an id is skipped.
 enum class mark_kind : uint8_t { begin, end, event };
 extern "C" volatile unsigned short velt_event_semaphore;
-inline bool marks_enabled(const log_handle&) { return velt_event_semaphore != 0; }
-inline uint64_t mark_id(const log_handle&, const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
-void mark(const log_handle&, mark_kind, uint64_t id, const char* name, const char* text = "");
+inline bool marks_enabled() { return velt_event_semaphore != 0; }
+inline uint64_t mark_id(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
+void mark(mark_kind, uint64_t id, const char* name, const char* text = "");
 extern const char marks_are_disabled[];  // for whoever asked for marks while nobody looks
+
+// An interval from here to the end of the scope.
+class marked_interval {
+ public:
+  marked_interval(uint64_t id, const char* name, const char* text = "") : id_(id), name_(name), text_(text) {
+    mark(mark_kind::begin, id_, name_, text_);
+  }
+  ~marked_interval() { mark(mark_kind::end, id_, name_, text_); }
+  marked_interval(const marked_interval&) = delete;
+
+ private:
+  const uint64_t id_;
+  const char *const name_, *const text_;
+};
 
 }  // namespace velt::platform

@@ -17,12 +17,13 @@ const char marks_are_disabled[] =
     "following commands: perf buildid-cache --add LIBRARY; perf probe 'sdt_velt:*'; perf record -e 'sdt_velt:*' "
     "PROGRAM";
 
-void mark(const log_handle& handle, mark_kind kind, uint64_t id, const char* name, const char* text) {
-  if (!marks_enabled(handle) || id == 0 || id == ~uint64_t{0}) return;
+void mark(mark_kind kind, uint64_t id, const char* name, const char* text) {
+  if (!marks_enabled() || id == 0 || id == ~uint64_t{0}) return;
+  const char* const category = get_layer_log().category;
   switch (kind) {
-    case mark_kind::begin: STAP_PROBE4(velt, begin, handle.category, id, name, text); break;
-    case mark_kind::end: STAP_PROBE4(velt, end, handle.category, id, name, text); break;
-    case mark_kind::event: STAP_PROBE4(velt, event, handle.category, id, name, text); break;
+    case mark_kind::begin: STAP_PROBE4(velt, begin, category, id, name, text); break;
+    case mark_kind::end: STAP_PROBE4(velt, end, category, id, name, text); break;
+    case mark_kind::event: STAP_PROBE4(velt, event, category, id, name, text); break;
   }
 }
 

@@ -9,11 +9,6 @@ namespace {
 
 bool wants_summaries() { return std::getenv("SOLVANE_965A44538097E") != nullptr; }
 
-void mark_layer(platform::mark_kind kind, const void* id, const char* name, const char* text) {
-  const platform::log_handle& log = platform::get_layer_log();
-  if (platform::marks_enabled(log)) platform::mark(log, kind, platform::mark_id(log, id), name, text);
-}
-
 text<400> summarize_call(const char* layer, const char* direction, size_t batch_size, const summary_text& summary) {
   return text<400>("%s %s BS:%zu %s", layer, direction, batch_size, summary.c_str());
 }
@@ -38,35 +33,35 @@ summary_text filter_summary(const filter_record& filter) {
 }
 
 traced_call::traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size) {
-  if (!platform::marks_enabled(platform::get_layer_log())) return;
+  if (!platform::marks_enabled()) return;
   end_name_ = interval;
-  id_ = filter;
+  id_ = platform::mark_id(filter);
   const char* const layer = filter_type_name(filter);
   const text<400> about = wants_summaries() && filter
                               ? summarize_call(layer, direction, batch_size, filter_summary(*filter))
                               : text<400>("%s %s", layer, direction);
-  mark_layer(platform::mark_kind::begin, id_, interval, about.c_str());
+  platform::mark(platform::mark_kind::begin, id_, interval, about.c_str());
 }
 
 traced_call::traced_call(const direct_function& function, const void* argument) {
-  if (!platform::marks_enabled(platform::get_layer_log())) return;
+  if (!platform::marks_enabled()) return;
   end_name_ = "VELTDirectApply";
-  id_ = argument;
+  id_ = platform::mark_id(argument);
   const bool in_full = wants_summaries();
   const text<400> about = in_full ? summarize_call(function.layer, function.direction, 1, function.summarize(argument))
                                   : text<400>("%s %s", function.layer, function.direction);
-  mark_layer(platform::mark_kind::begin, id_, in_full ? function.name : end_name_, about.c_str());
+  platform::mark(platform::mark_kind::begin, id_, in_full ? function.name : end_name_, about.c_str());
 }
 
 traced_call::traced_call(const char* layer, const char* direction, const void* id) {
-  if (!platform::marks_enabled(platform::get_layer_log())) return;
+  if (!platform::marks_enabled()) return;
   end_name_ = "VELTDirectApply";
-  id_ = id;
-  mark_layer(platform::mark_kind::begin, id_, layer, direction);
+  id_ = platform::mark_id(id);
+  platform::mark(platform::mark_kind::begin, id_, layer, direction);
 }
 
 traced_call::~traced_call() {
-  if (end_name_) mark_layer(platform::mark_kind::end, id_, end_name_, "");
+  if (end_name_) platform::mark(platform::mark_kind::end, id_, end_name_);
 }
 
 }  // namespace velt

@@ -34,7 +34,7 @@ class traced_call {
 
  private:
   const char* end_name_ = nullptr;           // null: nobody listens
-  const void* id_ = nullptr;
+  uint64_t id_ = 0;
 };
 
 }  // namespace velt

@@ -104,13 +104,11 @@ std::vector<compiler_pass> compiler_passes() {
 }
 
 bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t mark_id) {
-  const platform::log_handle& log = platform::get_layer_log();
   for (size_t i = 0; i < passes.size(); ++i) {
     const std::string text = mark_id ? std::to_string(i) + ": " + passes[i].name : std::string();
-    if (mark_id) platform::mark(log, platform::mark_kind::begin, mark_id, "compiler_pass", text.c_str());
+    const platform::marked_interval interval(mark_id, "compiler_pass", text.c_str());
     const int result = passes[i].pass(program);
     program.free_retired();
-    if (mark_id) platform::mark(log, platform::mark_kind::end, mark_id, "compiler_pass", text.c_str());
     if (result < 0) return false;
   }
   return true;

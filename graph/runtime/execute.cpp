@@ -42,10 +42,10 @@ class Measuring : public NoHooks {
       ++record.executions;
       record.nanoseconds += nanoseconds(CLOCK_MONOTONIC_RAW) - start_;
     }
-    if (marks_ && platform::marks_enabled(log_)) {
+    if (marks_ && platform::marks_enabled()) {
       const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
                               static_cast<unsigned long long>(index), get_kernel_name(op.kernel_id));
-      platform::mark(log_, platform::mark_kind::event, platform::mark_id(log_, &op), "execute_op", message.c_str());
+      platform::mark(platform::mark_kind::event, platform::mark_id(&op), "execute_op", message.c_str());
     }
   }
 
@@ -56,13 +56,12 @@ class Measuring : public NoHooks {
            op.kernel_id == KERNEL_SUBGRAPH_WHILE;
   }
   GraphInternal& context_;
-  const platform::log_handle& log_ = platform::get_layer_log();
   bool marks_;
   uint64_t start_ = 0, mark_start_ = 0;
 };
 
 void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
-  if (subgraph == 0 && !platform::marks_enabled(platform::get_layer_log()))
+  if (subgraph == 0 && !platform::marks_enabled())
     log_graph_message(context, 4, platform::marks_are_disabled);
 }
 

@@ -30,8 +30,8 @@ namespace velt::platform {
 
 const char marks_are_disabled[] = "signposts are disabled";
 
-void mark(const log_handle& handle, mark_kind kind, uint64_t, const char* name, const char* text) {
-  if (test::look_at_mark) test::look_at_mark({handle.category, kind, name, text});
+void mark(mark_kind kind, uint64_t, const char* name, const char* text) {
+  if (test::look_at_mark) test::look_at_mark({get_layer_log().category, kind, name, text});
 }
 
 }  // namespace velt::platform
