@@ -1,6 +1,7 @@
 // Planes shared out to threads, each with memory of its own.
 #pragma once
 
+#include "foundation/checked.h"
 #include "foundation/filter.h"
 #include "foundation/loop_nest.h"
 #include "foundation/memory.h"
