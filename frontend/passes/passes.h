@@ -21,7 +21,7 @@ std::vector<compiler_pass> compiler_passes();
 // Runs passes until one fails: false. With `mark_id`, each is an interval among the trace marks.
 bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t mark_id = 0);
 
-// One pass that sweeps over the list until a sweep changes nothing; always 0.
+// One pass that sweeps over the list until a sweep changes nothing, or a pass fails.
 compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes);
 
 int validate_graph_pass(Program& program);

@@ -65,8 +65,10 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
             for (bool changed = true; changed;) {
               changed = false;
               for (const compiler_pass& entry : passes) {
-                changed |= entry.pass(program) != 0;
+                const int result = entry.pass(program);
                 program.free_retired();
+                if (result < 0) return result;
+                changed |= result != 0;
               }
             }
             return 0;
