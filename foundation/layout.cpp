@@ -4,6 +4,8 @@
 #include "foundation/element.h"
 #include "foundation/message.h"
 
+#include <velt/convolution.h>
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -38,9 +40,10 @@ constexpr layout_kind kind_of(VELTDataLayout layout) {
     case VELTDataLayout7DFirstMajor: case VELTDataLayout8DFirstMajor: return layout_kind::first_major;
     case VELTDataLayoutRowMajorMatrix: return layout_kind::turned_matrix;
     case 0x30003: return layout_kind::rotated;
-    case VELTDataLayoutConvolutionWeightsOIHrWr: case 0x40002: return layout_kind::weights;
-    case 0x40003: return layout_kind::unmeasured_weights;
-    case 0x40010: case 0x40011: case 0x40012: return layout_kind::packed_weights;
+    case VELTDataLayoutConvolutionWeightsOIHrWr:
+    case VELTDataLayoutConvolutionWeightsIOHrWr: return layout_kind::weights;
+    case VELTDataLayoutConvolutionWeightsIOHW: return layout_kind::unmeasured_weights;
+    case panels_of_32: case panels_of_64: case panels_of_16: return layout_kind::packed_weights;
     case VELTDataLayoutFullyConnectedSparse:
     case VELTDataLayoutConvolutionWeightsSparse: return layout_kind::opaque;
     default: return layout_kind::unknown;
@@ -292,9 +295,9 @@ bool is_sparse_weights_encoding(uint32_t id) { return std::ranges::count(sparse_
 
 size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor) {
   switch (descriptor ? descriptor->layout : 0) {
-    case 0x40010: return 32;
-    case 0x40011: return 64;
-    case 0x40012: return 16;
+    case panels_of_32: return 32;
+    case panels_of_64: return 64;
+    case panels_of_16: return 16;
     default: return 0;
   }
 }

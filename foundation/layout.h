@@ -53,7 +53,9 @@ size_t get_data_size(VELTDataType type);
 // Whether a block of sparse weights may begin with this word.
 bool is_sparse_weights_encoding(uint32_t id);
 
-// Output channels that packed convolution weights keep side by side; 0 for other layouts and for null.
+// Packed convolution weights, by the output channels that lie side by side.
+enum : VELTDataLayout { panels_of_32 = 0x40010, panels_of_64, panels_of_16 };
+// How many these are; 0 for other layouts and for null.
 size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor);
 
 // --- Axes --------------------------------------------------------------------------------------------------

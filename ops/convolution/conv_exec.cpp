@@ -3,6 +3,7 @@
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
+#include "foundation/layout.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/spread_convolution.h"
@@ -109,7 +110,7 @@ int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has
   const size_t outputs = layer.groups * layer.outputs, each = layer.terms();
   platform::call_floats weights_copy, bias_copy;
   // A single output channel has its weights in plain order, whatever they are called.
-  layer.are_panels = weights == 0x40010 && layer.outputs > 1;
+  layer.are_panels = weights == panels_of_32 && layer.outputs > 1;
   const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;
   layer.weights = read_floats(call, 1, count, weights_copy);
   if (layer.weights && has_gaps(layer) && !are_finite(layer.weights, count)) return -1;

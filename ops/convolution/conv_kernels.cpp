@@ -1,6 +1,7 @@
 // The kernels that run here, and what all records have in common.
 #include "ops/convolution/conv_kernels.h"
 
+#include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/convolution/general_engine.h"
@@ -43,7 +44,7 @@ conv_version_2_params make_general_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
   const conv_choice given = op.choice();
   filter_parameters parameters = given.parameters();
-  if (layer.w_desc.layout == 0x40010) parameters.flags |= VELTFlagsUseClientPtr;
+  if (layer.w_desc.layout == panels_of_32) parameters.flags |= VELTFlagsUseClientPtr;
   conv_version_2_params record = plan_general_engine(layer, parameters, given.has_bias, given.target);
   write_choice(record.given, given);
   record.given.is_complete = 1;
@@ -54,7 +55,7 @@ conv_transpose_vector_params make_row_record(const conv& op) {
   conv_transpose_vector_params record{};
   write_choice(record, op.choice());
   record.layer = pack_conv_layer_parameters(op.describe_own_layer());
-  record.layer.w_desc.layout = 0x40003;                // begins with the input channels
+  record.layer.w_desc.layout = VELTDataLayoutConvolutionWeightsIOHW;
   return record;
 }
 

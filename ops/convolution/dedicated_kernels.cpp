@@ -1,5 +1,6 @@
 #include "ops/convolution/dedicated_kernels.h"
 
+#include "foundation/layout.h"
 #include "foundation/target.h"
 
 #include <algorithm>
@@ -109,7 +110,7 @@ uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& la
   if (thread_count != 1) return 0;
   for (const VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc, &layer.bias})
     if ((d != &layer.bias || d->data) && (d->data_type != VELTDataTypeFloat32 || !is_dense(*d))) return 0;
-  if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout != 0x40010) return 0;
+  if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout != panels_of_32) return 0;
   const exact_layer s(layer);
   constexpr uint64_t widths[] = {6, 8, 12, 16, 24, 32, 128};
   if (std::ranges::find(widths, s.out_width) == std::end(widths)) return 0;

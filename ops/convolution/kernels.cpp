@@ -31,7 +31,7 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   std::optional<uint64_t> each = 1;
   for (size_t k = 0; k < 3; ++k)
     each = each && weights.size[k] < most ? checked_mul(*each, weights.size[k]) : std::nullopt;
-  const bool are_panels = weights.layout == 0x40010 && outputs / groups > 1;
+  const bool are_panels = weights.layout == panels_of_32 && outputs / groups > 1;
   if (are_panels && groups > 1) return false;
   const uint64_t lanes = are_panels ? (outputs + 31) / 32 * 32 : outputs;
   const auto bytes = checked_mul(each, lanes * element_bytes(weights.data_type));

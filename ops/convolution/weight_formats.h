@@ -1,6 +1,7 @@
 // The orders in which kernels read constant weights. Their numbers stand in stored graphs.
 #pragma once
 
+#include "foundation/layout.h"
 #include "ops/convolution/layer.h"
 
 #include <algorithm>
@@ -40,17 +41,17 @@ struct weight_order {
   bool is_general = false;               // one block as wide as needed, in a layout of its own where there are groups
 };
 inline constexpr weight_order weight_orders[] = {
-    {weight_format::fp16_block32, VELTDataTypeFloat16, 0x40010, 32},
-    {weight_format::fp32_block32, VELTDataTypeFloat32, 0x40010, 32},
+    {weight_format::fp16_block32, VELTDataTypeFloat16, panels_of_32, 32},
+    {weight_format::fp32_block32, VELTDataTypeFloat32, panels_of_32, 32},
     {weight_format::fp32_dense, VELTDataTypeFloat32, VELTDataLayoutConvolutionWeightsOIHW, 1},
     {weight_format::vxa_general_fp16, VELTDataTypeFloat16, VELTDataLayoutConvolutionWeightsOIHW, 32, false, true, true},
     {weight_format::vxa_general_fp32, VELTDataTypeFloat32, VELTDataLayoutConvolutionWeightsOIHW, 16, false, true, true},
-    {weight_format::fp16_block64, VELTDataTypeFloat16, 0x40011, 64},
+    {weight_format::fp16_block64, VELTDataTypeFloat16, panels_of_64, 64},
     {weight_format::fp16_paired32, VELTDataTypeFloat16, 0x40020, 32, true, true},
     {weight_format::fp16_paired64, VELTDataTypeFloat16, 0x40021, 64, true, true},
-    {weight_format::fp16_block16, VELTDataTypeFloat16, 0x40012, 16},
-    {weight_format::fp32_block64, VELTDataTypeFloat32, 0x40011, 64},
-    {weight_format::uint4_block64, VELTDataTypeUInt4, 0x40011, 64, false, true}};
+    {weight_format::fp16_block16, VELTDataTypeFloat16, panels_of_16, 16},
+    {weight_format::fp32_block64, VELTDataTypeFloat32, panels_of_64, 64},
+    {weight_format::uint4_block64, VELTDataTypeUInt4, panels_of_64, 64, false, true}};
 
 // How each group is packed, or all of them together; null where nothing changes.
 constexpr const weight_order* find_weight_order(weight_format format) {

@@ -6,6 +6,8 @@
 #include "ops/arithmetic/plan.h"
 #include "ops/arithmetic/run_kernel.h"
 
+#include <velt/convolution.h>
+
 #include <algorithm>
 
 namespace velt {
@@ -64,7 +66,8 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   for (size_t i = 0; i < 3; ++i)
     if (!tensors[i].data) return refuse_with_errno("VELT Compare: %s is NULL", names[i]);
   if (!check_overlap(tensors)) return -1;
-  constexpr VELTDataLayout weights[] = {VELTDataLayoutConvolutionWeightsOIHrWr, 0x40002, 0x40003, 0x40010};
+  constexpr VELTDataLayout weights[] = {VELTDataLayoutConvolutionWeightsOIHrWr, VELTDataLayoutConvolutionWeightsIOHrWr,
+                                        VELTDataLayoutConvolutionWeightsIOHW, panels_of_32};
   if (std::ranges::find(weights, in0->layout) != std::end(weights))
     return refuse_with_errno("VELT Compare: Unsupported I/O tensor layout.");
   run_kernel(*kernel, plan_elementwise<3>(tensors, run_rule::longest, false, false), kernel_operands<3>(tensors));

@@ -68,7 +68,7 @@ constexpr requirement of_groups[] = {
 
 // Weights may lie as `pack_panels` writes them.
 constexpr requirement of_order[] = {
-    {[](const layer_t& layer) { return has_plain_weights(layer) || layer.w_desc.layout == 0x40010; },
+    {[](const layer_t& layer) { return has_plain_weights(layer) || layer.w_desc.layout == panels_of_32; },
      "VELT Convolution Create: unsupported weight format"}};
 
 constexpr requirement of_tensors[] = {
