@@ -13,11 +13,7 @@
 namespace velt {
 namespace {
 
-bool can_compare(VELTDataType type) {
-  constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16, VELTDataTypeInt32,
-                                    VELTDataTypeBoolean};
-  return std::ranges::find(types, type) != std::end(types);
-}
+bool is_comparable(VELTDataType type) { return can_compare(type, VELTComparisonEqual); }
 
 bool check_sizes(const view& input, const view& output) {
   if (input.rank > output.rank) return complain("VELT Compare: I/O tensor layout mismatch.");
@@ -54,7 +50,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
       ndarray_to_canonical(*out, tensors[0]) != 0)
     return -1;
   const VELTDataType type = in0->data_type;
-  if (!can_compare(type) || !can_compare(in1->data_type) || out->data_type != VELTDataTypeBoolean)
+  if (!is_comparable(type) || !is_comparable(in1->data_type) || out->data_type != VELTDataTypeBoolean)
     return refuse_with_errno("VELT Compare: Unsupported I/O tensor data types.");
   if (type != in1->data_type) return refuse_with_errno("VELT Compare: Mismatch in input tensor data types.");
   const arithmetic_kernel* const kernel = get_comparison_kernel(type, op);
