@@ -293,7 +293,8 @@ TEST(Convolution, EveryWayEqualsPlainLoops) {
       ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>(static_cast<layer_kind>(kind), ways));
     }
   EXPECT_GE(ways[without_outside.name], 5);
-  for (const convolution_way* way : convolution_ways()) ASSERT_TRUE(!way->time || ways[way->name] >= 5) << way->name;
+  for (const convolution_way* way : convolution_ways())
+    ASSERT_TRUE(!way->time || ways[way->name] >= 5) << "`layer_kind` needs one that draws layers for " << way->name;
 }
 
 // Whatever a new way forgets to say, it gets no layer that it can't compute, also where it comes first.
