@@ -135,12 +135,8 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
 }
 
 uint32_t planning_mode(const GraphInternal& context) {
-  struct { uint32_t operator()(const ContextSettings& settings) const { return settings.workspace_planning_mode; }
-    uint32_t operator()(const GraphOptionsInternal* options) const {
-      return uint32_t(options->workspace_planning_mode);
-    }
-  } mode;
-  return std::visit(mode, context.settings);
+  if (const auto* settings = std::get_if<ContextSettings>(&context.settings)) return settings->workspace_planning_mode;
+  return uint32_t(std::get<const GraphOptionsInternal*>(context.settings)->workspace_planning_mode);
 }
 
 int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
