@@ -183,7 +183,7 @@ int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3
   const KernelRow* const kernel = find_kernel(op.kernel_id);
   const text<256> message("%s can't work with the sizes or values that it got",
                           kernel && kernel->name ? kernel->name : "the operation");
-  return log_graph_message(context, 8, message.c_str(), &op), result;
+  return log_graph_message(context, error, message.c_str(), &op), result;
 }
 
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* message,

@@ -4,6 +4,7 @@
 
 #include "foundation/message.h"
 #include "graph/ir/format.h"
+#include "graph/ir/message_level.h"
 
 #include <velt/context.h>
 
@@ -44,7 +45,7 @@ struct ContextSettings {
   const VELTDebugIntermediateValueMap* debug_intermediates = nullptr;
   uint32_t argument_type = 0;
   Allocator workspace_allocator, output_allocator;
-  uint32_t message_mask = 14;
+  uint32_t message_mask = unsupported | warning | error;
   VELTGraphMessageCallback message_callback = default_context_message_callback;
   void* message_user_data = nullptr;
   uint32_t workspace_planning_mode = 2;
@@ -138,7 +139,7 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
                        const IR::SerializedOperationV3* operation = nullptr);
 // Sends an error and answers -1.
 template <class... T> int refuse(const GraphInternal& context, format_for<T...> format, T... values) {
-  return log_graph_message(context, 8, format.with(values...).c_str()), -1;
+  return log_graph_message(context, error, format.with(values...).c_str()), -1;
 }
 // How many messages of the usual levels this thread has sent. Whoever fails compares, so that no failure is silent.
 uint64_t messages_sent();

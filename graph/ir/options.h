@@ -1,6 +1,8 @@
 // The settings of one compilation, behind `velt_graph_compile_options_t`.
 #pragma once
 
+#include "graph/ir/message_level.h"
+
 #include <velt/graph.h>
 #include <velt/velt.hpp>
 
@@ -25,9 +27,6 @@ enum : uint32_t {
   vio_pose = 0x14EB0EFA,
 };
 }
-
-// Levels of messages; a mask of them decides what reaches a callback.
-enum MessageLevel : uint32_t { information = 1, unsupported = 2, warning = 4, error = 8 };
 
 void default_compile_message_callback(uint32_t level, const char* message, const char* location, void* user_data);
 

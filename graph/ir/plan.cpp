@@ -395,9 +395,10 @@ class planner {
     const bool fits = chunks.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
       return set_offset(b, tensor, offset);
     });
-    if (fits && is_message_level_enabled(graph_, 1))
-      log_graph_message(graph_, 1, text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", b.subgraph,
-                                             size_t(b.bytes), size_t(lower_bound(b))).c_str());
+    if (fits && is_message_level_enabled(graph_, information))
+      log_graph_message(graph_, information,
+                        text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", b.subgraph,
+                                  size_t(b.bytes), size_t(lower_bound(b))).c_str());
     return fits;
   }
 

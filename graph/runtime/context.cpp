@@ -90,7 +90,7 @@ int init_persistent_memory(GraphInternal& context) {
     const KernelRow* row = find_kernel(op.kernel_id);
     if (!row || !row->reset_state) {
       const text<256> message("VELT Graph Initialize Persistent Memory: Unsupported kernel id %u", op.kernel_id);
-      return log_graph_message(context, 2, message.c_str()), -1;
+      return log_graph_message(context, unsupported, message.c_str()), -1;
     }
     if (const int result = row->reset_state(context, op)) return result;
   }

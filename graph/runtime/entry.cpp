@@ -46,7 +46,7 @@ ContextLease::ContextLease(GraphInternal& context, Reach reach) : ContextLease()
   for (size_t i = 0; i < held_.size(); ++i)
     for (GraphInternal* linked : held_[i]->function_contexts)
       if (std::ranges::find(held_, linked) == held_.end() && !take(*linked)) {
-        log_graph_message(context, 8, busy_message);
+        log_graph_message(context, error, busy_message);
         release();
         return;
       }

@@ -62,7 +62,7 @@ class Measuring : public NoHooks {
 
 void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
   if (subgraph == 0 && !platform::marks_enabled())
-    log_graph_message(context, 4, platform::marks_are_disabled);
+    log_graph_message(context, warning, platform::marks_are_disabled);
 }
 
 }  // namespace
@@ -75,7 +75,7 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
                                : context.function_workspace_sizes[function.position];
   const uint64_t begin = align_up(planned, uint64_t{256});
   if (planned > binding.size || begin > binding.size || binding.size - begin < function.scratch_size)
-    return log_graph_message(context, 8, "GraphExecute: scratch buffer exceeds workspace."), false;
+    return log_graph_message(context, error, "GraphExecute: scratch buffer exceeds workspace."), false;
   scratch = {binding.address + begin, function.scratch_size};
   return true;
 }
@@ -96,7 +96,7 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
 
 int execute_op(const OpCall& call, const KernelRow* row) {
   if (row && row->execute) return row->execute(call);
-  return call.fail(8, "VELT Graph Execute: Unrecognized kernel id %u", call.op.kernel_id);
+  return call.fail(error, "VELT Graph Execute: Unrecognized kernel id %u", call.op.kernel_id);
 }
 
 }  // namespace velt

@@ -49,7 +49,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
       if (const int result = deduce_op_shapes(context, op, true))
         return fail_operation(context, op, result, sent);
       if (!outputs_fit(context, op) && make_room(context, op) != 0)
-        return log_graph_message(context, 8,
+        return log_graph_message(context, error,
                                  "VELT Graph Execute: a tensor has outgrown the memory that was planned for it", &op),
                -1;
     }

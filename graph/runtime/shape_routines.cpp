@@ -47,7 +47,7 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input) {
 int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output) {
   // Upper bounds need not fit each other. The sizes themselves are compared when the operation runs.
   const auto refuse = [&](const char* why) {
-    return call.is_estimate() ? leave_unknown(call, output) : call.fail(8, why);
+    return call.is_estimate() ? leave_unknown(call, output) : call.fail(error, why);
   };
   if (!complaint.empty()) return refuse(complaint.c_str());
   bool fits;

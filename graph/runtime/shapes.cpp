@@ -153,7 +153,7 @@ int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, 
   // The arguments of a run may still tell them.
   for (size_t i = std::max<size_t>(shapes.size(), function.output_count); i < arguments.size(); ++i)
     if (has_unknown_size(context, arguments[i]))
-      log_graph_message(context, 8, missing_size(context, arguments[i], i).c_str());
+      log_graph_message(context, error, missing_size(context, arguments[i], i).c_str());
 
   const int result = deduce_function_shapes(context, function);
   if (result >= 0) context.shapes_supplied[function.position] = shapes_set;
@@ -361,10 +361,10 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
 static int deduce_sizes(const ShapeCall& call) {
   const KernelRow* row = find_kernel(call.op.kernel_id);
   if (!row || !row->shapes)
-    return call.fail(2, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
+    return call.fail(unsupported, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
   const int result = row->shapes(call);
   if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(call.context, call.op))
-    return call.fail(8, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
+    return call.fail(error, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
   return result;
 }
 

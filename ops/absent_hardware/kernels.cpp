@@ -10,13 +10,13 @@
 namespace velt {
 
 int execute_for_absent_hardware(const OpCall& call) {
-  return call.fail(8, "VELT: Model was compiled for hardware not available on this device");
+  return call.fail(error, "VELT: Model was compiled for hardware not available on this device");
 }
 
 namespace {
 
 int execute_unsupported_code_path_op(const OpCall& call) {
-  return call.fail(8, "VELT: code path not supported on this device.");
+  return call.fail(error, "VELT: code path not supported on this device.");
 }
 
 constexpr KernelRow absent_kernel(KernelName name) {

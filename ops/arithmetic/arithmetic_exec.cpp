@@ -44,11 +44,11 @@ bool load_operands(const OpCall& call, std::array<view, N>& operands, const char
     const std::optional<size_t> misfit = find_misfit(input, output);
     if (!misfit) continue;
     if (input.rank > output.rank)
-      call.fail(8, "%s: I/O tensor layout mismatch.", who);
+      call.fail(error, "%s: I/O tensor layout mismatch.", who);
     else
-      call.fail(8, "%s: input size[%zu]=%zu does not equal output size of %zu or 1", who, *misfit, input.size[*misfit],
-                output.size[output.rank - input.rank + *misfit]);
-    call.fail(8, "%s: Broadcast failed.", who);
+      call.fail(error, "%s: input size[%zu]=%zu does not equal output size of %zu or 1", who, *misfit,
+                input.size[*misfit], output.size[output.rank - input.rank + *misfit]);
+    call.fail(error, "%s: Broadcast failed.", who);
     return false;
   }
   return true;
@@ -96,7 +96,7 @@ template <class Record, class Plan> int run_unary(const OpCall& call, const Reco
 
 const arithmetic_kernel* binary_kernel(const OpCall& call, VELTDataType type, uint32_t function) {
   const arithmetic_kernel* kernel = get_binary_arithmetic_kernel(type, function);
-  if (!kernel) call.fail(8, "Arithmetic: Cannot find binary kernel.");
+  if (!kernel) call.fail(error, "Arithmetic: Cannot find binary kernel.");
   return kernel;
 }
 
@@ -108,7 +108,8 @@ template <class Record, class Plan> int run_binary(const OpCall& call, const Rec
   if (plan.elements() == 0) return 0;
   kernel_operands<3> operands(record.data_type);
   if (!find_data(call, operands))
-    return call.fail(8, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
+    return call.fail(
+        error, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
   run_kernel(call, *kernel, plan, operands);
@@ -128,9 +129,9 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
       arithmetic_binary_device_kernel_id(given.matrix_unit_generation, given.sme_class, given.function, plan.nest.run,
                                          plan.fixed[1], plan.fixed[2], given.data_type, unit);
   if (id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
-    log_graph_message(call.context, 2, "Unsupported binary arithmetic kernel routine.");
+    log_graph_message(call.context, unsupported, "Unsupported binary arithmetic kernel routine.");
   else if (id != KERNEL_ARITHMETIC_BINARY)
-    call.fail(8, absent_sme);
+    call.fail(error, absent_sme);
   return id == KERNEL_ARITHMETIC_BINARY;
 }
 
@@ -141,7 +142,8 @@ template <class Record, class Plan> int run_ternary(const OpCall& call, const Re
   kernel_operands<4> operands(record.data_type);
   operands.type[1] = VELTDataTypeBoolean;
   if (!find_data(call, operands)) return -1;
-  if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
+  if (record.function != VELTArithmeticSelect)
+    return call.fail(error, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
   run_kernel(call, *kernel, plan, operands);
@@ -215,15 +217,16 @@ int execute_arithmetic_upconvert_add_op(const OpCall& call) {
 int execute_arithmetic_binary_vxa_op(const OpCall& call) {
   const VELTDataType type = op_params<velt_graph_arithmetic_binary_params>(call).data_type;
   if (is_floating(type))
-    return call.fail(8, "Arithmetic: Attempting to use VXA2 kernel on non-VXA hardware");
-  return log_graph_message(call.context, 2, "Attempted to execute unsupported data type for VXA binary arithmetic op."),
+    return call.fail(error, "Arithmetic: Attempting to use VXA2 kernel on non-VXA hardware");
+  return log_graph_message(call.context, unsupported,
+                           "Attempted to execute unsupported data type for VXA binary arithmetic op."),
          -1;
 }
 
 int execute_arithmetic_binary_sme2_op(const OpCall& call) {
   const bool is_static = call.op.kernel_id != KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2;
   if (is_static && op_params<velt_graph_arithmetic_binary_params>(call).runs.contig_size == 0) return 0;
-  return call.fail(8, absent_sme);
+  return call.fail(error, absent_sme);
 }
 
 int execute_arithmetic_ternary_op(const OpCall& call) {
@@ -253,7 +256,7 @@ int execute_relational_op(const OpCall& call) {
 int execute_relational_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_dynamic_params>(call);
   const int result = run_comparison(call, record.comparison, record.single_thread);
-  if (result != 0) log_graph_message(call.context, 8, "An error occurred while executing relational ops");
+  if (result != 0) log_graph_message(call.context, error, "An error occurred while executing relational ops");
   return result;
 }
 

@@ -162,7 +162,7 @@ class attention_item {
 int execute_attention_op(const OpCall& call) {
   attention_block b;
   if (element_count(make_tensor_shape_view(call.context, call.output())) == 0) return 0;
-  if (!call.data(1)) return call.fail(8, "VELT_GRAPH: error with workspace");
+  if (!call.data(1)) return call.fail(error, "VELT_GRAPH: error with workspace");
   if (!load(call, b)) return -1;
   loop_nest<2> items;
   for (size_t d = b.out.rank - 2; d-- > 0;) items.add(b.out.size[d], {b.out.stride[d], b.input.stride[d]});

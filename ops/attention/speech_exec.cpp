@@ -129,7 +129,7 @@ int execute_tts_nlp_op(const OpCall& call) {
     case KERNEL_TTS_NLP_CROSS_MHA: return attend(call, tts_nlp_mha);
     case KERNEL_TTS_NLP_KV_CACHE_MHA: return attend(call, tts_nlp_kv_cache_mha);
     case KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA: return attend(call, tts_nlp_kv_cache_cross_mha);
-    default: return call.fail(8, "VELT: code path not supported on this device.");
+    default: return call.fail(error, "VELT: code path not supported on this device.");
   }
 }
 

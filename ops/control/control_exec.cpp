@@ -83,12 +83,12 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   const uint32_t subgraph = op_params<subgraph_params>(call).subgraph;
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const auto fail = [&](const char* what) {
-    return call.fail(8, "subgraph planning: failed to %s for subgraph %u\n", what, subgraph);
+    return call.fail(error, "subgraph planning: failed to %s for subgraph %u\n", what, subgraph);
   };
 
   const Deduction deduced = deduce_ahead(context, subgraph);
   if (deduced.result < 0)
-    return call.fail(8, "subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
+    return call.fail(error, "subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
                      deduced.failed_running ? "shape shape pass op" : "shape deduction", subgraph,
                      static_cast<unsigned long long>(deduced.failed)),
            deduced.result;

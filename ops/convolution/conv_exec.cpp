@@ -181,7 +181,7 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] || to.size[1] != record.outputs)
     return -1;
   if (from.size[1] != record.inputs)
-    return neighbours.are_any() ? -1 : call.fail(2, other_channels);
+    return neighbours.are_any() ? -1 : call.fail(unsupported, other_channels);
   convolution of = convolution_between(from, to, record.groups, axis_of(record, 1, height_of(from), height_of(to)),
                                        axis_of(record, 0, width_of(from), width_of(to)), record.single_thread);
   of.behind = neighbours.behind;

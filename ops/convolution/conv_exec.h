@@ -32,7 +32,7 @@ constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int6
   return room < 0 ? std::nullopt : std::optional(room / step + 1);
 }
 
-inline int refuse_window(const ShapeCall& call) { return call.fail(2, kernel_too_large); }
+inline int refuse_window(const ShapeCall& call) { return call.fail(unsupported, kernel_too_large); }
 
 // Writes the sizes of the result. `excess`: by how much the pads of the record, x and y, are larger than the model's;
 // `missing`: how many of the windows that fit the model doesn't have. `refuse` is called where none fits.

@@ -101,7 +101,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (has_elements && !shape) ||
       (record.has_input_grad && !same_sizes(dx, x)) || (record.has_weight_grad && !same_sizes(dw, w)) ||
       (record.has_bias_grad && db.size[0] != w.size[0]))
-    return call.fail(2, "the gradient does not fit the convolution");
+    return call.fail(unsupported, "the gradient does not fit the convolution");
   if (get_global_config().parameter_dumps) dump_gradients(record, dy, x, db);
   if (element_count(dy) == 0) {            // sums of nothing
     for (const view* result : {&dx, &dw, &db})
@@ -122,7 +122,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
                        write_packed(dw, alone, sum_weights) || write_packed(db, alone, sum_bias);
     return fails ? -1 : 0;
   } catch (const std::bad_alloc&) {
-    return call.fail(2, "no memory for the gradient of a convolution");
+    return call.fail(unsupported, "no memory for the gradient of a convolution");
   }
 }
 

@@ -30,7 +30,8 @@ int size_scratch(const ShapeCall& call) {
   const bool needed = !is_packed(to) && !is_packed(from);
   if (call.op.output_count > 1) call.sizes(1).set(0, needed ? static_cast<int64_t>(element_count(to)) : 0);
   else if (needed)
-    return call.fail(8, "Reshape Dynamic: encountered no scratch space needed for non-contiguous inputs and outputs.");
+    return call.fail(
+        error, "Reshape Dynamic: encountered no scratch space needed for non-contiguous inputs and outputs.");
   return 0;
 }
 
@@ -60,7 +61,7 @@ std::optional<vector_values> read_vector(const GraphInternal& context, const IR:
 }
 
 int write_shape_vector(const OpCall& call, const std::string& complaint, const shape& result) {
-  if (!complaint.empty()) return call.fail(8, complaint.c_str());
+  if (!complaint.empty()) return call.fail(error, complaint.c_str());
   const view to = make_tensor_view(call.context, call.output());
   if (to.data_type != VELTDataTypeInt32 || to.rank != 1 || to.size[0] != result.rank) return -1;
   if (result.rank != 0 && !to.data) return -1;

@@ -139,11 +139,11 @@ int reshape(const OpCall& call, const view& to, const view& from, bool single_th
   };
   if (is_packed(to) || is_packed(from)) return copy(to, from);
   if (call.output_count() < 2)
-    return call.fail(8, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
+    return call.fail(error, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
   const view scratch = make_tensor_view(call.context, call.output(1));
   if (copy(scratch, from) != 0 || copy(to, scratch) != 0)
     return call.fail(
-        8, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
+        error, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
   return 0;
 }
 
@@ -201,7 +201,7 @@ int execute_concat_dynamic_op(const OpCall& call) {
   };
   return join_inputs(call, record.single_thread, place) == 0
              ? 0
-             : call.fail(8, "error while executing dynamic concat.");
+             : call.fail(error, "error while executing dynamic concat.");
 }
 
 int execute_stack_dynamic_op(const OpCall& call) {
@@ -330,7 +330,8 @@ int execute_reverse_sequence_op(const OpCall& call, const view& to, const view& 
     }
   };
   with_type(lengths.data_type, turn);
-  return result > 0 ? call.fail(2, "execute_reverse_sequence_op: encountered unsupported indexing type.") : result;
+  return result > 0 ? call.fail(unsupported, "execute_reverse_sequence_op: encountered unsupported indexing type.")
+                    : result;
 }
 
 // --- Rows ----------------------------------------------------------------------------------------------------------

@@ -26,14 +26,14 @@ int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
   if (out.rank < 2 || out.data_type != half_type || of[x].rank < 2 || of[x].data_type != half_type ||
       of[weights].rank != 2 || of[weights].data_type != byte_type || !is_vector(of[zero_point], byte_type) ||
       !is_vector(of[scale], half_type) || (has_bias && of[bias].data_type != half_type))
-    return call.fail(8, "VELT MatMul: input/output data rank/type not supported");
+    return call.fail(error, "VELT MatMul: input/output data rank/type not supported");
 
   const size_t n = of[weights].size[0], k = of[weights].size[1], rows = element_count(out) / out.size[out.rank - 1];
   const bool fits = out.size[out.rank - 1] == n && of[x].size[of[x].rank - 1] == k &&
                     element_count(of[x]) == rows * k && of[zero_point].size[0] == n && of[scale].size[0] == n &&
                     (!has_bias || element_count(of[bias]) == n);
   if (!fits || !is_packed(out) || !std::all_of(of, of + given, [](const view& one) { return is_packed(one); }))
-    return call.fail(8, "matmul op detected incompatible tensor shapes");
+    return call.fail(error, "matmul op detected incompatible tensor shapes");
   const auto halves = [](const view& v) { return static_cast<const half*>(v.data); };
   const auto bytes = [](const view& v) { return static_cast<const int8_t*>(v.data); };
   multiply({rows, n, k, halves(of[x]), bytes(of[weights]), bytes(of[zero_point]), halves(of[scale]), halves(of[bias]),

@@ -99,9 +99,9 @@ int execute_einsum_op(const OpCall& call) {
     return -1;
   for (const view& v : operands)
     if (v.data_type != VELTDataTypeFloat16 && v.data_type != VELTDataTypeFloat32)
-      return call.fail(2, "Einsum does not support the specified data type");
+      return call.fail(unsupported, "Einsum does not support the specified data type");
   const std::optional<contraction_terms> terms = plan_einsum(record, operands);
-  if (!terms) return call.fail(8, "einsum op detected incompatible tensor shapes");
+  if (!terms) return call.fail(error, "einsum op detected incompatible tensor shapes");
   if (terms->kept.rows() == 0) return 0;
   if (!has_end(*terms, operands[1], operands[2])) return -1;
   return multiply_and_sum(*terms, operands[0].data, operands[1].data, operands[2].data, record.single_thread ? 1 : 0);
@@ -122,7 +122,7 @@ int execute_dot_product_op(const OpCall& call) {
   view out, x, y;
   if (!load(call, {&out, &x, &y})) return -1;
   if (x.size[0] != y.size[0] || element_count(out) != 1)
-    return call.fail(8, "dot_product needs two vectors of one length");
+    return call.fail(error, "dot_product needs two vectors of one length");
   if (x.stride[0] == 1 && y.stride[0] == 1) {
     const float sum = dot_product(x.size[0], x.data_type, x.data, y.data_type, y.data);
     return convert_elements(1, VELTDataTypeFloat32, &sum, out.data_type, out.data);

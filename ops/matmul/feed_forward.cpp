@@ -41,9 +41,9 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   const view scratch = shape(call.output(1));
   const size_t workers = std::min<size_t>(get_global_config().default_thread_count, scratch.size[0]),
                hidden = shape(call.input(1)).size[0];
-  if (workers == 0) return call.fail(8, "VELT_GRAPH: unexpected number of threads");
+  if (workers == 0) return call.fail(error, "VELT_GRAPH: unexpected number of threads");
   auto* const slices = static_cast<half*>(call.data(1));
-  if (!slices) return call.fail(8, "VELT_GRAPH: error with workspace");
+  if (!slices) return call.fail(error, "VELT_GRAPH: error with workspace");
   const half* data[5];
   for (size_t i = 0; i < 5; ++i)
     if (!(data[i] = static_cast<const half*>(call.data(2 + i)))) return -1;

@@ -74,7 +74,7 @@ int multiply_sparse(const matvec_layer& layer, uint64_t bytes, size_t threads) {
 template <class Record> int execute_matvec_op(const OpCall& call) {
   const SizedPlan<matvec_layer> planned(call, [&](matvec_layer& made) {
     const char* const problem = plan_layer(call, settings_of(op_params<Record>(call)), made);
-    if (problem && *problem) call.fail(8, problem);
+    if (problem && *problem) call.fail(error, problem);
     return !problem;
   });
   if (!planned) return -1;
@@ -118,7 +118,7 @@ template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
                                   : input_sizes(call, 1)[settings.row_major ? 0 : 1];
     return write_sizes(call, {}, shape);
   }
-  return call.fail(8, "matvec op detected unexpected tensor shapes");
+  return call.fail(error, "matvec op detected unexpected tensor shapes");
 }
 
 // The workspace that the back end reserves changes with the number of rows.

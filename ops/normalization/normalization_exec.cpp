@@ -258,7 +258,7 @@ int execute_spatial_norm_op(const OpCall& call) {
     if (is_rms) {
       const size_t count = element_count(scale);
       if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
-        return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
+        return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
     }
     made.how = {record.epsilon, is_rms, is_written, record.root_epsilon,
                 is_written || (seems_packed(x) && seems_packed(out)),

@@ -43,7 +43,7 @@ bool verify(const Operands& operands) {
 int execute_vio_pose_op(const OpCall& call) {
   std::array<view, operand_count> views;
   const auto sizes = load_views(call, views) ? read_sizes(views) : std::nullopt;
-  if (!sizes) return call.fail(8, "VELT Pose Execute: wrong size");
+  if (!sizes) return call.fail(error, "VELT Pose Execute: wrong size");
   const auto floats = [&](size_t i) { return static_cast<float*>(views[i].data); };
   return run_pose(pose_layout(*sizes), floats(weights),
                   {floats(x), floats(h), floats(c), floats(new_y), floats(new_h), floats(new_c),

@@ -78,7 +78,7 @@ template <class Record> int dequantize_op(const OpCall& call) {
   if (element_count(out) == 0) return 0;
   if (!out.data || lacks_data(call, 4)) return -1;
   if (const char* const complaint = decoding_of(call.op.kernel_id).complaint; complaint && !is_floating(out.data_type))
-    return call.fail(8, "%s type 0x%x", complaint, out.data_type);
+    return call.fail(error, "%s type 0x%x", complaint, out.data_type);
   return dequantize(read_work<Record>(call), keeps_to_one_thread<Record>(call));
 }
 
@@ -111,7 +111,7 @@ int quantize_op(const OpCall& call) {
 template <bool has_table> int quantize_blocks_op(const OpCall& call) {
   const auto& record = op_params<kbit_quantize_params>(call);
   const view in = optional_view(call, 0);
-  if (!is_floating(in.data_type)) return call.fail(2, "VELT Quantize: Unsupported data type");
+  if (!is_floating(in.data_type)) return call.fail(unsupported, "VELT Quantize: Unsupported data type");
   if (has_table && lacks_data(call, 2)) return -1;
   return quantize_blocks({.codes = as_nibbles(make_tensor_view(call.context, call.output())),
                           .scale = make_tensor_view(call.context, call.output(1)),

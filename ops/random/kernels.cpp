@@ -68,7 +68,7 @@ int deduce_random_shape(const ShapeCall& call) {
   if (!call.ints(0, std::span(sizes).first(count))) return -1;
   QEF::shape result;
   for (size_t k = 0; k < count; ++k)
-    if (sizes[k] < 0 || !result.add(sizes[k])) return call.fail(8, "random op: sizes must not be negative");
+    if (sizes[k] < 0 || !result.add(sizes[k])) return call.fail(error, "random op: sizes must not be negative");
   return write_sizes(call, {}, result);
 }
 

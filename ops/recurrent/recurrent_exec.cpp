@@ -277,7 +277,7 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
   lay_out(needed);
   const filter_parameters system{};
   const step_memory memory(system, needed.used());
-  if (!memory.data) return call.fail(8, "VELT: no memory for a recurrent layer");
+  if (!memory.data) return call.fail(error, "VELT: no memory for a recurrent layer");
   float_places places(memory.data);
   layer_memory ready = lay_out(places);
   for (size_t d = 0; d < of.directions; ++d) {

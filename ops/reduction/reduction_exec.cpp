@@ -42,7 +42,7 @@ int execute_prefix_sum_op(const OpCall& call) {
   if (element_count(output) == 0) return 0;
   if (!find_data(call, {&output, &input})) return -1;
   const running_sum work{record.axis, record.exclusive != 0, record.reverse != 0, record.single_thread != 0};
-  return run_running_sum(work, output, input) ? 0 : call.fail(2, "VELT Prefix Sum: unsupported data type");
+  return run_running_sum(work, output, input) ? 0 : call.fail(unsupported, "VELT Prefix Sum: unsupported data type");
 }
 
 int reduce_runtime_shape(const ShapeCall& call) {

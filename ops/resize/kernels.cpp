@@ -113,7 +113,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
 int deduce_from_input(const ShapeCall& call, const velt_graph_resize_params& record) {
   if (!is_one_of(get_tensor_data_type(call.context, call.input(1)),
                  {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt16, VELTDataTypeUInt32}))
-    return call.fail(8, "VELT resize: input shape data type not supported");
+    return call.fail(error, "VELT resize: input shape data type not supported");
   if (!call.has_values(1) || has_unknown_size(call.context, call.input(1))) return leave_unknown(call);
   const auto count = static_cast<size_t>(get_tensor_sizes(call.context, call.input(1))[0]);
   std::array<int64_t, 8> values{};

@@ -119,8 +119,8 @@ int execute_non_maximum_suppression_op(const OpCall& call) {
   const size_t box_axis = record.has_score_threshold ? 1 : 2, part_axis = 3 - box_axis;
   const size_t batch = scores.size[0], n = scores.size[box_axis], classes = scores.size[part_axis];
   if (boxes.size[0] != batch || boxes.size[box_axis] != n)
-    return call.fail(8, "mismatching shapes for boxes and scores.");
-  if (boxes.size[part_axis] != 4) return call.fail(8, "invalid shapes for boxes");
+    return call.fail(error, "mismatching shapes for boxes and scores.");
+  if (boxes.size[part_axis] != 4) return call.fail(error, "invalid shapes for boxes");
   const size_t slots = out_indices.size[1];
   const auto fits = [&](const view& v, size_t parts) {
     return v.size[0] == batch && v.size[box_axis] == slots && v.size[part_axis] == parts;

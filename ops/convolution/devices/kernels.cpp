@@ -21,7 +21,7 @@ bool verify(const conv_sme2_params& record, const Operands& operands) {
 namespace {
 
 int execute_conv_vxa_special_op(const OpCall& call) {
-  return call.fail(8, "Convolution: Attempting to use zek_special kernel on non-zek hardware");
+  return call.fail(error, "Convolution: Attempting to use zek_special kernel on non-zek hardware");
 }
 
 // --- The matrix extension ------------------------------------------------------------------------------------------
@@ -47,7 +47,7 @@ int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
 
 int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   if (call.op.output_count < 2)
-    return call.fail(8, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");
+    return call.fail(error, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");
   const auto& record = op_params<conv_sme2_params>(call);
   const QEF::shape from = input_sizes(call);
   QEF::shape result = from;
@@ -57,7 +57,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
     if (from[k] < 0) continue;
     const int64_t around = record.pad[2 * axis] + record.pad[2 * axis + 1], step = record.stride[axis],
                   gaps = (record.window[axis] - 1) * record.dilation[axis];
-    if (from[k] + around <= gaps) return call.fail(2, kernel_too_large);
+    if (from[k] + around <= gaps) return call.fail(unsupported, kernel_too_large);
     result[k] = gaps + (from[k] - 1) * step - around + 1;
   }
   if (const int status = write_sizes(call, {}, result)) return status;
@@ -71,15 +71,15 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
 template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   constexpr size_t register_bytes = 64;
   if (call.op.output_count < 2 || call.op.input_count < 2)
-    return call.fail(8, IsRow ? "SME 1D conv_transpose did not receive needed scratch space."
+    return call.fail(error, IsRow ? "SME 1D conv_transpose did not receive needed scratch space."
                               : "SME 2D conv_transpose did not receive needed scratch space.");
   const view y = make_tensor_view(call.context, call.output());
   const auto bytes = static_cast<int64_t>(std::max<size_t>(1, element_bytes(y.data_type)));
   if (get_tensor_byte_size(call.context, call.output(1)) < int64_t{register_bytes * register_bytes} / bytes)
-    return call.fail(8, IsRow ? "SME 1D conv_transpose received insufficient scratch space."
+    return call.fail(error, IsRow ? "SME 1D conv_transpose received insufficient scratch space."
                               : "SME 2D conv_transpose received insufficient scratch space.");
   if (call.op.input_count > 2 && get_tensor_data_type(call.context, call.input(2)) != y.data_type)
-    return call.fail(2, IsRow ? "SME 1D conv_transpose: bias data type must match output data type"
+    return call.fail(unsupported, IsRow ? "SME 1D conv_transpose: bias data type must match output data type"
                               : "2D conv_transpose: bias data type must match output data type");
   return execute_for_absent_hardware(call);
 }

@@ -67,7 +67,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
     const auto size = !IsTransposed ? count_windows(in, padding, window, step, dilation, record.pad_type)
                       : record.pad_type == pads_same ? stretched
                                                      : *stretched - step - padding + (window - 1) * dilation + 1;
-    if (!size || *size < 0) return call.fail(2, kernel_too_large);
+    if (!size || *size < 0) return call.fail(unsupported, kernel_too_large);
     result[k + 2] = *size;
   }
   const int status = write_sizes(call, {}, result);
@@ -133,7 +133,7 @@ int execute_conv_3d_op(const OpCall& call) {
   const volume_call v{call};
   if (element_count(v.output) == 0) return 0;
   if (!v.has_data()) return -1;
-  if (!v.fits(v.output.size[1], v.input.size[1] / v.record.groups)) return call.fail(2, other_channels);
+  if (!v.fits(v.output.size[1], v.input.size[1] / v.record.groups)) return call.fail(unsupported, other_channels);
   const VELTDataType precision = precision_of(v.record, v.weights.data_type, v.output.data_type);
   try {
     const packed_floats weights(v.weights, precision, v.single_thread);
@@ -155,7 +155,7 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   const volume_call v{call};
   if (element_count(v.output) == 0) return 0;
   if (!v.has_data()) return -1;
-  if (!v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return call.fail(2, other_channels);
+  if (!v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return call.fail(unsupported, other_channels);
   try {
     const packed_floats weights(v.weights, 0, v.single_thread);
     return spread_by_places(v.with(weights.data()));

@@ -77,10 +77,10 @@ int fill(const OpCall& call, const void* element, VELTDataType type) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   const view to = make_tensor_view(call.context, call.output());
-  if (!to.data) return call.fail(8, "fill kernel received NULL pointer for output tensor.");
+  if (!to.data) return call.fail(error, "fill kernel received NULL pointer for output tensor.");
   if (!element) return -1;
   if (type != to.data_type || element_bytes(type) == 0)
-    return call.fail(2, "Unsupported data type for fill op.");
+    return call.fail(unsupported, "Unsupported data type for fill op.");
   fill_view(to, element);
   return 0;
 }
@@ -109,13 +109,13 @@ bool add_sizes(const ShapeCall& call, size_t input, int64_t least, shape& target
 int list_sizes(const ShapeCall& call, const velt_graph_fill_params& record, shape& target) {
   if (record.init_length_from_input) {
     if (!add_sizes(call, 0, 1, target))
-      return call.fail(8, "VELT fill for make_list: init_length must have strictly positive entries");
+      return call.fail(error, "VELT fill for make_list: init_length must have strictly positive entries");
   } else if (record.init_length <= 0 || !target.add(record.init_length)) {
-    return call.fail(8, "VELT fill: init_length must have strictly positive entries");
+    return call.fail(error, "VELT fill: init_length must have strictly positive entries");
   }
   if (record.elem_shape_from_input) {
     if (!add_sizes(call, record.init_length_from_input, 1, target))
-      return call.fail(8, "VELT fill for make_list: elem_shape must have strictly positive entries");
+      return call.fail(error, "VELT fill for make_list: elem_shape must have strictly positive entries");
   } else {
     for (const int32_t size : listed(record.elem_shape)) target.add(size);
   }
@@ -128,10 +128,10 @@ int wanted_sizes(const ShapeCall& call, const velt_graph_fill_params& record, sh
     for (const int32_t size : listed(record.shape)) target.add(size);
     return 0;
   }
-  if (call.input().rank != 1) return call.fail(8, "VELT fill: input shape must have rank 1");
+  if (call.input().rank != 1) return call.fail(error, "VELT fill: input shape must have rank 1");
   return add_sizes(call, 0, 0, target)
              ? 0
-             : call.fail(8, "VELT fill: input shape must have positive entries");
+             : call.fail(error, "VELT fill: input shape must have positive entries");
 }
 
 template <class Record> int fill_from_record(const OpCall& call) {
@@ -160,7 +160,7 @@ int deduce_fill_shape(const ShapeCall& call) {
   const int64_t* declared = get_tensor_declared_sizes(call.context, call.output());
   for (size_t i = 0; i < target.rank && i < call.output().rank; ++i)
     if (declared[i] >= 0 && declared[i] != target[i])
-      return call.fail(8, ("VELT fill: dimension " + std::to_string(i) +
+      return call.fail(error, ("VELT fill: dimension " + std::to_string(i) +
                            " of output does not have dynamic size, but the supplied shape input does not match the "
                            "corresponding output shape at this dimension")
                               .c_str());
@@ -181,7 +181,7 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
       if (sizes.rank == 0) return -1;
       value = sizes[rules::find_axis(value, sizes.rank).value_or(0)];      // as a gather reads it
     } else if (value < 0) {
-      return call.fail(8, "VELT fill: input shape must have positive entries");
+      return call.fail(error, "VELT fill: input shape must have positive entries");
     }
     target.add(value);
   }

@@ -49,7 +49,7 @@ std::optional<int64_t> length_of(const range_bounds<half>& bounds) {
 }
 
 int write_length(const ShapeCall& call, std::optional<int64_t> length) {
-  if (!length) return call.fail(8, "VELT range_1d: Invalid range");
+  if (!length) return call.fail(error, "VELT range_1d: Invalid range");
   return write_sizes(call, {}, {*length});
 }
 

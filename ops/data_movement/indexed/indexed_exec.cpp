@@ -90,8 +90,8 @@ template <index_side to> void copy_again(void* plan, const void* const*, size_t 
 bool may_refuse(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
 
 int report(const OpCall& call, int result, const char* refused, const char* failed) {
-  if (result == -1005) log_graph_message(call.context, 1, refused, &call.op);
-  else if (result != 0) log_graph_message(call.context, 8, failed, &call.op);
+  if (result == -1005) log_graph_message(call.context, information, refused, &call.op);
+  else if (result != 0) log_graph_message(call.context, error, failed, &call.op);
   return result;
 }
 
@@ -303,7 +303,7 @@ int deduce_scatter_shape(const ShapeCall& call) {
   return with_list_indices(call.context, call.op, [&](auto indices) {
     return grow_list(call.context, call.op, indices)
                ? 0
-               : call.fail(8, "the result has another shape than the model says");
+               : call.fail(error, "the result has another shape than the model says");
   });
 }
 

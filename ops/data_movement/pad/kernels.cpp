@@ -127,7 +127,7 @@ int deduce_tile_shape(const ShapeCall& call) {
   const QEF::shape from = input_sizes(call);
   for (size_t k = 0; k < from.rank; ++k)
     if (reps[k] < 0)
-      return call.fail(8, "Tile: Shape deduction failed as reps[%zu]=%lld < 0", k, static_cast<long long>(reps[k]));
+      return call.fail(error, "Tile: Shape deduction failed as reps[%zu]=%lld < 0", k, static_cast<long long>(reps[k]));
   return write_result(call, rules::tile, from, QEF::ints(reps.data(), from.rank));
 }
 
@@ -135,17 +135,18 @@ int deduce_tile_shape(const ShapeCall& call) {
 
 int execute_shuffle_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_shuffle_params>(call);
-  const auto refuse = [&] { return call.fail(8, "VELT Shuffle: input and output sizes are not valid"); };
+  const auto refuse = [&] { return call.fail(error, "VELT Shuffle: input and output sizes are not valid"); };
   if (record.mode <= space_to_depth)
     return shuffle_channels(record.mode, to, from, record.single_thread) == 0 ? 0 : refuse();
 
   // The tensor for padded images is part of the record's form; elements go straight to their places.
   const view padded = make_tensor_view(call.context, call.input(1));
   if (!padded.data)
-    return call.fail(8, "batch_to_space/space_to_batch kernels expect non-null padding tensors.");
+    return call.fail(error, "batch_to_space/space_to_batch kernels expect non-null padding tensors.");
   if (!is_packed(padded))
-    return call.fail(8, "batch_to_space/space_to_batch kernels expect contiguous padding tensor even if "
-                        "inputs/outputs are not contiguous.");
+    return call.fail(error,
+                     "batch_to_space/space_to_batch kernels expect contiguous padding tensor even if "
+                     "inputs/outputs are not contiguous.");
   return shuffle_batch(record.mode, to, from, record.factors, record.pad_params.amounts(to.rank),
                        record.single_thread) == 0 ? 0 : refuse();
 }
@@ -175,10 +176,11 @@ int deduce_shuffle_shape(const ShapeCall& call) {
 int execute_band_part_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_band_part_params>(call);
   if (to.data_type != from.data_type || to.rank != from.rank || to.rank < 2)
-    return call.fail(8, "VELT Band Part: input and output data type or dimension do not match or the dimension is less "
-                        "than two.");
+    return call.fail(error,
+                     "VELT Band Part: input and output data type or dimension do not match or the dimension is less "
+                     "than two.");
   if (!std::equal(to.size, to.size + to.rank, from.size))
-    return call.fail(8, "VELT Band Part: input and output sizes do not match.");
+    return call.fail(error, "VELT Band Part: input and output sizes do not match.");
   keep_band(record.lower, record.upper, to, from, keeps_to_one_thread<velt_graph_band_part_params>(call));
   return 0;
 }

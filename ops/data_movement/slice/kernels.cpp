@@ -60,7 +60,7 @@ template <class Record> int take_slice(const OpCall& call) {
     failure = -1;
     for (size_t k = 0; k < to.rank && k < from.rank; ++k)
       if (to.size[k] != from.size[k])
-        return call.fail(8, "Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k, to.size[k],
+        return call.fail(error, "Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k, to.size[k],
                          from.size[k]),
                std::nullopt;
     return plan_input(to, from, first);
@@ -114,8 +114,9 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& to, const vi
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
   const view update = make_tensor_view(call.context, call.input(1));
   if (update.data_type != to.data_type)
-    return call.fail(8, "Slice update: update data type must match output data type.");
-  if (from.data_type != to.data_type) return call.fail(8, "Slice update: input data type must match output data type.");
+    return call.fail(error, "Slice update: update data type must match output data type.");
+  if (from.data_type != to.data_type)
+    return call.fail(error, "Slice update: input data type must match output data type.");
 
   // Everything is checked before anything is written.
   const auto whole = plan_copy(to, from);
@@ -125,7 +126,8 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& to, const vi
   view place = to;
   advance(place, cut(place, bounds.all()));
   const auto part = plan_copy(place, update);
-  if (!whole || !part) return call.fail(8, "Slice Update: the sizes of input, update and output don't fit each other");
+  if (!whole || !part)
+    return call.fail(error, "Slice Update: the sizes of input, update and output don't fit each other");
   if (to.data != from.data &&
       run_copy(*whole, record.single_thread, to.data, to.data_type, from.data, from.data_type) != 0)
     return -1;

@@ -52,7 +52,7 @@ rules::bound at(const auto& list, size_t k) { return list ? rules::bound((*list)
 template <class Call>
 int take_piece(const Call& call, const velt_graph_slice_by_index_params& record, int64_t size, axis_slice& slice) {
   if (size % record.split_count != 0)
-    return call.fail(8, "Split: axis_size=%lld not divisible by num_split %d", static_cast<long long>(size),
+    return call.fail(error, "Split: axis_size=%lld not divisible by num_split %d", static_cast<long long>(size),
                      record.split_count);
   const int64_t piece = size / record.split_count;
   slice = {piece * record.split_index, piece, 1, false};
@@ -74,13 +74,13 @@ optional<axis_slice> take_one(int64_t size, rules::bound index) {
 int out_of_range(const OpCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
   const auto number = [](int64_t n) { return static_cast<long long>(n); };
   const int64_t from = rules::wrapped(begin, size);
-  call.fail(8, "slice index out of range: begin[%zu]=%lld end[%zu]=%lld, but shape[%zu] = %lld\n", k, number(from), k,
-            number(count == -1 ? size : from + count), k, number(size));
+  call.fail(error, "slice index out of range: begin[%zu]=%lld end[%zu]=%lld, but shape[%zu] = %lld\n", k, number(from),
+            k, number(count == -1 ? size : from + count), k, number(size));
   return -1005;
 }
 int out_of_range(const ShapeCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
   const auto number = [](int64_t n) { return static_cast<long long>(n); };
-  return call.fail(8, "VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", k, number(count),
+  return call.fail(error, "VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", k, number(count),
                    number(size - rules::wrapped(begin, size)));
 }
 
@@ -107,11 +107,11 @@ static int read(const Call& call, const velt_graph_slice_by_index_params& record
     } else {
       const int64_t step = at(stride, k).value_or(1);
       if (step < 0 && !record.stride_is_constant)
-        return call.fail(2, "Negative strides that are only discoverable at execution time not supported.");
+        return call.fail(unsupported, "Negative strides that are only discoverable at execution time not supported.");
       const rules::bound from = at(begin_mask, k).value_or(1) ? rules::bound() : at(begin, k);
       const rules::bound to = at(end_mask, k).value_or(1) ? rules::bound() : at(end, k);
       const auto taken = squeezed ? take_one(sizes[k], from) : take_range(sizes[k], from, to, step);
-      if (!taken) return call.fail(8, "VELT slice_by_index: Error in shape deduction.");
+      if (!taken) return call.fail(error, "VELT slice_by_index: Error in shape deduction.");
       result.axes[k] = *taken;
     }
   }
@@ -143,14 +143,14 @@ template <class Call>
 int evaluate_slice_expr_bound(const Call& call, uint16_t word, int64_t stored, const char* side, size_t axis,
                               size_t next, int64_t whole, optional<int64_t>& value) {
   const auto fail = [&](const char* what) {
-    return call.fail(8, "VELT SLICE_EXPR: %s for slice_expr.%s[%zu] = %lld\n", what, side, axis,
+    return call.fail(error, "VELT SLICE_EXPR: %s for slice_expr.%s[%zu] = %lld\n", what, side, axis,
                      static_cast<long long>(stored));
   };
   const auto kind = static_cast<slice_bound_kind>(word >> 8);
   if (kind == slice_bound_kind::constant) return value = stored, 0;
   if (kind == slice_bound_kind::whole) return value = whole, 0;
   if (kind != slice_bound_kind::element && kind != slice_bound_kind::extent)
-    return call.fail(8, "VELT SLICE_EXPR: Unexpected kind for slice_expr.%s[%zu] = 0x%x\n", side, axis, word);
+    return call.fail(error, "VELT SLICE_EXPR: Unexpected kind for slice_expr.%s[%zu] = 0x%x\n", side, axis, word);
   const size_t input = next + (word & 0xff);
   if (input >= call.op.input_count) return fail("bound tensor out of bounds");
   const IR::SerializedTensor& tensor = call.input(input);
@@ -167,7 +167,7 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t word, int64_t stored, c
   if (!has_values(call, input) || has_unknown_size(call.context, tensor)) return 0;
   if (stored < 0 || stored >= (tensor.rank ? sizes[0] : 1)) return fail("bound tensor index is out of range");
   const view elements = make_tensor_view(call.context, tensor);
-  if (elements.data_type != VELTDataTypeInt32) return call.fail(2, "Unsupported data type");
+  if (elements.data_type != VELTDataTypeInt32) return call.fail(unsupported, "Unsupported data type");
   if (!elements.data) return -1;
   value = static_cast<const int32_t*>(elements.data)[tensor.rank ? stored * elements.stride[0] : 0];
   return 0;
@@ -177,7 +177,7 @@ template <class Call>
 static int read(const Call& call, const velt_graph_slice_expr_params& record, std::span<const int64_t> sizes,
                 size_t next, slice_bounds& result) {
   const auto outside = [&](const char* side, size_t k, int64_t index, const char* range) {
-    return call.fail(8, "VELT SLICE_EXPR: effective index %s[%zu]=%lld not in range %c%d, %llu%c\n", side, k,
+    return call.fail(error, "VELT SLICE_EXPR: effective index %s[%zu]=%lld not in range %c%d, %llu%c\n", side, k,
                      static_cast<long long>(index), range[0], 0, static_cast<unsigned long long>(sizes[k]), range[1]);
   };
   for (size_t k = 0; k < sizes.size(); ++k) {

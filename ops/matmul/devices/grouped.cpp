@@ -10,7 +10,7 @@ namespace velt {
 namespace {
 
 int execute_grouped_matmul(const OpCall& call) {
-  return call.fail(8, "Model was compiled for hardware not available on this device");
+  return call.fail(error, "Model was compiled for hardware not available on this device");
 }
 
 // Rows come from the activations, batches from both; the columns are known. Answers the output's sizes.
@@ -39,7 +39,8 @@ int deduce_int4_v2_shape(const ShapeCall& call) {
   if (!out.known() || !x.known()) return set_scratch(call, -1);
   int64_t bytes = static_cast<int64_t>(get_data_size(get_tensor_data_type(call.context, call.output())));
   for (const int64_t size : out.sizes())
-    if (__builtin_mul_overflow(bytes, size, &bytes)) return call.fail(8, "the result of a matrix product is too large");
+    if (__builtin_mul_overflow(bytes, size, &bytes))
+      return call.fail(error, "the result of a matrix product is too large");
   return set_scratch(call, bytes * (matmul_split_count(10, static_cast<uint64_t>(x[x.rank - 1u])) - 1));
 }
 
@@ -48,7 +49,7 @@ int deduce_int4_shape(const ShapeCall& call) {
   int64_t weights;
   if (!out.known() || !x.known()) return set_scratch(call, -1);
   if (__builtin_mul_overflow(x[x.rank - 1u], out[out.rank - 1u], &weights))
-    return call.fail(8, "the weights of a matrix product are too many");
+    return call.fail(error, "the weights of a matrix product are too many");
   return set_scratch(call, weights / 128 * 64 + 64);
 }
 
