@@ -22,20 +22,8 @@ namespace {
 constexpr uint32_t convert_arguments = 1u << 31;   // arguments change their types too
 constexpr uint32_t compute_in_fp32 = 1u << 30;     // only storage gets smaller
 
-// Operators that hand elements on as they are.
-constexpr std::string_view moving[] = {
-    "concat", "copy", "expand_dims", "flatten2d", "gather", "gather_along_axis", "gather_nd", "identity", "list_gather",
-    "list_read", "list_scatter", "list_write", "pad", "read_state", "reshape", "reverse", "scatter",
-    "scatter_along_axis", "scatter_nd", "select", "slice_by_index", "slice_by_size", "slice_update", "split", "squeeze",
-    "stack", "tensor_buffer_to_tensor", "tensor_to_tensor_buffer", "tile", "transpose", "write_state"};
-constexpr std::string_view comparing[] = {"equal", "greater", "greater_equal", "less", "less_equal", "not_equal"};
-
 // Operators in which a single tiny number mostly keeps others from 0, and so must not become it.
 constexpr std::string_view guarding[] = {"add", "maximum", "real_div", "sub"};
-
-bool is_one_of(std::span<const std::string_view> kinds, const Operation& op) {
-  return std::ranges::count(kinds, std::string_view(op.kind)) != 0;
-}
 
 // Blocks, what closes them, called functions and copies.
 bool takes_any_type(const Operation& op) {
@@ -157,7 +145,7 @@ class precision_change {
           for (Operation* user : function_.users_of(input))
             if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
     const auto add_results = [&](Operation* op) {
-      const bool keeps = has_counts(op->inputs(), *op, moving) || (with_calls && keeps_types_of_call(*op));
+      const bool keeps = (op->moves_elements() && has_counts(op->inputs())) || (with_calls && keeps_types_of_call(*op));
       for (const auto& [name, tensor] : op->outputs())
         if (keeps || (down_ && op->stays_fp32(name, VELTDataTypeFloat16))) add(tensor);
       if (const auto* loop = dynamic_cast<const op::while_loop*>(op)) {
@@ -182,18 +170,16 @@ class precision_change {
     const auto is_needed = [&](const auto& operand) { return needed.contains(operand.second); };
     for (const Subgraph* block : {loop.cond_block, loop.body_block})
       for (const Operation* op : block->dag.dependency_order() | std::views::reverse)
-        if (is_one_of(moving, *op) ? std::ranges::any_of(op->outputs(), is_needed)
-                                   : is_one_of(comparing, *op) || takes_any_type(*op))
+        if (op->moves_elements() ? std::ranges::any_of(op->outputs(), is_needed)
+                                 : op->compares_elements() || takes_any_type(*op))
           for (const auto& [name, input] : op->inputs()) needed.insert(input);
     return needed;
   }
   bool keeps_types_of_call(const Operation& op) const {
     return op.called_function() && !(mode_ & convert_arguments);
   }
-  bool has_counts(const Operation::Bindings& operands, const Operation& op,
-                  std::span<const std::string_view> kinds) const {
-    return is_one_of(kinds, op) &&
-           std::ranges::any_of(operands, [&](const auto& operand) { return counts_.contains(operand.second); });
+  bool has_counts(const Operation::Bindings& operands) const {
+    return std::ranges::any_of(operands, [&](const auto& operand) { return counts_.contains(operand.second); });
   }
 
   // Whether an operation takes or gives an operand in its old type.
@@ -201,7 +187,7 @@ class precision_change {
     constexpr std::string_view first_value = "loop_var";           // which becomes the output of this number
     if (operand.starts_with(first_value))
       return counts_.contains(op.output("output" + std::string(operand.substr(first_value.size()))));
-    return has_counts(op.outputs(), op, moving) || has_counts(op.inputs(), op, comparing) ||
+    return (op.moves_elements() && has_counts(op.outputs())) || (op.compares_elements() && has_counts(op.inputs())) ||
            (down_ && op.stays_fp32(operand, to_));
   }
 
@@ -229,7 +215,9 @@ class precision_change {
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
     converted->data_type = to_;
-    const auto guards = [](const Operation* op) { return is_one_of(guarding, *op); };
+    const auto guards = [](const Operation* op) {
+      return std::ranges::count(guarding, std::string_view(op->kind)) != 0;
+    };
     if (to_ != VELTDataTypeFloat16)
       set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}});
     else if (old->num_elements() == 1 && std::ranges::any_of(block.users_of(old), guards))

@@ -149,6 +149,9 @@ class Operation : public in_block_memory {
     return narrower == VELTDataTypeBFloat16 && !knows_bf16();
   }
   virtual bool prefers_fp32(std::string_view /*operand*/) const { return false; }   // it takes both
+  // Such numbers also stay fp32 where an operation hands elements on as they are, or only compares them.
+  virtual bool moves_elements() const { return false; }
+  virtual bool compares_elements() const { return false; }
 
   // Rules of single classes.
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls

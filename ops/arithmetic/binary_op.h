@@ -39,6 +39,7 @@ class binary_relational : public elementwise_op {
 
   std::string to_string() const override;
   int validate() override;
+  bool compares_elements() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -33,6 +33,7 @@ class ternary_arithmetic : public elementwise_op {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool knows_bf16() const override { return false; }
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;

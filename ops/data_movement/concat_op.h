@@ -18,6 +18,7 @@ class concat : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
 
   bool find_fusion() override;

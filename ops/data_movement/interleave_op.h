@@ -16,6 +16,7 @@ class copy_interleave : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 

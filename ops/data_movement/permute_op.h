@@ -12,6 +12,7 @@ class permute : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
@@ -31,6 +32,7 @@ class reverse : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool knows_bf16() const override { return is_of_slice; }
   bool find_fusion() override { return axes.empty(); }
   bool apply_fusion() override;
@@ -49,6 +51,7 @@ class reverse_sequence : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool knows_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

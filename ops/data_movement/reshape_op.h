@@ -14,6 +14,7 @@ class reshape_base : public Operation {
   bool dynamic_alias_only = false;   // shares memory at run time, when the shapes are known
 
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool can_partition() const override { return !needs_scratch(); }
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
 

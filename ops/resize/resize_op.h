@@ -19,6 +19,7 @@ class resize : public Operation {
   explicit resize(const std::string& canonical_name);
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return resize_mode == upsample_nearest || resize_mode == resize_nearest; }
   bool knows_bf16() const override { return false; }
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

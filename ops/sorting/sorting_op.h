@@ -14,6 +14,7 @@ class topk : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

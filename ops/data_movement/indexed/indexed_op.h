@@ -18,6 +18,8 @@ class indexed_op : public Operation {
   index_check check = index_check::unspecified;
   int32_t axis = 0;                              // of slices and elements
 
+  bool moves_elements() const override { return true; }
+
  protected:
   static bool is_index_type(VELTDataType type);
   static bool is_value_type(VELTDataType type);

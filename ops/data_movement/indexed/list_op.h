@@ -34,6 +34,7 @@ class list_access : public list_op {
   std::vector<int32_t> indices;
 
   const char* index_name() const { return is_single ? "index" : "indices"; }
+  bool moves_elements() const override { return true; }
 
  protected:
   // One of the types that lists hold, and indices of one that the kernels read.

@@ -19,6 +19,7 @@ class pad : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool find_fusion() override { return pad_behind(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
@@ -36,6 +37,7 @@ class tile : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool find_fusion() override;
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;

@@ -21,6 +21,7 @@ class shuffle : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
@@ -30,6 +31,7 @@ class band_part : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -26,6 +26,7 @@ class slice_base : public Operation {
   void normalize_bounds();
 
   int validate() override;
+  bool moves_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   TensorSet shape_input_names() const override;
   SupportedUnits supported_target_units() const override;
