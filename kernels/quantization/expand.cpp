@@ -32,7 +32,13 @@ class palette {
   void look_up_bytes(std::byte* out, const uint8_t* numbers, size_t n, const std::byte* table) const {
     if (entry_bytes_ <= 4 && std::has_single_bit(entry_bytes_))
       return kernels_.look_up[std::countr_zero(entry_bytes_)](out, numbers, n, table, size_t{1} << bits_);
-    for (size_t i = 0; i < n; ++i) std::memcpy(out + i * entry_bytes_, table + numbers[i] * entry_bytes_, entry_bytes_);
+    const auto copy = [&](auto bytes) {
+      for (size_t i = 0; i < n; ++i) std::memcpy(out + i * bytes, table + numbers[i] * bytes, bytes);
+    };
+    // A size that the compiler knows takes a move instead of a call.
+    if (entry_bytes_ == 8) copy(std::integral_constant<size_t, 8>());
+    else if (entry_bytes_ == 16) copy(std::integral_constant<size_t, 16>());
+    else copy(entry_bytes_);
   }
 
   const code_kernels& kernels_ = for_this_processor(code_table);
