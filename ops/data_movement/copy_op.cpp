@@ -216,5 +216,17 @@ copy* copy_behind(const Tensor* tensor) {
   return behind && behind->order_after().empty() ? behind : nullptr;
 }
 
+Tensor* narrow_weights(const Operation& op, const char* input) {
+  const Tensor* wide = op.input(input);
+  if (wide->is_constant() || wide->data_type != VELTDataTypeFloat32 ||
+      op.owner->options()->optimization_preference != 1 || !get_target_hardware(target_of(op)).host)
+    return nullptr;
+  const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(wide));
+  Tensor* stored = cast ? cast->input("input") : nullptr;
+  const bool fits = stored && stored->is_constant() && is_floating(stored->data_type) &&
+                    stored->shape == wide->shape && stored->strides == wide->strides;
+  return fits ? stored : nullptr;
+}
+
 }  // namespace op
 }  // namespace velt::graph_compiler

@@ -50,5 +50,9 @@ class copy : public Operation {
 // The copy that alone reads a tensor, and whose work may be done earlier: the write of a state has to wait.
 copy* copy_behind(const Tensor* tensor);
 
+// The constant of 16 bits that a cast widens for an input of `op`, where a small graph is wanted: this processor's
+// products read it as it is. Else null.
+Tensor* narrow_weights(const Operation& op, const char* input);
+
 }  // namespace op
 }  // namespace velt::graph_compiler

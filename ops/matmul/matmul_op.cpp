@@ -57,6 +57,7 @@ static constexpr struct rewrite {
 } rewrites[] = {
     {matmul_output_cast_fusable, do_fold_output_copy},
     {matmul_has_input_siblings, do_fuse_input_mutual_matmul},
+    {matmul_widened_weights_fusable, do_skip_widening},
     {matmul_dequantize_repack_fusable, do_dequantize_weights_repack},
     {matmul_int4_matvec_fusable, do_use_int4_matvec},
     {matmul_dequant_matvec_fusable, do_fuse_dequant_matvec},

@@ -93,7 +93,9 @@ void matvec::transpose_at_run_time() {
 
 // --- Later --------------------------------------------------------------------------------------------
 
-bool matvec::find_fusion() { return output_cast() || sibling() || find_recurrent_step().taken; }
+bool matvec::find_fusion() {
+  return output_cast() || narrow_weights(*this, "matrix") || sibling() || find_recurrent_step().taken;
+}
 
 bool matvec::apply_fusion() {
   if (Operation* cast = output_cast()) {
@@ -102,6 +104,7 @@ bool matvec::apply_fusion() {
     set_output("output", wide);
     return true;
   }
+  if (Tensor* stored = narrow_weights(*this, "matrix")) return set_input("matrix", stored), true;
   if (matvec* other = sibling()) return join(*other), true;
   const recurrent_step step = find_recurrent_step();
   if (step.taken) take(step);

@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
+#include "ops/data_movement/copy_op.h"
 #include "ops/matmul/devices/int4_weights.h"
 #include "ops/matmul/rewrites/rewrites.h"
 #include "ops/quantization/affine_dequantize_op.h"
@@ -46,6 +47,15 @@ struct weight_sizes {
 };
 
 }  // namespace
+
+// --- 16 bits ---------------------------------------------------------------------------------------------------------
+
+bool matmul_widened_weights_fusable(const matmul& op) { return has_one_type(op) && narrow_weights(op, "input1"); }
+
+bool do_skip_widening(matmul& op) {
+  op.set_input("input1", narrow_weights(op, "input1"));
+  return true;
+}
 
 // --- 8 bits with a scale for each row --------------------------------------------------------------------------------
 

@@ -104,7 +104,24 @@ TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
     }
 }
 
-// So are the rows that a gather looks up, and no others.
+// Those of 16 bits are not restored at all.
+TEST(QuantizedWeights, OfHalfTheWidthAreReadAsTheyAre) {
+  for (const std::string type : {"fp16", "bf16"})
+    for (const char* m : {"1", "20", "?"}) {
+      const auto model = [&](const char* options) {
+        return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options +
+               "{\n  w: fp32[1109, 64] = constexpr_cast(source_val: " + type + "[1109, 64]" +
+               numbers(1109 * 64, 251, 124) + ")\n  y = linear(x: x, weight: w)\n  return y\n}";
+      };
+      text_model dense(model("")), stored(model(small));
+      ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
+      EXPECT_EQ(stored.kernels().find("CAST"), std::string::npos);
+      const fp32_tensor x = rows(*m == '1' ? 1 : 20, 64);
+      EXPECT_EQ(dense.run({{"x", x}}).at("y"), stored.run({{"x", x}}).at("y"));
+    }
+}
+
+// Rows that a gather looks up are restored, and no others.
 TEST(QuantizedWeights, OfFewBitsGiveTheSameRows) {
   for (const std::string& table : {"constexpr_blockwise_shift_scale(data: int8[300, 6]" + codes(1800, 251, 124) +
                                        ", scale: fp32[100, 2]" + numbers(200, 9, 4, 0.3f) + ")",
