@@ -116,8 +116,8 @@ VELT_API int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t
                                                             VELTGraphReleaseCallback release,
                                                             size_t allocator_context_size, void* allocator_context);
 
-/* Functions of this context, by name, that another context runs. Inputs and outputs must have the same types and
-   shapes. The other context must outlive this one. */
+/* Functions that others of this context call, by name, and the context that runs them; what is executed itself stays.
+   Inputs and outputs must have the same types and shapes. The other context must outlive this one. */
 typedef struct { const char* function_name; velt_graph_context_t context; } velt_graph_function_replacement_t;
 VELT_API int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                               const velt_graph_function_replacement_t* replacements, size_t count);

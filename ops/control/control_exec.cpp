@@ -108,6 +108,9 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
 namespace {
 
 int run_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_argument_t> arguments) {
+  if (callee.context->weights_size_needed && !callee.context->data_section.data())
+    return refuse(*callee.context, "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
+                  get_function_name(*callee.context, *callee.function));
   const SavedBindings saved(writable_context(call), *callee.context);
   if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
   if (!callee.context->shapes_supplied[callee.function->position])
