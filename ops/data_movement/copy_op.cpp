@@ -3,6 +3,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/data_movement/static_copy.h"
@@ -52,14 +53,17 @@ int copy::validate() {
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
-// What alone reads the result of a cast, and had better come first: a slice, so that less is converted, or the
-// permutation of what were small integers, such as the colours of images, which are moved faster.
+// What alone reads the result of a cast, and had better come first: a slice, so that less is converted, in small graphs
+// also a gather from a table, or the permutation of what were small integers, such as the colours of images, which are
+// moved faster.
 Operation* copy::mover_behind_cast() const {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_cast() || from->shape != to->shape) return nullptr;
   Operation* user = sole_user(to);
   const bool widens = !is_floating(from->data_type) && element_bytes(from->data_type) < element_bytes(to->data_type);
-  const bool moves = dynamic_cast<slice*>(user) || (widens && dynamic_cast<permute*>(user));
+  const bool is_small = owner->options()->optimization_preference == 1;
+  const bool moves = dynamic_cast<slice*>(user) || (is_small && dynamic_cast<gather*>(user)) ||
+                     (widens && dynamic_cast<permute*>(user));
   return moves && user->input("input") == to ? user : nullptr;
 }
 
@@ -223,9 +227,13 @@ Tensor* narrow_weights(const Operation& op, const char* input) {
     return nullptr;
   const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(wide));
   Tensor* stored = cast ? cast->input("input") : nullptr;
-  const bool fits = stored && stored->is_constant() && is_floating(stored->data_type) &&
-                    stored->shape == wide->shape && stored->strides == wide->strides;
-  return fits ? stored : nullptr;
+  if (!stored || !stored->is_constant() || !is_floating(stored->data_type) || stored->shape != wide->shape ||
+      stored->strides != wide->strides)
+    return nullptr;
+  // Another product might store them again in an order of its own.
+  const auto& users = op.owner->users_of(wide);
+  const auto fits = [&](const Operation* user) { return user == &op || dynamic_cast<const gather*>(user); };
+  return std::ranges::all_of(users, fits) ? stored : nullptr;
 }
 
 }  // namespace op

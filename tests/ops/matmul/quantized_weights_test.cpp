@@ -121,6 +121,19 @@ TEST(QuantizedWeights, OfHalfTheWidthAreReadAsTheyAre) {
     }
 }
 
+// Nor is a table that serves a gather, too: only the rows that it looks up.
+TEST(QuantizedWeights, OfHalfTheWidthServeAGather) {
+  const auto model = [](const char* options) {
+    return "function main(x: fp32[20, 6]) opset tza18 " + std::string(options) +
+           "{\n  w: fp32[300, 6] = constexpr_cast(source_val: fp16[300, 6]" + numbers(1800, 251, 124) +
+           ")\n  g = gather(x: w, indices: [7])\n  s = add(x: x, y: g)\n  y = linear(x: s, weight: w)\n  return y\n}";
+  };
+  text_model dense(model("")), stored(model(small));
+  ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
+  EXPECT_LT(stored.kernels().find("GATHER"), stored.kernels().find("CAST")) << stored.kernels();
+  EXPECT_EQ(dense.run({{"x", rows(20, 6)}}).at("y"), stored.run({{"x", rows(20, 6)}}).at("y"));
+}
+
 // Rows that a gather looks up are restored, and no others.
 TEST(QuantizedWeights, OfFewBitsGiveTheSameRows) {
   for (const std::string& table : {"constexpr_blockwise_shift_scale(data: int8[300, 6]" + codes(1800, 251, 124) +
