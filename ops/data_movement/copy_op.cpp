@@ -53,17 +53,17 @@ int copy::validate() {
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
-// What alone reads the result of a cast, and had better come first: a slice, so that less is converted, in small graphs
-// also a gather from a table, or the permutation of what were small integers, such as the colours of images, which are
-// moved faster.
+// What alone reads the result of a cast, and had better come first: a slice, so that less is converted, or the
+// permutation of what were small integers, such as the colours of images, which are moved faster. In small graphs,
+// where casts of constants stay, also a gather from a table, and the permutation of a constant, which no run repeats.
 Operation* copy::mover_behind_cast() const {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_cast() || from->shape != to->shape) return nullptr;
   Operation* user = sole_user(to);
   const bool widens = !is_floating(from->data_type) && element_bytes(from->data_type) < element_bytes(to->data_type);
-  const bool is_small = owner->options()->optimization_preference == 1;
+  const bool is_small = owner->options()->optimization_preference == 1, is_stored = is_small && from->is_constant();
   const bool moves = dynamic_cast<slice*>(user) || (is_small && dynamic_cast<gather*>(user)) ||
-                     (widens && dynamic_cast<permute*>(user));
+                     ((widens || is_stored) && dynamic_cast<permute*>(user));
   return moves && user->input("input") == to ? user : nullptr;
 }
 

@@ -106,12 +106,14 @@ TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
 
 // Those of 16 bits are not restored at all.
 TEST(QuantizedWeights, OfHalfTheWidthAreReadAsTheyAre) {
-  for (const std::string type : {"fp16", "bf16"})
+  const std::string linear = "linear(x: x, weight: w)", turned = "matmul(x: x, y: t)";
+  for (const auto& [type, product] : {std::pair("fp16", linear), {"bf16", linear}, {"fp16", turned}})
     for (const char* m : {"1", "20", "?"}) {
       const auto model = [&](const char* options) {
         return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options +
                "{\n  w: fp32[1109, 64] = constexpr_cast(source_val: " + type + "[1109, 64]" +
-               numbers(1109 * 64, 251, 124) + ")\n  y = linear(x: x, weight: w)\n  return y\n}";
+               numbers(1109 * 64, 251, 124) + ")\n  t = transpose(x: w, perm: [1, 0])\n  y = " + product +
+               "\n  return y\n}";
       };
       text_model dense(model("")), stored(model(small));
       ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
