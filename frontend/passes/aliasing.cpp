@@ -1,14 +1,13 @@
-// Copies that nobody needs: accesses to states (state_access.cpp), and operations that only arrange data. Such an
-// operation can have its input computed right inside its output, or let its output be a view of its input; it does
-// nothing then. Markers keep the order between those who use the memory under both names.
-#include "frontend/passes/ordering.h"
+// Copies that nobody needs: accesses to states (state_access.cpp), updates of a loop's variables (loop_updates.cpp), and
+// operations that only arrange data. Such an operation can have its input computed right inside its output, or let its
+// output be a view of its input; it does nothing then. Markers keep the order between those who use the memory under
+// both names.
+#include "frontend/passes/loop_updates.h"
 #include "frontend/passes/passes.h"
 #include "frontend/passes/state_access.h"
-#include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 namespace velt::graph_compiler {
@@ -247,84 +246,10 @@ class storage_sharing {
   size_t moves_left_ = 1'000'000 + 10 * block_.operation_count();
 };
 
-// Those who read a tensor besides the operation that overwrites it. Whoever may let its output be a view of the tensor
-// hands it on to readers of its own. None where somebody can't run before the update.
-std::optional<std::vector<Operation*>> earlier_readers(const Subgraph& body, const Tensor* overwritten,
-                                                       const Operation* update, std::optional<Ordering>& order) {
-  std::vector<Operation*> readers;
-  block_set<const Operation*> known;
-  std::vector<const Tensor*> open{overwritten};
-  while (!open.empty()) {
-    const Tensor* tensor = open.back();
-    open.pop_back();
-    for (Operation* user : body.users_of(tensor)) {
-      if ((user == update && tensor == overwritten) || !user->reads(tensor)) continue;   // some merely wait for it
-      if (!order) order.emplace(body);
-      if (user->outputs().empty() || !order->demand(user, update)) return std::nullopt;
-      if (!known.insert(user).second) continue;
-      readers.push_back(user);
-      if (const int kind = user->alias_kind(); kind == view_of_input || kind == both_ways)
-        open.push_back(user->output("output"));
-    }
-  }
-  return readers;
-}
-
-// The input on whose memory an operation can leave its result: a variable, or for updates of single elements and loops
-// also what an update before has made of it.
-Tensor* input_in_place(const Operation& update, const Tensor* result, const Tensor* variable) {
-  std::string first_value;                                     // where the update is a loop itself
-  if (const auto* loop = dynamic_cast<const op::while_loop*>(&update)) {
-    if (loop->has_dynamic_loop_vars() || std::ranges::count(loop->body_results, result)) return nullptr;
-    for (size_t i = 0; i < loop->body_results.size(); ++i)
-      if (loop->output(op::numbered("output", i)) == result) first_value = op::numbered("loop_var", i);
-  }
-  for (const auto& [name, binding] : update.inputs()) {
-    Tensor* const input = binding;
-    if ((std::string_view(name) != first_value && !update.works_in_place_on(name)) || input->shape != result->shape ||
-        input->strides != result->strides || input->data_type != result->data_type)
-      continue;
-    // Other inputs of unknown size may have more elements.
-    if (update.is_elementwise() && (input != variable || variable->has_dynamic_shape())) continue;
-    if (std::ranges::count_if(update.inputs(), [&](const auto& other) { return other.second == input; }) == 1)
-      return input;
-  }
-  return nullptr;
-}
-
-// A loop copies what its body gives into its variables. Where operations that work in place lead from a variable to its
-// next value, and all others can read before these write, this value lies there from the beginning.
-bool update_in_place(op::while_loop& loop, size_t number, std::optional<Ordering>& order) {
-  Subgraph& body = *loop.body_block;
-  Tensor *const variable = loop.output(op::numbered("output", number)), *const next = loop.body_results[number];
-  if (std::ranges::count(loop.body_results, next) != 1 || !body.producers_of(variable).empty()) return false;
-  struct step { Operation* update; Tensor* result; std::vector<Operation*> readers; };
-  std::vector<step> steps;                                     // the last one first
-  for (Tensor* value = next; value != variable;) {
-    Operation* const update = body.owns(value) && !value->is_view() ? body.sole_producer_of(value) : nullptr;
-    Tensor* const before = update ? input_in_place(*update, value, variable) : nullptr;
-    if (!before) return false;
-    auto readers = earlier_readers(body, before, update, order);
-    if (!readers) return false;
-    steps.push_back({update, value, std::move(*readers)});
-    value = before;
-  }
-  for (const auto& [update, result, readers] : steps) {
-    for (Operation* reader : readers) update->add_order_after(reader->outputs().begin()->second);
-    Tensor* place = body.add_tensor(TensorView::make_view_of(*result, variable));
-    body.replace_tensor(result, place, true);
-    if (result == next) loop.body_results[number] = place;
-  }
-  return !steps.empty();
-}
-
 bool share_memory(Subgraph& block) {
   bool changed = storage_sharing(block).run();
   block.visit_operations([&](Operation* op) {
-    if (auto* loop = dynamic_cast<op::while_loop*>(op)) {
-      std::optional<Ordering> order;
-      for (size_t i = 0; i < loop->body_results.size(); ++i) changed |= update_in_place(*loop, i, order);
-    }
+    if (auto* loop = dynamic_cast<op::while_loop*>(op)) changed |= update_variables_in_place(*loop);
     return 0;
   });
   return changed;

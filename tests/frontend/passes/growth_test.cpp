@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 namespace velt::test {
 namespace {
 
@@ -54,15 +56,15 @@ TEST(Growth, ViewsOfViewsGiveWayToCopies) {
   EXPECT_EQ(model.run({{"x", zeros}}).at("y"), zeros) << model.error;
 }
 
-// Each step reads the row before its own, and loops within it write, too. A copy of the table for every step would take
-// as long as all steps together.
+// Each step reads the row before its own in a table that it writes, in a branch and in a loop of its own, and hands on
+// another table. A copy of either for every step would take as long as all steps together.
 TEST(Growth, TablesThatALoopReadsAndWritesStayWhereTheyLie) {
   text_model model(R"(
 function main(x: fp32[1, 4]) opset tza18 {
   const zeros = fp32[100000, 4]{0}
-  n, y = while_loop(loop_vars: (1, zeros))
-    do (i: int32, a: fp32[100000, 4]) { more = less(x: i, y: 100000) return more }
-    do (i: int32, a: fp32[100000, 4]) {
+  n, y, z = while_loop(loop_vars: (1, zeros, zeros))
+    do (i: int32, a: fp32[100000, 4], t: fp32[100000, 4]) { more = less(x: i, y: 100000) return more }
+    do (i: int32, a: fp32[100000, 4], t: fp32[100000, 4]) {
       before = sub(x: i, y: 1) row = expand_dims(x: i, axes: [0])
       old = gather(x: a, indices: before, axis: 0) new = add(x: old, y: x) x1 = abs(x: x)
       b = scatter(data: a, indices: row, updates: new, axis: 0, mode: "update")
@@ -72,13 +74,17 @@ function main(x: fp32[1, 4]) opset tza18 {
           e = scatter(data: d, indices: row, updates: x1, axis: 0, mode: "add")
           f = scatter(data: e, indices: row, updates: x1, axis: 0, mode: "sub")
           then = add(x: j, y: 1) return then, f }
-      next = add(x: i, y: 1) return next, c }
-  return y })");
+      is_early = less(x: i, y: 50000)
+      g = cond(pred: is_early)
+        do () { h = scatter(data: c, indices: row, updates: x1, axis: 0, mode: "add") return h }
+        do () { return c }
+      next = add(x: i, y: 1) return next, g, t }
+  return y, z })");
   ASSERT_TRUE(model.graph().data) << model.error;
   EXPECT_LT(VELTGraphGetWorkspaceSize_v2(model.graph(), "main"), 100'000);
   const fp32_tensor y = model.run({{"x", {{1, 4}, {1, 2, 3, 4}}}}).at("y");
   for (size_t i = 0; i < y.values.size(); i += 777)
-    ASSERT_EQ(y.values[i], static_cast<float>(i / 4 * (i % 4 + 1)));
+    ASSERT_EQ(y.values[i], static_cast<float>((i / 4 + std::min<size_t>(i / 4, 49'999)) * (i % 4 + 1)));
 }
 
 }  // namespace
