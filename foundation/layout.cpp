@@ -4,7 +4,9 @@
 #include "foundation/element.h"
 #include "foundation/message.h"
 
+#include <velt/attention.h>
 #include <velt/convolution.h>
+#include <velt/recurrent.h>
 
 #include <algorithm>
 #include <array>
@@ -30,7 +32,9 @@ constexpr layout_kind kind_of(VELTDataLayout layout) {
   switch (layout) {
     case VELTDataLayoutVector: return layout_kind::vector;
     case VELTDataLayoutColumnMajorMatrix:
-    case VELTDataLayoutImageCHW: case 0x30001: case 0x30002:
+    case VELTDataLayoutImageCHW:
+    case VELTDataLayoutSequenceMajor:
+    case VELTDataLayoutBatchMajor:
     case VELTDataLayoutConvolutionWeightsOIHW:
     case VELTDataLayout1DLastMajor: case VELTDataLayout2DLastMajor: case VELTDataLayout3DLastMajor:
     case VELTDataLayout4DLastMajor: case VELTDataLayout5DLastMajor: case VELTDataLayout6DLastMajor:
@@ -39,7 +43,7 @@ constexpr layout_kind kind_of(VELTDataLayout layout) {
     case VELTDataLayout4DFirstMajor: case VELTDataLayout5DFirstMajor: case VELTDataLayout6DFirstMajor:
     case VELTDataLayout7DFirstMajor: case VELTDataLayout8DFirstMajor: return layout_kind::first_major;
     case VELTDataLayoutRowMajorMatrix: return layout_kind::turned_matrix;
-    case 0x30003: return layout_kind::rotated;
+    case VELTDataLayoutHeadsInterleaved3D: return layout_kind::rotated;
     case VELTDataLayoutConvolutionWeightsOIHrWr:
     case VELTDataLayoutConvolutionWeightsIOHrWr: return layout_kind::weights;
     case VELTDataLayoutConvolutionWeightsIOHW: return layout_kind::unmeasured_weights;
