@@ -88,7 +88,7 @@ const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_
   init_graph_sections(graph, handle.data, handle.size);
   if (graph.status != ViewStatus::valid) return nullptr;
   if (index < graph.operations.size()) return answer(graph);
-  log_graph_message(graph, 8, text<256>("%s called on invalid op_id", entry_point).c_str());
+  log_graph_message(graph, error, text<256>("%s called on invalid op_id", entry_point).c_str());
   return nullptr;
 }
 

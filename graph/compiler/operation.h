@@ -214,8 +214,8 @@ TensorSet shape_inputs_if_dynamic(const Operation& op);
 // What `validate` answers for an operation that is not sound: 1, after a message with its location and id.
 int invalid(const Operation& op, uint32_t level, const std::string& text);
 
-// 0 when every input and output has one of the types, or when no input has a dynamic shape; else reports at
-// level 2 and answers 1.
+// 0 when every input and output has one of the types, or when no input has a dynamic shape; else 1, after a message that
+// something is unsupported.
 int check_types(const Operation& op, std::span<const VELTDataType> types, const std::string& text);
 int check_static(const Operation& op, const std::string& text = "operation does not support dynamic shaped input");
 

@@ -210,8 +210,8 @@ bool is_message_level_enabled(const GraphInternal& context, uint32_t level) {
 }
 
 void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {
-  const bool always = level == 2 || level == 8;
-  if (!always && !((level == 1 || level == 4) && get_global_config().parameter_dumps)) return;
+  const bool always = level == unsupported || level == error;
+  if (!always && !((level == information || level == warning) && get_global_config().parameter_dumps)) return;
   text<256> line("VELT Graph Execute: %s", message);
   if (operation) line.append("; Op Info: %s", operation);
   platform::log(line.append("\n").c_str());

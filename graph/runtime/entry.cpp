@@ -22,8 +22,8 @@ void report_busy(const GraphInternal& context) {
   }();
   // A callback that asks its own context is turned away as well: that is not told to it again.
   thread_local bool telling = false;
-  if (!(mask & 8) || !callback || std::exchange(telling, true)) return;
-  callback(8, busy_message, nullptr, user_data);
+  if (!(mask & error) || !callback || std::exchange(telling, true)) return;
+  callback(error, busy_message, nullptr, user_data);
   telling = false;
 }
 

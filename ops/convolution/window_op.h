@@ -40,7 +40,7 @@ template <size_t N> class window_op : public Operation {
     const auto is_unknown = [](int64_t size) { return size < 0; };
     return std::ranges::any_of(window, is_unknown) ||
                    std::ranges::any_of(images, [&](const Tensor* image) { return is_unknown(image->shape[1]); })
-               ? invalid(*this, 2, "convolutions need known channels and kernel sizes")
+               ? invalid(*this, unsupported, "convolutions need known channels and kernel sizes")
                : 0;
   }
 

@@ -41,7 +41,7 @@ int add(const OpCall& call) {
                                                                                   : add_as<float>(call);
 }
 
-int fail(const OpCall& call) { return call.fail(8, "no luck"), -7; }
+int fail(const OpCall& call) { return call.fail(error, "no luck"), -7; }
 
 int scratch_sum(const OpCall& call) {
   const auto x = data<const float>(call, call.input());
