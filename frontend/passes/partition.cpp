@@ -6,9 +6,6 @@
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/shape_op.h"
-#include "ops/quantization/affine_dequantize_op.h"
-#include "ops/quantization/expand_op.h"
-#include "ops/quantization/quantize_op.h"
 
 #include <algorithm>
 
@@ -279,14 +276,9 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
 // Weights that are restored when the graph runs wait for what their only reader multiplies them with, also for the part
 // that it belongs to. Otherwise those of a whole model would come first, and all lie in memory at once.
 void restore_weights_late(Subgraph& block) {
-  const auto restores = [](const Operation* op) {
-    const auto* decoding = dynamic_cast<const op::quantize*>(op);
-    return decoding ? decoding->is_dequantize
-                    : dynamic_cast<const op::affine_dequantize*>(op) || dynamic_cast<const op::block_depalettize*>(op);
-  };
   const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
   block.visit_operations([&](Operation* op) {
-    if (!restores(op) || !std::ranges::all_of(op->inputs(), is_constant)) return 0;
+    if (!op->restores_weights() || !std::ranges::all_of(op->inputs(), is_constant)) return 0;
     const Tensor* weights = op->output("output");
     if (const Operation* reader = sole_user(weights))
       for (const auto& [name, tensor] : reader->inputs())

@@ -152,6 +152,8 @@ class Operation : public in_block_memory {
   // Such numbers also stay fp32 where an operation hands elements on as they are, or only compares them.
   virtual bool moves_elements() const { return false; }
   virtual bool compares_elements() const { return false; }
+  // Whether each run makes weights from fewer bits: they wait for their reader, as few should lie in memory at once.
+  virtual bool restores_weights() const { return false; }
 
   // Rules of single classes.
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls

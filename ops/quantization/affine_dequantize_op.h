@@ -16,6 +16,7 @@ class affine_dequantize : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   bool knows_bf16() const override { return false; }
+  bool restores_weights() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
   // Whether the rows of a matrix have an int8 zero point and an fp16 scale each: what products read without restoring.

@@ -33,6 +33,7 @@ class quantize : public Operation {
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
+  bool restores_weights() const override { return is_dequantize; }
   bool can_constexpr_replace() const override;
   bool must_constexpr_replace() const override;          // constants that no kernel restores at run time
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
