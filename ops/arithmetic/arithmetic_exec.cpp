@@ -125,9 +125,7 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
   const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
                           : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? TargetUnit::Default
                                                                                      : TargetUnit::VXA;
-  const uint32_t id =
-      arithmetic_binary_device_kernel_id(given.matrix_unit_generation, given.sme_class, given.function, plan.nest.run,
-                                         plan.fixed[1], plan.fixed[2], given.data_type, unit);
+  const uint32_t id = arithmetic_binary_device_kernel_id(given, plan, unit);
   if (id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
     log_graph_message(call.context, unsupported, "Unsupported binary arithmetic kernel routine.");
   else if (id != KERNEL_ARITHMETIC_BINARY)

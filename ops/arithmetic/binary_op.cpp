@@ -31,10 +31,11 @@ bool is_arithmetic(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
 
-uint32_t dynamic_kernel_id(TargetUnit unit, int generation, uint8_t sme) {
-  if (unit == TargetUnit::VXA && generation >= 2)
-    return generation == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2 : KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3;
-  return unit == TargetUnit::SME && sme == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 : KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+uint32_t dynamic_kernel_id(const target_hardware& hardware, TargetUnit unit) {
+  if (unit == TargetUnit::VXA && hardware.vxa_generation >= 2)
+    return hardware.vxa_generation == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2 : KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3;
+  return unit == TargetUnit::SME && hardware.extension_class() == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2
+                                                                    : KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
 
 }  // namespace
@@ -83,12 +84,12 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = is_single_threaded(*this);
+  const velt_graph_arithmetic_binary_dynamic_params given{
+      type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation), hardware.extension_class(), 0};
   IR::gen::Operation call = elementwise_call(tensors, 0, {"input0", "input1"});
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = dynamic_kernel_id(unit, hardware.vxa_generation, hardware.extension_class());
-    call.set_parameters(velt_graph_arithmetic_binary_dynamic_params{
-        type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation),
-        hardware.extension_class(), 0});
+    call.kernel_id = dynamic_kernel_id(hardware, unit);
+    call.set_parameters(given);
   } else {
     const run_plan<3> plan = plan_elementwise<3>(
         std::array{view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))},
@@ -96,10 +97,7 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
     const bool scalar0 = plan.nest.run == 0 || plan.fixed[1], scalar1 = plan.nest.run == 0 || plan.fixed[2];
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
-    else
-      call.kernel_id =
-          arithmetic_binary_device_kernel_id(hardware.vxa_generation, hardware.extension_class(), function,
-                                             plan.nest.run, scalar0, scalar1, type, unit);
+    else call.kernel_id = arithmetic_binary_device_kernel_id(given, plan, unit);
     call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
   }
   builder.add_operation(std::move(call));

@@ -100,17 +100,17 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
          operands.type_of(2) == record.input_type && fits_ranks(operands, 3);
 }
 
-uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
-                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
-                                            TargetUnit unit) {
+uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& given,
+                                            const run_plan<3>& plan, TargetUnit unit) {
   constexpr uint32_t general = KERNEL_ARITHMETIC_BINARY;
-  const bool add = function == VELTArithmeticAdd;
-  if (contig_size < 512 || (!add && function != VELTArithmeticMul)) return general;
+  const VELTDataType type = given.data_type;
+  const int generation = given.matrix_unit_generation;
+  const bool add = given.function == VELTArithmeticAdd;
+  if (plan.nest.run < 512 || (!add && given.function != VELTArithmeticMul)) return general;
   if (unit == TargetUnit::SME) {
-    if (sme_class != 2 || (data_type != VELTDataTypeFloat32 && data_type != VELTDataTypeBFloat16)) return general;
-    const uint32_t first =
-        KERNEL_ARITHMETIC_VADD_FP32_SME2 + (add ? 0 : 3) + (data_type == VELTDataTypeBFloat16 ? 6 : 0);
-    return input0_is_scalar ? first + 2 : first + input1_is_scalar;
+    if (given.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return general;
+    const uint32_t first = KERNEL_ARITHMETIC_VADD_FP32_SME2 + (add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
+    return plan.fixed[1] ? first + 2 : first + plan.fixed[2];
   }
   if (generation < 2) return general;
   // {scalar first input, vectors, step to a scalar second input} of the newer generation; the older one has the id
@@ -124,9 +124,9 @@ uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, u
       {VELTDataTypeBFloat16, true, KERNEL_ARITHMETIC_SVADD_BF16_VXA3, KERNEL_ARITHMETIC_VADD_BF16_VXA3, 1},
       {VELTDataTypeBFloat16, false, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3, KERNEL_ARITHMETIC_VMUL_BF16_VXA3, 1}};
   for (const ids& row : table) {
-    if (row.type != data_type || row.add != add) continue;
-    if (generation == 2 && data_type == VELTDataTypeBFloat16) return general;
-    const uint32_t id = input0_is_scalar ? row.scalar : row.vectors + row.step * input1_is_scalar;
+    if (row.type != type || row.add != add) continue;
+    if (generation == 2 && type == VELTDataTypeBFloat16) return general;
+    const uint32_t id = plan.fixed[1] ? row.scalar : row.vectors + row.step * plan.fixed[2];
     return generation == 2 ? id - 1 : id;
   }
   return general;

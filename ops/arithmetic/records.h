@@ -189,8 +189,7 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
 // The kernel of a binary operation that was given to another processor's VXA or matrix extension: the general one when
 // the unit has none for it. With run-time shapes the choice is made when the operation runs. Any operation of a system
 // with a VXA then counts as given to it.
-uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
-                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
-                                            TargetUnit unit);
+uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& given,
+                                            const run_plan<3>& plan, TargetUnit unit);
 
 }  // namespace velt

@@ -74,10 +74,11 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
 }
 
 TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
-  const auto choose = [](int generation, uint8_t extension, uint32_t function, uint64_t run, bool second_is_scalar,
+  const auto choose = [](uint8_t generation, uint8_t extension, uint32_t function, uint64_t run, bool second_is_scalar,
                          VELTDataType type, TargetUnit unit) {
-    return arithmetic_binary_device_kernel_id(generation, extension, function, run, false, second_is_scalar, type,
-                                              unit);
+    run_plan<3> plan;
+    plan.nest.run = run, plan.fixed[2] = second_is_scalar;
+    return arithmetic_binary_device_kernel_id({type, function, 0, generation, extension, 0}, plan, unit);
   };
   EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x1000012u);
   EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 511, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x101u);
