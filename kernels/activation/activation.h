@@ -19,50 +19,50 @@ namespace velt {
 
 struct activation_function {
   VELTActivationFunction code;
-  std::string_view graph_name; // of the operation in graphs; empty: they have none
-  uint8_t parameters;          // of alpha and beta, those that a model gives
-  bool cheap;                  // no transcendental work: cut into few pieces for threads
-  bool gradient_needs_input;   // the forward output is not enough; see activation_backward_needs_input
+  std::string_view graph_name{};       // of the operation in graphs; empty: they have none
+  uint8_t parameters = 0;              // of alpha and beta, those that a model gives
+  bool cheap = false;                  // no transcendental work: cut into few pieces for threads
+  bool gradient_needs_input = false;   // the forward output is not enough; see activation_backward_needs_input
 };
 
 // The place of a row is its code.
 inline constexpr activation_function activation_functions[] = {
-    {VELTActivationFunctionIdentity, "", 0, true, false},
-    {VELTActivationFunctionReLU, "relu", 0, true, false},
-    {VELTActivationFunctionLeakyReLU, "leaky_relu", 1, true, false},
-    {VELTActivationFunctionSigmoid, "sigmoid", 0, false, false},
-    {VELTActivationFunctionTanh, "tanh", 0, false, false},
-    {VELTActivationFunctionScaledTanh, "scaled_tanh", 2, false, false},
-    {VELTActivationFunctionAbs, "", 0, true, true},
-    {VELTActivationFunctionLinear, "", 0, true, false},
-    {VELTActivationFunctionClamp, "", 0, true, false},
-    {VELTActivationFunctionIntegerLinearSaturate, "", 0, true, true},
-    {VELTActivationFunctionIntegerLinearSaturatePerChannel, "", 0, true, true},
-    {VELTActivationFunctionSoftmax, "", 0, false, false},
-    {VELTActivationFunctionGELUApproxTanh, "gelu_approx_tanh", 0, false, true},
-    {VELTActivationFunctionGumbel, "", 0, false, true},
-    {VELTActivationFunctionGumbelMax, "", 0, false, true},
-    {VELTActivationFunctionSigmoidHard, "sigmoid_hard", 2, true, false},
-    {VELTActivationFunctionSoftplus, "softplus", 0, false, false},
-    {VELTActivationFunctionSoftsign, "softsign", 0, true, false},
-    {VELTActivationFunctionELU, "elu", 1, false, false},
-    {VELTActivationFunctionClampedReLU, "clamped_relu", 2, true, false},
-    {VELTActivationFunctionLinearWithBias, "linear_activation", 2, true, false},
-    {VELTActivationFunctionLogSoftmax, "", 0, false, false},
-    {VELTActivationFunctionLogSigmoid, "", 0, false, false},
-    {VELTActivationFunctionSELU, "", 0, false, false},
-    {VELTActivationFunctionCELU, "", 0, false, false},
-    {VELTActivationFunctionHardShrink, "", 0, true, false},
-    {VELTActivationFunctionSoftShrink, "", 0, true, false},
-    {VELTActivationFunctionTanhShrink, "", 0, false, true},
-    {VELTActivationFunctionThresholdedReLU, "thresholded_relu", 1, true, false},
-    {VELTActivationFunctionPReLUPerChannel, "", 0, true, true},
-    {VELTActivationFunctionHardSwish, "hard_swish", 0, true, true},
-    {VELTActivationFunctionSiLU, "silu", 0, false, true},
-    {VELTActivationFunctionReLU6, "relu6", 0, true, false},
-    {VELTActivationFunctionErf, "erf", 0, false, true},
-    {VELTActivationFunctionGELU, "gelu", 0, false, true},
-    {VELTActivationFunctionGELUApproxSigmoid, "gelu_approx_sigmoid", 0, false, true},
+    {.code = VELTActivationFunctionIdentity, .cheap = true},
+    {.code = VELTActivationFunctionReLU, .graph_name = "relu", .cheap = true},
+    {.code = VELTActivationFunctionLeakyReLU, .graph_name = "leaky_relu", .parameters = 1, .cheap = true},
+    {.code = VELTActivationFunctionSigmoid, .graph_name = "sigmoid"},
+    {.code = VELTActivationFunctionTanh, .graph_name = "tanh"},
+    {.code = VELTActivationFunctionScaledTanh, .graph_name = "scaled_tanh", .parameters = 2},
+    {.code = VELTActivationFunctionAbs, .cheap = true, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionLinear, .cheap = true},
+    {.code = VELTActivationFunctionClamp, .cheap = true},
+    {.code = VELTActivationFunctionIntegerLinearSaturate, .cheap = true, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionIntegerLinearSaturatePerChannel, .cheap = true, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionSoftmax},
+    {.code = VELTActivationFunctionGELUApproxTanh, .graph_name = "gelu_approx_tanh", .gradient_needs_input = true},
+    {.code = VELTActivationFunctionGumbel, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionGumbelMax, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionSigmoidHard, .graph_name = "sigmoid_hard", .parameters = 2, .cheap = true},
+    {.code = VELTActivationFunctionSoftplus, .graph_name = "softplus"},
+    {.code = VELTActivationFunctionSoftsign, .graph_name = "softsign", .cheap = true},
+    {.code = VELTActivationFunctionELU, .graph_name = "elu", .parameters = 1},
+    {.code = VELTActivationFunctionClampedReLU, .graph_name = "clamped_relu", .parameters = 2, .cheap = true},
+    {.code = VELTActivationFunctionLinearWithBias, .graph_name = "linear_activation", .parameters = 2, .cheap = true},
+    {.code = VELTActivationFunctionLogSoftmax},
+    {.code = VELTActivationFunctionLogSigmoid},
+    {.code = VELTActivationFunctionSELU},
+    {.code = VELTActivationFunctionCELU},
+    {.code = VELTActivationFunctionHardShrink, .cheap = true},
+    {.code = VELTActivationFunctionSoftShrink, .cheap = true},
+    {.code = VELTActivationFunctionTanhShrink, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionThresholdedReLU, .graph_name = "thresholded_relu", .parameters = 1, .cheap = true},
+    {.code = VELTActivationFunctionPReLUPerChannel, .cheap = true, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionHardSwish, .graph_name = "hard_swish", .cheap = true, .gradient_needs_input = true},
+    {.code = VELTActivationFunctionSiLU, .graph_name = "silu", .gradient_needs_input = true},
+    {.code = VELTActivationFunctionReLU6, .graph_name = "relu6", .cheap = true},
+    {.code = VELTActivationFunctionErf, .graph_name = "erf", .gradient_needs_input = true},
+    {.code = VELTActivationFunctionGELU, .graph_name = "gelu", .gradient_needs_input = true},
+    {.code = VELTActivationFunctionGELUApproxSigmoid, .graph_name = "gelu_approx_sigmoid", .gradient_needs_input = true},
 };
 inline constexpr size_t activation_function_count = std::size(activation_functions);
 static_assert([] {
