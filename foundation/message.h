@@ -92,6 +92,9 @@ template <> class message_format<> {
 // The parameter for a format whose values follow it.
 template <class... T> using format_for = message_format<std::type_identity_t<T>...>;
 
+// The failure by which callers know an index outside of a tensor. Most others are -1.
+inline constexpr int index_out_of_range = -1005;
+
 // Sends one message to the default log at the informational level and answers `failure`: refuse<false>("no %s", name).
 template <auto failure = -1, class... T> auto refuse(format_for<T...> format, T... values) {
   platform::log(format.with(values...).c_str());

@@ -5,7 +5,7 @@
 
 namespace velt {
 
-// These two are for `with_views`. -1005: an index lies outside the vectors.
+// These two are for `with_views`. An index outside the vectors is an `index_out_of_range`.
 int execute_one_hot_op(const OpCall& call, const view& to, const view& indices);
 int execute_non_zero_op(const OpCall& call, const view& to, const view& from);
 int deduce_one_hot_shape(const ShapeCall& call);

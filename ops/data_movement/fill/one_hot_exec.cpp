@@ -29,7 +29,7 @@ int mark_places(const loop_nest<2>& places, Element* to, const Index* indices, E
         to[offset[0] + at * next + within + static_cast<ptrdiff_t>(index) * step] = mark;
       }
   });
-  return inside ? 0 : -1005;
+  return inside ? 0 : index_out_of_range;
 }
 
 template <class Index>

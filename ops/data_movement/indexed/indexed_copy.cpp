@@ -1,6 +1,7 @@
 #include "ops/data_movement/indexed/indexed_copy.h"
 
 #include "foundation/element.h"
+#include "foundation/message.h"
 #include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
 #include "ops/data_movement/arrange.h"
@@ -109,7 +110,7 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
                   {row_step[packed_side], row_step[indexed_side]}});
     }
   });
-  return refused ? -1005 : 0;
+  return refused ? index_out_of_range : 0;
 }
 
 }  // namespace
@@ -402,7 +403,7 @@ static int copy_one(const indexed_access& access, const indexed_tensors& tensors
         std::memcpy(&index, element_at(tensors.indices, static_cast<ptrdiff_t>(c) * access.component_stride),
                     sizeof index);
         const size_t position = resolve(index, size, rule);
-        if (position >= size) result = -1005;
+        if (position >= size) result = index_out_of_range;
         place += static_cast<ptrdiff_t>(position) * stride;
       }
     }

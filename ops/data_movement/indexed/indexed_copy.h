@@ -85,8 +85,8 @@ class slice_mover {
   ~slice_mover() = default;
 };
 
-// Finds the places of all indices, some at a time, and lets them be moved. Answers 0; -1005 at the first index that is
-// refused or has nothing to name, when all before it are moved; -1 for indices that are no whole numbers.
+// Finds the places of all indices, some at a time, and lets them be moved. Answers 0; `index_out_of_range` at the first
+// that is refused or has nothing to name, when all before it are moved; -1 for indices that are no whole numbers.
 int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_mover& mover);
 
 // Calls work(access, tensors) for parts that write different places, on at most `threads` threads (0: as many as there

@@ -90,7 +90,7 @@ template <index_side to> void copy_again(void* plan, const void* const*, size_t 
 bool may_refuse(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
 
 int report(const OpCall& call, int result, const char* refused, const char* failed) {
-  if (result == -1005) log_graph_message(call.context, information, refused, &call.op);
+  if (result == index_out_of_range) log_graph_message(call.context, information, refused, &call.op);
   else if (result != 0) log_graph_message(call.context, error, failed, &call.op);
   return result;
 }
@@ -279,7 +279,7 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
   std::memset(to + before * row, 0, static_cast<size_t>(gap * row));
   for (const int64_t index : indices) {
     const int64_t place = index < 0 ? index + after : index;
-    if (place < 0 || place >= after) return -1005;
+    if (place < 0 || place >= after) return index_out_of_range;
     std::memcpy(to + place * row, value, static_cast<size_t>(row));
     value += row;
   }

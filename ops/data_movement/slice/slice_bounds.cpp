@@ -76,7 +76,7 @@ int out_of_range(const OpCall& call, size_t k, int64_t begin, int64_t count, int
   const int64_t from = rules::wrapped(begin, size);
   call.fail(error, "slice index out of range: begin[%zu]=%lld end[%zu]=%lld, but shape[%zu] = %lld\n", k, number(from),
             k, number(count == -1 ? size : from + count), k, number(size));
-  return -1005;
+  return index_out_of_range;
 }
 int out_of_range(const ShapeCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
   const auto number = [](int64_t n) { return static_cast<long long>(n); };

@@ -25,8 +25,6 @@ embedding_filter* create_embedding_filter(const embedding_layer_parameters& laye
 
 namespace {
 
-constexpr int index_out_of_range = -1005;
-
 const embedding_filter& as_embedding(const filter_record& filter) {
   return static_cast<const embedding_filter&>(filter);
 }
