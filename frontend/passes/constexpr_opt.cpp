@@ -13,7 +13,7 @@ namespace {
 class folding {
  public:
   explicit folding(Subgraph& block)
-      : block_(block), small_graph_(block.options()->optimization_preference == 1) {}
+      : block_(block), small_graph_(block.options()->wants_small_graph()) {}
 
   bool run() {
     block_.visit_operations([&](Operation* op) { return consider(op), 0; });

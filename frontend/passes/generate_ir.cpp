@@ -198,7 +198,7 @@ class FunctionWriter {
 int generate_ir_pass(Program& program) {
   const GraphOptionsInternal& options = *program.options();
   IR::gen::Builder builder;
-  builder.compact = options.optimization_preference == 1;
+  builder.compact = options.wants_small_graph();
   builder.dedup_mode = options.deduplication_mode;
   builder.separate_weights = options.separates_weights();
   builder.with_names = options.get_generate_debug_info();

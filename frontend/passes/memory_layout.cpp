@@ -14,7 +14,7 @@ int persistent_memory_layout_pass(Program& program) {
   for (const auto& function : program.functions) {
     base = align_up(base, uint64_t{256});
     uint64_t size = 0;
-    const bool compact = function->options()->optimization_preference == 1;
+    const bool compact = function->options()->wants_small_graph();
     post_order(*function, [&](Subgraph& block) {
       std::set<const Tensor*> placed;
       for (Operation* op : block.operations) {

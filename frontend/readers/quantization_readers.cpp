@@ -39,7 +39,7 @@ int parse_affine(ParserSubgraphContext& context, const QEF::IROperation& source,
     const Tensor& zero = read_operand(reading, "zero_point", "zero_point");
     reading->axis = static_cast<uint64_t>(read_axis(reading, "axis", data.rank()));
     const Tensor& out = reading.output("output");
-    if (context.get_options().optimization_preference == 1 && element_bits(data.data_type) == 8)
+    if (context.get_options().wants_small_graph() && element_bits(data.data_type) == 8)
       return reading.finish();
     if (const char* complaint = op::complaint_about(out.data_type, data.data_type, zero.data_type))
       reading.fail(complaint);

@@ -95,7 +95,7 @@ std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_uni
 
 StorageInfo Tensor::storage_info() const {
   const uint64_t bytes = get_data_size(data_type);
-  const bool compact = owner && owner->options()->optimization_preference == 1;
+  const bool compact = owner && owner->options()->wants_small_graph();
   const uint64_t elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
   return {data_type, bytes * elements, required_alignment(compact), 1};
 }

@@ -55,6 +55,7 @@ class GraphOptionsInternal : public GraphOptions {
   int32_t downconvert_mode = 0, upconvert_mode = 0;
   bool compile_signposts = false;
 
+  bool wants_small_graph() const { return optimization_preference == 1; }
   bool has_output_file() const { return !output_path.empty() || output_descriptor != -1; }
   bool has_weights_file() const { return !weights_path.empty() || weights_descriptor != -1; }
   bool separates_weights() const { return weights_extraction_only || has_weights_file(); }

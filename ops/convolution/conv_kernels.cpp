@@ -65,7 +65,7 @@ conv_transpose_vector_params make_row_record(const conv& op) {
 // an order of its own.
 bool keeps_halves(const conv& op) {
   const Tensor& weights = *op.input("weights");
-  return op.owner->options()->optimization_preference == 1 && runs_here(op) && weights.is_constant() &&
+  return op.owner->options()->wants_small_graph() && runs_here(op) && weights.is_constant() &&
          weights.data_type == VELTDataTypeFloat16 &&
          (!is_single_threaded(op) || op.input("input")->data_type == VELTDataTypeFloat16);
 }

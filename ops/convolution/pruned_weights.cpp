@@ -40,7 +40,7 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   if (convolution_sparsify(&layer, request) != 0) return {};
   const std::unique_ptr<void, decltype(&std::free)> memory(out.data, std::free);
   const size_t most = static_cast<size_t>(weights->num_elements()) / most_dense_part;
-  if (out.stride[1] > most && op.owner->options()->optimization_preference != 1) return {};
+  if (out.stride[1] > most && !op.owner->options()->wants_small_graph()) return {};
   const auto* const block = static_cast<const std::byte*>(out.data);
   return {block, block + out.stride[0]};
 }

@@ -75,7 +75,7 @@ bool conv::swap_copy_and_activation(bool apply) {
 // Where a small graph is wanted, weights stay in 16 bits: the kernels widen them.
 bool conv::skip_weights_cast(bool apply) {
   Tensor* const weights = input("weights");
-  if (owner->options()->optimization_preference != 1 || weights->is_constant()) return false;
+  if (!owner->options()->wants_small_graph() || weights->is_constant()) return false;
   auto* const cast = dynamic_cast<copy*>(owner->sole_producer_of(weights));
   if (!cast || !cast->is_cast() || sole_user(weights) != this) return false;
   Tensor* const stored = cast->input("input");
@@ -113,7 +113,7 @@ bool conv::restore_weights_in_place(bool apply) {
   Tensor* const weights = input("weights");
   auto* const from = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
   if (!from || restores_weights_ || get_target_hardware(target_of(*this)).host || weights->has_dynamic_shape() ||
-      owner->options()->optimization_preference != 1 || sole_user(weights) != this || groups > 1 ||
+      !owner->options()->wants_small_graph() || sole_user(weights) != this || groups > 1 ||
       weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
     return false;
   const Tensor *const data = from->input("quantized_data"), *const zero = from->input("zero_point");

@@ -61,7 +61,7 @@ Operation* copy::mover_behind_cast() const {
   if (!is_cast() || from->shape != to->shape) return nullptr;
   Operation* user = sole_user(to);
   const bool widens = !is_floating(from->data_type) && element_bytes(from->data_type) < element_bytes(to->data_type);
-  const bool is_small = owner->options()->optimization_preference == 1, is_stored = is_small && from->is_constant();
+  const bool is_small = owner->options()->wants_small_graph(), is_stored = is_small && from->is_constant();
   const bool moves = dynamic_cast<slice*>(user) || (is_small && dynamic_cast<gather*>(user)) ||
                      ((widens || is_stored) && dynamic_cast<permute*>(user));
   return moves && user->input("input") == to ? user : nullptr;
@@ -223,7 +223,7 @@ copy* copy_behind(const Tensor* tensor) {
 Tensor* narrow_weights(const Operation& op, const char* input) {
   const Tensor* wide = op.input(input);
   if (wide->is_constant() || wide->data_type != VELTDataTypeFloat32 ||
-      op.owner->options()->optimization_preference != 1 || !get_target_hardware(target_of(op)).host)
+      !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).host)
     return nullptr;
   const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(wide));
   Tensor* stored = cast ? cast->input("input") : nullptr;

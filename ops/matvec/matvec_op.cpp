@@ -126,7 +126,7 @@ uint64_t matvec::line_bytes(uint32_t kernel, uint64_t count) const {
   const uint64_t size = get_data_size(weights.data_type);
   if (runs_on_host()) return count * size;
   if (kernel == KERNEL_MATVEC_GENERIC)
-    return align_up(count * size, uint64_t{weights.required_alignment(owner->options()->optimization_preference == 1)});
+    return align_up(count * size, uint64_t{weights.required_alignment(owner->options()->wants_small_graph())});
   const StorageInfo wanted = matvec_type_config(types(), matvec_back_end_of(kernel)).matrix;
   const uint64_t computed = get_data_size(wanted.data_type);
   return align_up(count * computed, uint64_t{wanted.alignment}) / computed * size;

@@ -55,7 +55,7 @@ void matvec::split_bias() {
 const affine_dequantize* matvec::int8_weights() const {
   const GraphOptionsInternal& options = *owner->options();
   const Tensor *matrix = input("matrix"), *out = output("output");
-  if (matrix->is_constant() || transpose || options.optimization_preference != 1 ||
+  if (matrix->is_constant() || transpose || !options.wants_small_graph() ||
       options.get_predefined_optimizations() != PredefinedOptimization::Quorlin ||
       input("vector")->data_type != VELTDataTypeFloat16 || out->data_type != VELTDataTypeFloat16)
     return nullptr;

@@ -143,7 +143,7 @@ class loop_builder {
 
 bool lstm_lowering_applies(const recurrent& op) {
   const GraphOptionsInternal& options = *op.owner->options();
-  if (op.of != recurrent::cell::lstm || options.optimization_preference != 1 ||
+  if (op.of != recurrent::cell::lstm || !options.wants_small_graph() ||
       options.get_predefined_optimizations() != PredefinedOptimization::Quorlin || op.direction != 0 ||
       !op.output_sequence || op.input("input")->has_dynamic_shape() ||
       op.input("input")->data_type != VELTDataTypeFloat16)
