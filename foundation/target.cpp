@@ -67,8 +67,8 @@ target_hardware local_machine() {
 
 }  // namespace
 
-target_hardware get_target_hardware(int32_t target) {
-  if (target == 10) return local_machine();
+target_hardware get_target_hardware(VELTTargetSystem target) {
+  if (target == VELTTargetSystemLocal) return local_machine();
   for (const target_row& row : table)
     if (target >= row.first && target <= row.last) return row.record;
   return {};

@@ -1,6 +1,8 @@
 // What the compiler knows of the machine it compiles for.
 #pragma once
 
+#include <velt/compile.h>
+
 #include <cstdint>
 
 namespace velt {
@@ -26,9 +28,9 @@ struct target_hardware {
 // extension.
 enum class TargetUnit : uint32_t { None, Default, VXA, SME };
 
-// 10 is the machine the library runs on, 1 and 2 are hosts in general, all others device classes. Unknown ones
-// get the default record.
-target_hardware get_target_hardware(int32_t target);
+// 1 and 2 are hosts in general, and all others but VELTTargetSystemLocal device classes. Unknown ones get the default
+// record.
+target_hardware get_target_hardware(VELTTargetSystem target);
 
 // The parts that a matrix product is split into.
 uint32_t matmul_split_count(int32_t target, uint64_t work_size);

@@ -43,7 +43,7 @@ class GraphOptionsInternal : public GraphOptions {
   bool fsync_barrier = true;
   bool preallocate_output_file = true;
   int32_t optimization_preference = 0;           // 0 performance, 1 a small graph
-  int32_t target = 10;
+  VELTTargetSystem target = VELTTargetSystemLocal;
   std::unordered_map<std::string, UserData> user_data;
   uint32_t message_mask = unsupported | warning | error;
   VELTGraphMessageCallback message_callback = default_compile_message_callback;

@@ -8,7 +8,7 @@ namespace velt {
 
 // What the choice looks at besides the layer.
 struct conv_choice {
-  int32_t target = 10;
+  VELTTargetSystem target = VELTTargetSystemLocal;
   bool has_bias = false, single_thread = false;
   VELTDataType compute_type = 0;         // the least precise one that the model allows; 0: none
   bool constant_weights = true;

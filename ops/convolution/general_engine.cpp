@@ -117,7 +117,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
 }  // namespace
 
 bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
-  return target != 10 && parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
+  return parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
          layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
          layer.o_desc.data_type == VELTDataTypeFloat16;
 }
@@ -212,7 +212,7 @@ engine_verdict check_general_engine(conv_layer_parameters layer, const filter_pa
   if (const char* fault = find_fault(layer, parameters, target))
     return refuse_when_dumping<engine_verdict::refused>("VELT CONVOLUTIONS VERSION2: %s", fault);
   bool needed = has_features(layer) || has_half_engine(target, layer, parameters) || has_mixed_types(layer);
-  if (!needed && target != 10 && get_target_hardware(target).device &&
+  if (!needed && get_target_hardware(target).device &&
       general_scratch_size(layer, parameters, target, layer.bias.data) <= most_low_memory)
     needed = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
   if (choose_dedicated_kernel(target, layer, parameters ? parameters->thread_count : 0))
