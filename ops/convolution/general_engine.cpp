@@ -109,7 +109,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
     add({bytes, groups, w[0], w[1], w[2], block, (w[3] + block - 1) / block});
   }
   if ((layer.bias.data || has_bias) && !is_float(layer.bias) &&
-      (!half || layer.activation.function > 1 || layer.bias.data_type != VELTDataTypeFloat16))
+      (!half || layer.activation.function > VELTActivationFunctionReLU || layer.bias.data_type != VELTDataTypeFloat16))
     add({4, groups, out[2]});
   return sum;
 }
@@ -180,7 +180,9 @@ const char* find_fault(const conv_layer_parameters& layer, const filter_paramete
   if ((in.size[0] == 0 && pads[0] + pads[1] == 0) || (in.size[1] == 0 && pads[2] + pads[3] == 0))
     return "empty input spatial dimensions without padding is not allowed";
   if (in.size[2] == 0 && out.size[2] != 0) return "cannot compute nonzero output channels for zero input channels";
-  if (layer.activation.function == 9 || layer.activation.function == 10) return "unsupported activation\n";
+  if (layer.activation.function == VELTActivationFunctionIntegerLinearSaturate ||
+      layer.activation.function == VELTActivationFunctionIntegerLinearSaturatePerChannel)
+    return "unsupported activation\n";
   if ((out.data_type == VELTDataTypeInt8 || out.data_type == VELTDataTypeUInt8) &&
       (out.data_scale != 1 || out.data_bias != 0))
     return "output bias or scale is not supported\n";
