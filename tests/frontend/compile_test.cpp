@@ -258,6 +258,34 @@ TEST(Compile, SizesFollowFromNewWeights) {
   free(const_cast<void*>(graph.data));
 }
 
+TEST(Compile, NamesTheFunctionWhoseContextLacksWeights) {
+  const Model model(
+      "qef 1\nfunction more(x: fp32[1]) opset tza18 {\n    y = add(x: x, y: 1001.0)\n    return y\n}\n"
+      "function main(x: fp32[1]) opset tza18 {\n    y: fp32[1] = call(x: x) with (function: \"more\")\n"
+      "    return y\n}\n");
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, (model.folder / "weights").c_str(), 0600);
+  const velt_graph_t bare = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
+  const velt_graph_context_t context = VELTGraphContextMake(graph), other = VELTGraphContextMake(bare);
+  const velt_graph_function_replacement_t there{"more", other};
+  ASSERT_EQ(VELTGraphContextReplaceFunctions(context, &there, 1), 0);
+
+  const float x = 1, weights = 7;
+  float y = 0;
+  velt_graph_argument_t arguments[] = {{&y, sizeof y}, {const_cast<float*>(&x), sizeof x}};
+  LogCapture log;
+  EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr), -1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("more has no weights"));
+  ASSERT_EQ(VELTGraphContextSetWeights(other, &weights, sizeof weights), 0);
+  EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr), 0);
+  EXPECT_EQ(y, 8);
+
+  for (const velt_graph_context_t made : {context, other}) VELTGraphContextDestroy_v2(made);
+  VELTGraphCompileOptionsDestroy(options);
+  for (const velt_graph_t made : {graph, bare}) free(const_cast<void*>(made.data));
+}
+
 TEST(Compile, TellsWhatMemoryArgumentsNeed) {
   const Model model(R"(qef 1
 function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tza18 {
