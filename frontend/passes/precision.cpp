@@ -61,8 +61,12 @@ class precision_change {
       return -1;
     }
     if (to_ == from_) return 0;
+    if (!settle_callees()) return -1;
     find_boundary();
-    for (const bool with_calls : {false, true}) find_counts(with_calls);
+    find_counts(false);
+    for (Tensor* output : function_.outputs)
+      if (counts_.contains(output)) function_.counts->insert(output);
+    find_counts(true);
     const auto is_both = [](const Tensor* t) {
       return storage_root(t)->is_function_input && storage_root(t)->is_function_output;
     };
@@ -102,6 +106,23 @@ class precision_change {
   // What is copied into a buffer may be a constant or an input, which no result can be cast into.
   static bool is_computed(const Tensor& tensor) { return !tensor.is_constant() && !tensor.is_function_input; }
 
+  // Called functions come first, as they know which of their results are class numbers.
+  bool settle_callees() {
+    bool settled = true;
+    pre_order(function_, [&](Subgraph& block) {
+      block.visit_operations([&](Operation* op) {
+        Function* callee = callee_of(*op);
+        return int(callee && !callee->counts && !(settled = transform_precision(*callee) >= 0));
+      });
+      return settled;
+    });
+    return settled;
+  }
+  Function* callee_of(const Operation& op) const {               // null where the program lacks it: validation tells
+    const std::string* name = op.called_function();
+    return name ? function_.program()->find_function(*name) : nullptr;
+  }
+
   // Where the function's own type begins. A buffer is copied into a tensor of its type first, and out of one last; a
   // state keeps its type, and the copies that read and write it convert.
   void find_boundary() {
@@ -123,9 +144,9 @@ class precision_change {
 
   // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
   // from run to run in a state. What a streaming function reads from its states keeps its type, too, fp32 or fp16: they
-  // would not stream if all of them had to be converted. So does what a called function returns, which may be such
-  // numbers. As it may also be large, it comes last: variables of loops that only compute with it take the new type.
-  void find_counts(bool with_calls) {
+  // would not stream if all of them had to be converted. So does what may be such numbers. As it may also be large, it
+  // comes last: variables of loops that only compute with it take the new type.
+  void find_counts(bool with_possible) {
     bool changed;
     // States and resulting buffers are arguments themselves; other results are cast from what computes them.
     const auto changes = [&](const Tensor& tensor) {
@@ -145,15 +166,15 @@ class precision_change {
           for (Operation* user : function_.users_of(input))
             if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
     const auto add_results = [&](Operation* op) {
-      const bool keeps = (op->moves_elements() && has_counts(op->inputs())) || (with_calls && keeps_types_of_call(*op));
+      const bool keeps = (op->moves_elements() && has_counts(op->inputs())) || (with_possible && may_count(*op));
       for (const auto& [name, tensor] : op->outputs())
-        if (keeps || (down_ && op->stays_fp32(name, VELTDataTypeFloat16))) add(tensor);
+        if (keeps || (down_ && op->stays_fp32(name, VELTDataTypeFloat16)) || returns_count(*op, name)) add(tensor);
       if (const auto* loop = dynamic_cast<const op::while_loop*>(op)) {
-        const TensorSet needed = with_calls ? needed_values(*loop) : TensorSet();
+        const TensorSet needed = with_possible ? needed_values(*loop) : TensorSet();
         for (size_t i = 0; i < loop->body_results.size(); ++i) {
           Tensor *const variable = op->output(op::numbered("output", i)), *const next = loop->body_results[i];
           if (counts_.contains(variable) || counts_.contains(next) ||
-              (counts_.contains(op->input(op::numbered("loop_var", i))) && (!with_calls || needed.contains(variable))))
+              (counts_.contains(op->input(op::numbered("loop_var", i))) && (!with_possible || needed.contains(variable))))
             add(variable), add(next);
         }
       }
@@ -175,8 +196,20 @@ class precision_change {
           for (const auto& [name, input] : op->inputs()) needed.insert(input);
     return needed;
   }
+  // Another function may take the place of a called one, and whole numbers were exact before a cast.
+  bool may_count(const Operation& op) const {
+    const auto* cast = dynamic_cast<const op::copy*>(&op);
+    const VELTDataType type = cast && down_ ? cast->input("input")->data_type : 0;
+    return keeps_types_of_call(op) || (element_bytes(type) > 1 && !is_floating(type));
+  }
   bool keeps_types_of_call(const Operation& op) const {
     return op.called_function() && !(mode_ & convert_arguments);
+  }
+  bool returns_count(const Operation& op, std::string_view result) const {
+    const Function* callee = callee_of(op);
+    if (!callee || !keeps_types_of_call(op)) return false;
+    const auto& results = static_cast<const op::call&>(op).results;
+    return callee->counts->contains(callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
   }
   bool has_counts(const Operation::Bindings& operands) const {
     return std::ranges::any_of(operands, [&](const auto& operand) { return counts_.contains(operand.second); });
@@ -252,7 +285,7 @@ class precision_change {
   }
 
   // What a block computes with in place of a count. Results of called functions may be large: what comes from outside
-  // is converted there, once for all rounds and blocks.
+  // is converted there, once for all rounds and blocks. Whole numbers are cast at once.
   Tensor* rounded(Subgraph& block, Tensor* count) {
     Tensor*& found = rounded_[&block][count];
     if (found) return found;
@@ -264,7 +297,8 @@ class precision_change {
         runner->set_input(op::numbered("input", std::ranges::count_if(runner->inputs(), is_captured)), found);
     } else {
       found = add_clone(block, *count, count->name() + "_" + verb(), to_);
-      insert_copy(block, cast(verb()), count, found);
+      const auto* made = dynamic_cast<const op::copy*>(block.sole_producer_of(count));
+      insert_copy(block, cast(verb()), made && may_count(*made) ? made->input("input") : count, found);
     }
     return found;
   }
@@ -337,9 +371,8 @@ class precision_change {
       return argument.data_type == from_ && (mode_ & convert_arguments) ? to_ : argument.data_type;
     };
     block.visit_operations([&](Operation* op) {
-      if (!op->called_function()) return 0;
-      const Function* callee = function_.program()->find_function(*op->called_function());
-      if (!callee) return 0;                             // validation tells of it
+      const Function* callee = callee_of(*op);
+      if (!callee) return 0;
       for (const Tensor* argument : callee->inputs) {
         Tensor* given = op->find_input(argument->name());
         const VELTDataType type = type_of(*argument);
@@ -376,6 +409,8 @@ class precision_change {
 }  // namespace
 
 int transform_precision(Function& function) {
+  if (function.counts) return 0;                         // a caller had to know
+  function.counts.emplace();
   const target_hardware hardware = get_target_hardware(function.target());
   const auto down = uint32_t(function.options()->downconvert_mode);
   auto up = uint32_t(function.options()->upconvert_mode);

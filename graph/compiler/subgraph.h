@@ -169,6 +169,7 @@ class Function : public Subgraph {
   std::map<Tensor*, std::vector<std::pair<int64_t, int64_t>>, TensorById> range_dims;
   std::unique_ptr<GraphOptionsInternal> options_override;
   bool has_dynamic_partition = false;
+  std::optional<TensorSet> counts;                 // results that half precision keeps exact; known once it is settled
   uint64_t persistent_size = 0;                    // from the persistent-memory layout
   std::map<uint64_t, std::string> op_messages;     // validation mode: by the model's operation id
 

@@ -3,6 +3,8 @@
 
 #include "ops/arithmetic/elementwise_op.h"
 
+#include <velt/functions.h>
+
 namespace velt::graph_compiler::op {
 
 class binary_arithmetic : public elementwise_op {
@@ -14,6 +16,7 @@ class binary_arithmetic : public elementwise_op {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return function == VELTArithmeticMax || function == VELTArithmeticMin; }
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;

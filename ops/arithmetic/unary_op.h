@@ -3,6 +3,8 @@
 
 #include "ops/arithmetic/elementwise_op.h"
 
+#include <velt/functions.h>
+
 namespace velt::graph_compiler::op {
 
 class unary_arithmetic : public elementwise_op {
@@ -16,6 +18,7 @@ class unary_arithmetic : public elementwise_op {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return function == VELTArithmeticClip || function == VELTArithmeticThreshold; }
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;

@@ -22,7 +22,7 @@ class copy : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return kind != "cast"; }
+  bool moves_elements() const override { return kind != "cast" || !is_cast(); }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   bool is_elementwise() const override { return input("input")->rank() == output("output")->rank(); }
   bool has_same_attributes(const Operation&) const override { return true; }

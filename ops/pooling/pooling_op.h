@@ -20,6 +20,7 @@ class pool : public Operation {
   explicit pool(const std::string& name);
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return function.code == VELTPoolingFunctionMax; }
   bool can_partition() const override { return false; }
   bool knows_bf16() const override { return false; }
   int finalize_kernel(TargetUnit unit) override;

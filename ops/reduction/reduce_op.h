@@ -17,6 +17,10 @@ class reduce : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return function == VELTReductionMax || function == VELTReductionMin; }
+  bool compares_elements() const override {
+    return function == VELTReductionArgMax || function == VELTReductionArgMin;
+  }
   bool find_fusion() override { return transpose_back(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override { return true; }

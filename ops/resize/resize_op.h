@@ -32,6 +32,7 @@ class resample : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool moves_elements() const override { return record.rules.sampling_mode == 1; }      // nearest
   bool can_partition() const override { return false; }
   bool stays_fp32(std::string_view operand, VELTDataType) const override { return operand == "coordinates"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }

@@ -26,6 +26,7 @@ class argsort : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool compares_elements() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
