@@ -4,6 +4,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/indexed/indexed_op.h"
+#include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/data_movement/static_copy.h"
@@ -53,18 +54,25 @@ int copy::validate() {
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
-// What alone reads the result of a cast, and had better come first: a slice, so that less is converted, or the
-// permutation of what were small integers, such as the colours of images, which are moved faster. In small graphs,
-// where casts of constants stay, also a gather from a table, and the permutation of a constant, which no run repeats.
+// What reads the result of a cast, and had better come first: a slice, so that less is converted, or the permutation of
+// what were small integers, such as the colours of images, which are moved faster. Small graphs keep casts of constants:
+// there, a gather comes first, too, so that a run converts no more of a table than it looks up, and any permutation,
+// which no run repeats.
 Operation* copy::mover_behind_cast() const {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_cast() || from->shape != to->shape) return nullptr;
-  Operation* user = sole_user(to);
-  const bool widens = !is_floating(from->data_type) && element_bytes(from->data_type) < element_bytes(to->data_type);
-  const bool is_small = owner->options()->wants_small_graph(), is_stored = is_small && from->is_constant();
-  const bool moves = dynamic_cast<slice*>(user) || (is_small && dynamic_cast<gather*>(user)) ||
-                     ((widens || is_stored) && dynamic_cast<permute*>(user));
-  return moves && user->input("input") == to ? user : nullptr;
+  const bool widens = !is_floating(from->data_type) && element_bytes(from->data_type) < element_bytes(to->data_type),
+             is_stored = from->is_constant() && owner->options()->wants_small_graph();
+  const auto comes_first = [&](const Operation* user, bool if_permuted) {
+    return user->find_input("input") == to &&
+           (dynamic_cast<const slice*>(user) || (is_stored && dynamic_cast<const gather*>(user)) ||
+            (if_permuted && dynamic_cast<const permute*>(user)));
+  };
+  if (Operation* user = sole_user(to)) return comes_first(user, widens || is_stored) ? user : nullptr;
+  if (is_stored)
+    for (Operation* user : owner->users_of(to))
+      if (comes_first(user, false)) return user;
+  return nullptr;
 }
 
 // The operation whose whole result this one copies, when it can write that into the copy's output itself.
@@ -98,8 +106,7 @@ bool copy::apply_fusion() {
     narrow->qef_name = from->name();
     mover->set_input("input", from);
     mover->set_output("output", narrow);
-    set_input("input", narrow);
-    set_output("output", result);
+    insert_copy(*owner, {kind, type, location}, narrow, result)->attributes = attributes;
   } else if (Operation* producer = producer_that_can_write_output()) {
     owner->drop_operation(this);
     producer->rebind_outputs(from, to);
@@ -221,19 +228,15 @@ copy* copy_behind(const Tensor* tensor) {
 }
 
 Tensor* narrow_weights(const Operation& op, const char* input) {
-  const Tensor* wide = op.input(input);
-  if (wide->is_constant() || wide->data_type != VELTDataTypeFloat32 ||
+  const Tensor* wide = op.find_input(input);
+  if (!wide || wide->is_constant() || wide->data_type != VELTDataTypeFloat32 ||
       !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).host)
     return nullptr;
   const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(wide));
   Tensor* stored = cast ? cast->input("input") : nullptr;
-  if (!stored || !stored->is_constant() || !is_floating(stored->data_type) || stored->shape != wide->shape ||
-      stored->strides != wide->strides)
-    return nullptr;
-  // Another product might store them again in an order of its own.
-  const auto& users = op.owner->users_of(wide);
-  const auto fits = [&](const Operation* user) { return user == &op || dynamic_cast<const gather*>(user); };
-  return std::ranges::all_of(users, fits) ? stored : nullptr;
+  const bool fits = stored && stored->is_constant() && is_floating(stored->data_type) &&
+                    stored->shape == wide->shape && stored->strides == wide->strides;
+  return fits ? stored : nullptr;
 }
 
 }  // namespace op

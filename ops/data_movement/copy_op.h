@@ -51,7 +51,7 @@ class copy : public Operation {
 copy* copy_behind(const Tensor* tensor);
 
 // The constant of 16 bits that a cast widens for an input of `op`, where a small graph is wanted: this processor's
-// products read it as it is. Else null.
+// products and recurrent layers read it as it is. Else null, also without such an input.
 Tensor* narrow_weights(const Operation& op, const char* input);
 
 }  // namespace op

@@ -117,8 +117,13 @@ int matvec::repack_data(TargetUnit unit) {
   return 0;
 }
 
-// Hosts are faster with [N, K], devices want [K, N].
-bool matvec::is_better_turned() const { return runs_on_host() ? transpose : !transpose && !keep_layout; }
+// Hosts are faster with [N, K], devices want [K, N]. A small graph doesn't store what others read in another order.
+bool matvec::is_better_turned() const {
+  const auto multiplies = [](const Operation* user) { return dynamic_cast<const matvec*>(user) != nullptr; };
+  if (!runs_on_host()) return !transpose && !keep_layout;
+  return transpose && (!owner->options()->wants_small_graph() ||
+                       std::ranges::all_of(owner->users_of(input("matrix")), multiplies));
+}
 
 // The bytes of a line of `count` weights, as the back end wants them.
 uint64_t matvec::line_bytes(uint32_t kernel, uint64_t count) const {

@@ -35,9 +35,13 @@ bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantD
 
 void recurrent::join_constants() {
   if (of == cell::gru) return merge_biases();
-  const auto is_known = [&](const char* name) { return !find_input(name) || find_input(name)->is_constant(); };
+  const VELTDataType type = input("weight_ih")->data_type;
+  const auto fits = [&](const char* name) {
+    const Tensor* weights = find_input(name);
+    return !weights || (weights->is_constant() && weights->data_type == type);
+  };
   if (input("input")->shape[0] != 1 ||
-      !std::ranges::all_of(std::array{"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"}, is_known))
+      !std::ranges::all_of(std::array{"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"}, fits))
     return;
   merge_weights("weight_ih", "weight_hh", "weight");
   if (direction == 2) merge_weights("weight_ih_back", "weight_hh_back", "weight_back");

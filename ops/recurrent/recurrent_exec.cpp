@@ -49,13 +49,14 @@ struct layer_weights {
   bool is_whole_bias = false;                    // gru: the inputs' biases, then the candidate's recurrent one
 };
 
+// All but weights have the type of the first input. What has another one is read as an empty view, which fits nothing.
 class operand_reader {
  public:
-  explicit operand_reader(const OpCall& call) : call_(call) {}
-  view output() { return make_tensor_view(call_.context, call_.output(outputs_++)); }
-  view next() {
-    return inputs_ < call_.input_count() ? make_tensor_view(call_.context, call_.input(inputs_++)) : view{};
-  }
+  explicit operand_reader(const OpCall& call)
+      : call_(call), type_(get_tensor_data_type(call.context, call.input())) {}
+  bool knows_type() const { return type_ == VELTDataTypeFloat32 || type_ == VELTDataTypeFloat16; }
+  view output() { return if_of_type(make_tensor_view(call_.context, call_.output(outputs_++))); }
+  view next() { return if_of_type(next_of_any_type()); }
 
   // A matrix with a row of `width` values for each input. Merged weights are followed by those of the states.
   bool read_weights(layer_weights& weights, bool are_merged, size_t inputs, size_t units, size_t width) {
@@ -84,21 +85,18 @@ class operand_reader {
   view next_weights() {
     has_constant_weights = has_constant_weights && inputs_ < call_.input_count() &&
                            call_.input(inputs_).id.storage() == IR::Storage::constant;
-    return next();
+    const view weights = next_of_any_type();
+    return is_floating(weights.data_type) ? weights : view{};
   }
+  view next_of_any_type() {
+    return inputs_ < call_.input_count() ? make_tensor_view(call_.context, call_.input(inputs_++)) : view{};
+  }
+  view if_of_type(const view& tensor) const { return tensor.data_type == type_ ? tensor : view{}; }
+
   const OpCall& call_;
+  const VELTDataType type_;
   size_t outputs_ = 0, inputs_ = 0;
 };
-
-// Whether all operands but the last outputs, which are scratch memory, have one type that cells are computed in.
-bool have_one_type(const OpCall& call, size_t scratch = 1) {
-  const VELTDataType type = get_tensor_data_type(call.context, call.input());
-  for (size_t i = 0; i < call.input_count(); ++i)
-    if (get_tensor_data_type(call.context, call.input(i)) != type) return false;
-  for (size_t i = 0; i + scratch < call.output_count(); ++i)
-    if (get_tensor_data_type(call.context, call.output(i)) != type) return false;
-  return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16;
-}
 
 // --- The layer -----------------------------------------------------------------------------------------------
 
@@ -180,13 +178,12 @@ struct weight_reading {
   float* kept = nullptr;
   uint64_t* state = nullptr;
 
-  weight_reading(const OpCall& call, const layer_sizes& of, size_t gates, bool are_constant) {
+  weight_reading(const OpCall& call, const layer_sizes& of, size_t gates, VELTDataType type, bool are_constant) {
     constexpr size_t most_steps = 16;
     in_place = of.steps <= most_steps && of.steps * of.batch <= gemm_line_columns;
-    // Halves would be more to read when they are packed.
-    const bool is_half = get_tensor_data_type(call.context, call.input()) == VELTDataTypeFloat16;
     ContextMemory* const memory = call.context.memory;
-    if (!memory || memory->plans.empty() || !are_constant || (in_place && is_half)) return;
+    // Halves would be more to read when they are packed.
+    if (!memory || memory->plans.empty() || !are_constant || (in_place && is_half(type))) return;
     const std::byte *const graph = call.context.graph, *const constants = call.context.data_section.data();
     if (constants < graph || constants >= graph + call.context.graph_size) return;     // the caller may change them
     KeptPlan& plan = memory->plans[get_op_index(call.context, call.op)];
@@ -231,7 +228,7 @@ bool read_operands(const OpCall& call, const rnn_params& how, const gru_params* 
   if (has_cell) t.initial_c = operands.next();
 
   const size_t directions = how.direction == 2 ? 2 : 1, all_units = t.initial_h.size[1];
-  if (t.input.rank != 3 || t.initial_h.rank != 2 || all_units % directions) return false;
+  if (!operands.knows_type() || t.input.rank != 3 || t.initial_h.rank != 2 || all_units % directions) return false;
   const layer_sizes of = to.sizes = {.threads = how.single_thread ? 1 : threads_at_hand(thread_count_for(0)),
                                      .steps = t.input.size[0],
                                      .batch = t.input.size[1],
@@ -260,10 +257,10 @@ bool read_operands(const OpCall& call, const rnn_params& how, const gru_params* 
 template <class Cell>
 int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const gru_params* gru = nullptr) {
   layer_operands operands;
-  if (!have_one_type(call) || !read_operands<Cell>(call, how, gru, operands)) return -1;
+  if (!read_operands<Cell>(call, how, gru, operands)) return -1;
   const auto& [t, of, weights, are_constant] = operands;
   const walk_cutting cutting(of, Cell::gates, false);
-  const weight_reading reading(call, of, Cell::gates, are_constant);
+  const weight_reading reading(call, of, Cell::gates, weights[0].from_input.data_type, are_constant);
   const auto lay_out = [&](float_places& places) {
     float_places kept(reading.kept);
     return layer_memory(Cell::gates, cutting, false, places, [&](walk_weights& made) {
@@ -337,12 +334,11 @@ int execute_lstm_op(const OpCall& call) {
 // The sums of both products, some units at a time.
 int execute_lstm_elementwise_op(const OpCall& call) {
   const auto& record = op_params<lstm_params>(call);
-  if (!have_one_type(call, 0)) return -1;
   operand_reader operands(call);
   const view last_h = operands.output(), last_c = operands.output(), from_input = operands.next(),
              from_state = operands.next(), initial_c = operands.next(),
              bias = record.layer.has_bias == 1 ? operands.next() : view{};
-  if (initial_c.rank != 2) return -1;
+  if (!operands.knows_type() || initial_c.rank != 2) return -1;
   const size_t batch = initial_c.size[0], units = initial_c.size[1];
   for (const view* state : {&last_h, &last_c, &initial_c})
     if (!has_sizes(*state, {batch, units})) return -1;

@@ -5,6 +5,7 @@
 #include "graph/compiler/rewrite.h"
 #include "kernels/activation/activation.h"
 #include "ops/control/control_op.h"
+#include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/quantization/affine_dequantize_op.h"
 #include "ops/recurrent/recurrent_exec.h"
@@ -87,8 +88,15 @@ void recurrent::turn_weights(const char* name) {
   capture(*owner, turned);
 }
 
+bool recurrent::find_fusion() {
+  return !is_turned || std::ranges::any_of(weight_names, [&](const char* name) { return narrow_weights(*this, name); });
+}
+
 bool recurrent::apply_fusion() {
-  if (lstm_lowering_applies(*this)) {
+  if (is_turned) {
+    for (const char* name : weight_names)
+      if (Tensor* stored = narrow_weights(*this, name)) set_input(name, stored);
+  } else if (lstm_lowering_applies(*this)) {
     lower_lstm_to_while_loop(*this);
   } else {
     for (const char* name : weight_names)

@@ -29,7 +29,7 @@ class recurrent : public Operation {
   int validate() override;
   bool can_partition() const override { return false; }
   bool knows_bf16() const override { return false; }
-  bool find_fusion() override { return !is_turned; }
+  bool find_fusion() override;
   bool apply_fusion() override;
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
@@ -39,7 +39,8 @@ class recurrent : public Operation {
   void turn_weights(const char* name);
   uint32_t kernel_id() const;                    // on this processor
 
-  // A layer with one step has both weights in one constant; the two biases of a gru are added up. Where all are known.
+  // A layer with one step has both weights in one constant, unless they are of different types; the two biases of a gru
+  // are added up. Where all are known.
   void join_constants();
   void merge_weights(const char* from_input, const char* from_state, const char* merged);
   void merge_biases();

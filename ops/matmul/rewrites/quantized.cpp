@@ -21,7 +21,6 @@ template <class Op> Op* producer_of_weights(const matmul& op) {
 }
 
 uint32_t predefined(const matmul& op) { return op.owner->options()->get_predefined_optimizations(); }
-bool wants_small_graph(const matmul& op) { return op.owner->options()->optimization_preference == 1; }
 bool wants_packed_weights(const matmul& op) {
   return (predefined(op) == PredefinedOptimization::KORV || predefined(op) == PredefinedOptimization::KORV_noint4) &&
          !op.large_n_repack && !op.transpose_x;
@@ -50,10 +49,13 @@ struct weight_sizes {
 
 // --- 16 bits ---------------------------------------------------------------------------------------------------------
 
-bool matmul_widened_weights_fusable(const matmul& op) { return has_one_type(op) && narrow_weights(op, "input1"); }
+bool matmul_widened_weights_fusable(const matmul& op) {
+  return narrow_weights(op, "input0") || narrow_weights(op, "input1");
+}
 
 bool do_skip_widening(matmul& op) {
-  op.set_input("input1", narrow_weights(op, "input1"));
+  for (const char* name : {"input0", "input1"})
+    if (Tensor* stored = narrow_weights(op, name)) op.set_input(name, stored);
   return true;
 }
 
@@ -63,7 +65,7 @@ bool matmul_dequantize_repack_fusable(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   const auto* affine = producer_of_weights<affine_dequantize>(op);
   // This processor restores rows where it multiplies them.
-  if (!affine || get_target_hardware(target_of(op)).host || !wants_small_graph(op) ||
+  if (!affine || get_target_hardware(target_of(op)).host || !op.owner->options()->wants_small_graph() ||
       predefined(op) == PredefinedOptimization::Quorlin || !op.transpose_y || weights.rank() != 2 ||
       weights.has_dynamic_shape() || !sole_user(&weights))
     return false;
@@ -86,7 +88,7 @@ bool do_dequantize_weights_repack(matmul& op) {
 bool matmul_affine_quantize_weight_fusable(const matmul& op) {
   const auto* affine = producer_of_weights<affine_dequantize>(op);
   const Tensor* bias = op.find_input("bias");
-  return affine && wants_small_graph(op) && predefined(op) == PredefinedOptimization::Quorlin && !op.transpose_x &&
+  return affine && op.owner->options()->wants_small_graph() && predefined(op) == PredefinedOptimization::Quorlin && !op.transpose_x &&
          op.transpose_y && !op.large_n_repack && affine->has_int8_rows() &&
          op.input("input0")->data_type == VELTDataTypeFloat16 &&
          op.output("output")->data_type == VELTDataTypeFloat16 &&

@@ -14,7 +14,7 @@ bool do_fold_output_copy(matmul& op);
 bool matmul_has_input_siblings(const matmul& op);
 bool do_fuse_input_mutual_matmul(matmul& op);
 
-// Weights of 16 bits, widened for this product, are read as they are where the graph is to be small.
+// Constants of 16 bits, widened for this product, are read as they are where the graph is to be small.
 bool matmul_widened_weights_fusable(const matmul& op);
 bool do_skip_widening(matmul& op);
 

@@ -104,36 +104,56 @@ TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
     }
 }
 
-// Those of 16 bits are not restored at all.
+// Those of 16 bits are not restored at all, whatever multiplies them.
 TEST(QuantizedWeights, OfHalfTheWidthAreReadAsTheyAre) {
-  const std::string linear = "linear(x: x, weight: w)", turned = "matmul(x: x, y: t)";
-  for (const auto& [type, product] : {std::pair("fp16", linear), {"bf16", linear}, {"fp16", turned}})
+  const std::string steps = "s = reshape(x: x, shape: [-1, 1, 64])\n  y, last = ";
+  const struct {
+    const char* type;
+    std::string product;
+  } cases[] = {
+      {"fp16", "y = linear(x: x, weight: w)"},
+      {"bf16", "y = linear(x: x, weight: w)"},
+      {"fp16", "y: fp16[?, 1109] = linear(x: x, weight: w)"},
+      {"fp16", "t = transpose(x: w, perm: [1, 0])\n  y = matmul(x: x, y: t)"},
+      {"fp16", "y = matmul(x: w, y: x, transpose_y: true)"},
+      {"fp16", "a = linear(x: x, weight: w)\n  y = matmul(x: a, y: w)"},
+      {"fp16", steps + "gru(x: s, initial_h: fp32[1, 16]{0.5}, weight_ih: v, weight_hh: u)"},
+      {"bf16", steps + "rnn(x: s, initial_h: fp32[1, 48]{0.5}, weight_ih: v, weight_hh: fp32[48, 48]{0.1})"}};
+  for (const auto& [type, product] : cases)
     for (const char* m : {"1", "20", "?"}) {
+      const auto weights = [&](const char* name, const std::string& sizes, size_t count) {
+        return "  " + std::string(name) + ": fp32" + sizes + " = constexpr_cast(source_val: " + type + sizes +
+               numbers(count, 251, 124, 0.01f) + ")\n";
+      };
       const auto model = [&](const char* options) {
-        return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options +
-               "{\n  w: fp32[1109, 64] = constexpr_cast(source_val: " + type + "[1109, 64]" +
-               numbers(1109 * 64, 251, 124) + ")\n  t = transpose(x: w, perm: [1, 0])\n  y = " + product +
-               "\n  return y\n}";
+        return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options + "{\n" +
+               weights("w", "[1109, 64]", 1109 * 64) + weights("v", "[48, 64]", 48 * 64) +
+               weights("u", "[48, 16]", 48 * 16) + "  " + product + "\n  return y\n}";
       };
       text_model dense(model("")), stored(model(small));
       ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
-      EXPECT_EQ(stored.kernels().find("CAST"), std::string::npos);
+      EXPECT_EQ(stored.kernels().find("CAST"), std::string::npos) << product;
       const fp32_tensor x = rows(*m == '1' ? 1 : 20, 64);
-      EXPECT_EQ(dense.run({{"x", x}}).at("y"), stored.run({{"x", x}}).at("y"));
+      EXPECT_EQ(dense.run({{"x", x}}).at("y"), stored.run({{"x", x}}).at("y")) << product;
     }
 }
 
-// Nor is a table that serves a gather, too: only the rows that it looks up.
-TEST(QuantizedWeights, OfHalfTheWidthServeAGather) {
-  const auto model = [](const char* options) {
-    return "function main(x: fp32[20, 6]) opset tza18 " + std::string(options) +
-           "{\n  w: fp32[300, 6] = constexpr_cast(source_val: fp16[300, 6]" + numbers(1800, 251, 124) +
-           ")\n  g = gather(x: w, indices: [7])\n  s = add(x: x, y: g)\n  y = linear(x: s, weight: w)\n  return y\n}";
-  };
-  text_model dense(model("")), stored(model(small));
-  ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
-  EXPECT_LT(stored.kernels().find("GATHER"), stored.kernels().find("CAST")) << stored.kernels();
-  EXPECT_EQ(dense.run({{"x", rows(20, 6)}}).at("y"), stored.run({{"x", rows(20, 6)}}).at("y"));
+// Nor is a table that serves gathers, too: only the rows that they look up. It is stored once.
+TEST(QuantizedWeights, OfHalfTheWidthServeGathers) {
+  for (const char* product : {"linear(x: s, weight: w)", "matmul(x: s, y: w)"}) {
+    const auto model = [&](const char* options) {
+      return "function main(x: fp32[1, 200]) opset tza18 " + std::string(options) +
+             "{\n  w: fp32[200, 200] = constexpr_cast(source_val: fp16[200, 200]" + numbers(40000, 251, 124) +
+             ")\n  g = gather(x: w, indices: [7])\n  h = gather(x: w, indices: [9])\n  r = sub(x: g, y: h)\n  "
+             "s = add(x: x, y: r)\n  y = " +
+             product + "\n  return y\n}";
+    };
+    text_model dense(model("")), stored(model(small));
+    ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
+    EXPECT_TRUE(stored.kernels().starts_with("GATHER")) << stored.kernels();
+    EXPECT_LT(stored.graph().size, 100000u);
+    EXPECT_EQ(dense.run({{"x", rows(1, 200)}}).at("y"), stored.run({{"x", rows(1, 200)}}).at("y"));
+  }
 }
 
 // Rows that a gather looks up are restored, and no others.
