@@ -173,8 +173,9 @@ class precision_change {
         const TensorSet needed = with_possible ? needed_values(*loop) : TensorSet();
         for (size_t i = 0; i < loop->body_results.size(); ++i) {
           Tensor *const variable = op->output(op::numbered("output", i)), *const next = loop->body_results[i];
+          const bool begins = counts_.contains(op->input(op::numbered("loop_var", i)));
           if (counts_.contains(variable) || counts_.contains(next) ||
-              (counts_.contains(op->input(op::numbered("loop_var", i))) && (!with_possible || needed.contains(variable))))
+              (begins && (!with_possible || needed.contains(variable))))
             add(variable), add(next);
         }
       }

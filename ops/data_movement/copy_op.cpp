@@ -55,9 +55,9 @@ int copy::validate() {
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
 // What reads the result of a cast, and had better come first: a slice, so that less is converted, or the permutation of
-// what were small integers, such as the colours of images, which are moved faster. Small graphs keep casts of constants:
-// there, a gather comes first, too, so that a run converts no more of a table than it looks up, and any permutation,
-// which no run repeats.
+// what were small integers, such as the colours of images, which are moved faster. Small graphs keep casts of
+// constants: there, a gather comes first, too, so that a run converts no more of a table than it looks up, and any
+// permutation, which no run repeats.
 Operation* copy::mover_behind_cast() const {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_cast() || from->shape != to->shape) return nullptr;
