@@ -107,6 +107,9 @@ template <class E, class T> struct sixteen_bits {
 struct f16 : sixteen_bits<f16, half> {
 #ifdef __AVX512F__
   static lane_pair widen_pair(__m256i x) { return _mm512_cvtph_ps(x); }
+  static lane_pair round_pair(lane_pair x) {
+    return _mm512_cvtph_ps(_mm512_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
+  }
   static void store_pair(half* p, lane_pair x) {
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
   }
@@ -152,6 +155,12 @@ struct b16 : sixteen_bits<b16, bf16> {
 #ifdef __AVX512F__
   static lane_pair widen_pair(__m256i x) {
     return _mm512_castsi512_ps(_mm512_slli_epi32(_mm512_cvtepu16_epi32(x), 16));
+  }
+  static lane_pair round_pair(lane_pair x) {
+    __m512i rounded = rounded_bits(x);
+    if (_mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q)) [[unlikely]]
+      rounded = keep_nan(x, rounded);
+    return _mm512_castsi512_ps(_mm512_and_si512(rounded, _mm512_set1_epi32(-0x10000)));
   }
   static void store_pair(bf16* p, lane_pair x) {
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(narrow_both(x, x)));

@@ -21,11 +21,8 @@ template <class E> inline lanes rounded(lanes x) {
   return E::round(x);
 }
 template <class E, class V> inline twice<V> rounded(twice<V> x) {
-#ifdef __AVX512F__
-  if constexpr (std::is_same_v<E, f16> && std::is_same_v<V, lanes>)
-    return _mm512_cvtph_ps(_mm512_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
-#endif
   if constexpr (std::is_same_v<E, f32>) return x;
+  else if constexpr (requires { E::round_pair(x); }) return E::round_pair(x);
   else return {rounded<E>(x.lower()), rounded<E>(x.upper())};
 }
 
