@@ -36,7 +36,6 @@ class found_pixels {
     for_this_processor(sampling_kernels_of).find_pixels(plane, xs.data(), ys.data(), xs.size(), blocks_.data());
   }
   const pixel_block* data() const { return blocks_.data(); }
-  void leave_out(size_t i) { blocks_[i / 8].leave_out(i % 8); }
 
  private:
   std::vector<pixel_block> blocks_;
@@ -47,16 +46,26 @@ class found_pixels {
 struct pixel_method { pixel_blend blend; bool nearest; float padding; };
 inline void sample_pixels(const pixel_planes& out, ptrdiff_t first, size_t count, const pixel_planes& in,
                           const pixel_block* pixels, const pixel_method& method) {
-  const size_t type = in.type == VELTDataTypeFloat32 ? 0 : in.type == VELTDataTypeFloat16 ? 1 : 2;
-  const sampling_kernels& kernels = for_this_processor(sampling_kernels_of).types[type];
+  const sampling_kernels& kernels = sampling_kernels_for(in.type);
   const auto sample = method.nearest ? kernels.copy : kernels.blend[static_cast<size_t>(method.blend)];
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(in.type));
   for (size_t c = 0; c < out.channels; ++c) {
     const auto channel = static_cast<ptrdiff_t>(c);
     sample({pixels, count, in.data + channel * in.channel * bytes,
-            out.data + (channel * out.channel + first) * bytes, out.column, method.padding,
-            in.data + (channel + 1) * in.channel * bytes});
+            out.data + (channel * out.channel + first) * bytes, out.column, method.padding});
   }
+}
+
+// The columns of a `crossed_plane`.
+inline std::vector<crossed_columns> in_blocks(const std::vector<pixel_pair>& columns) {
+  std::vector<crossed_columns> blocks((columns.size() + 15) / 16);
+  for (size_t i = 0; i < 16 * blocks.size(); ++i) {
+    const pixel_pair& from = columns[std::min(i, columns.size() - 1)];
+    crossed_columns& to = blocks[i / 16];
+    to.left[i % 16] = from.first, to.right[i % 16] = from.second;
+    to.left_weight[i % 16] = from.first_weight, to.right_weight[i % 16] = from.second_weight;
+  }
+  return blocks;
 }
 
 }  // namespace velt

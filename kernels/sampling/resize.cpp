@@ -75,10 +75,6 @@ template <class Real> axis_taps taps_as(corners mode, int64_t in, int64_t out, t
 
 constexpr size_t cache_line = 64, most_together = 16;
 
-size_t kernel_index(VELTDataType type) {
-  return type == VELTDataTypeFloat32 ? 0 : type == VELTDataTypeFloat16 ? 1 : 2;
-}
-
 }  // namespace
 
 axis_taps taps_at(int64_t in, int64_t out, double ratio, bool between_centres, bool nearest) {
@@ -213,7 +209,7 @@ void image_resize::run(const void* in, plane_strides from, void* out, plane_stri
   float *const apart = work + rows_together() * resize_room(columns_.out),
                *const widened = apart + resize_room(columns_.out);
   stretched_rows rows(*this, source, from, work, widened);
-  const auto join = for_this_processor(sampling_kernels_of).types[kernel_index(type_)].join;
+  const auto join = sampling_kernels_for(type_).join;
   for (size_t i = part.begin, ready = i; i < part.end; ++i, row += to.row * bytes) {
     if (i == ready) ready = rows.prepare(i, part.end);
     const auto [upper, lower] = rows.around(i);

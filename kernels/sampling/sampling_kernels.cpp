@@ -2,6 +2,7 @@
 
 #include "kernels/simd/bounded.h"
 #include "kernels/simd/parted.h"
+#include "kernels/simd/rounded.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -32,36 +33,43 @@ template <class Place>
 __m512i distances(const int32_t* places) {
   return _mm512_sub_epi32(_mm512_loadu_si512(places), _mm512_set1_epi32(places[0]));
 }
-template <size_t n> lane_pair pick_lanes(const __m512 (&x)[n], __m512i places) {
+template <size_t n> lane_pair pick_lanes(const lane_pair (&x)[n], __m512i places) {
   if constexpr (n == 1) {
-    return _mm512_permutexvar_ps(places, x[0]);
+    return _mm512_permutexvar_ps(places, x[0].v);
   } else if constexpr (n == 2) {
-    return _mm512_permutex2var_ps(x[0], places, x[1]);
+    return _mm512_permutex2var_ps(x[0].v, places, x[1].v);
   } else {
-    return _mm512_mask_mov_ps(_mm512_permutex2var_ps(x[0], places, x[1]),
+    return _mm512_mask_mov_ps(_mm512_permutex2var_ps(x[0].v, places, x[1].v),
                               _mm512_test_epi32_mask(places, _mm512_set1_epi32(32)),
-                              _mm512_permutex2var_ps(x[2], places, x[3]));
+                              _mm512_permutex2var_ps(x[2].v, places, x[3].v));
   }
 }
+
+// Some elements of a row, up to 16 n, of which two blocks are picked.
+template <class E, size_t n> struct close_elements {
+  int64_t first, count;
+  __m512i left, right;                   // behind the first one
+  void load(const typename E::type* row, lane_pair& a, lane_pair& b) const {
+    const bounded_row<E> elements{row + first, 0, count, 0};
+    lane_pair x[n];
+    for (size_t k = 0; k < n; ++k) x[k] = elements.template load<lane_pair>(static_cast<int64_t>(16 * k));
+    a = pick_lanes(x, left), b = pick_lanes(x, right);
+  }
+};
 
 template <size_t n>
 void stretch_close(const float* const* rows, size_t count, int32_t length, const tap_block& taps, float* const* out,
                    size_t i) {
   const int32_t first = taps.places[0], there = length - first;
-  __mmask16 inside[n];
-  for (size_t k = 0; k < n; ++k)
-    inside[k] = static_cast<__mmask16>((1u << std::clamp(there - static_cast<int32_t>(16 * k), 0, 16)) - 1);
   const __m512i left = distances(taps.places), right = _mm512_min_epi32(_mm512_add_epi32(left, _mm512_set1_epi32(1)),
                                                                         _mm512_set1_epi32(there - 1));
+  const close_elements<f32, n> elements{first, there, left, right};
   const lane_pair weight = lane_pair::load(taps.weights), rest = lane_pair(1.0f) - weight;
   for (size_t r = 0; r < count; ++r) {
-    const float* const row = rows[r] + first;
-    __m512 x[n];
-    for (size_t k = 0; k < n; ++k) {
-      __builtin_prefetch(row + 256 + 16 * k);        // the rows that follow
-      x[k] = _mm512_maskz_loadu_ps(inside[k], row + 16 * k);
-    }
-    (rest * pick_lanes(x, left) + weight * pick_lanes(x, right)).store(out[r] + i);
+    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[r] + first + 256 + 16 * k);     // the rows that follow
+    lane_pair a, b;
+    elements.load(rows[r], a, b);
+    (rest * a + weight * b).store(out[r] + i);
   }
 }
 #endif
@@ -123,65 +131,6 @@ void pick(const void* from, [[maybe_unused]] size_t length, const int32_t* place
   }
 #endif
   for (; i < n; ++i) out[i] = row[places[i]];
-}
-
-// Sixteen columns of a crop. load(row, left, right) reads their elements and the right neighbours of these.
-template <class F> void cross_block(const crossed_plane& plane, size_t i, F&& load) {
-  using block = twice<lanes>;
-  const block right = block::load(plane.taps[i / 16].weights), left = block(1.0f) - right;
-  float* out = plane.out + i;
-  for (size_t r = 0; r < plane.row_count; ++r, out += plane.out_row) {
-    const crossed_row& row = plane.rows[r];
-    const block down(row.lower_weight), up = block(1.0f) - down;
-    block a, b, c, d;
-    load(plane.in + row.upper, a, b), load(plane.in + row.lower, c, d);
-    store_first<f32>(out, a * up * left + b * up * right + c * down * left + d * down * right,
-                     static_cast<int64_t>(std::min<size_t>(16, plane.n - i)));
-  }
-}
-
-#ifdef __AVX512F__
-template <size_t n> void cross_close(const crossed_plane& plane, size_t i) {
-  const int32_t* const places = plane.taps[i / 16].places;
-  const int32_t there = static_cast<int32_t>(plane.length) - places[0];
-  __mmask16 inside[n];
-  for (size_t k = 0; k < n; ++k)
-    inside[k] = static_cast<__mmask16>((1u << std::clamp(there - static_cast<int32_t>(16 * k), 0, 16)) - 1);
-  const __m512i left = distances(places), right = _mm512_min_epi32(_mm512_add_epi32(left, _mm512_set1_epi32(1)),
-                                                                  _mm512_set1_epi32(there - 1));
-  cross_block(plane, i, [&](const float* row, lane_pair& a, lane_pair& b) {
-    __m512 x[n];
-    for (size_t k = 0; k < n; ++k) x[k] = _mm512_maskz_loadu_ps(inside[k], row + places[0] + 16 * k);
-    a = pick_lanes(x, left), b = pick_lanes(x, right);
-  });
-}
-#endif
-
-void cross(const crossed_plane& plane) {
-  const auto last = static_cast<int32_t>(plane.length - 1);
-  for (size_t i = 0; i < plane.n; i += 16) {
-    const int32_t* const places = plane.taps[i / 16].places;
-#ifdef __AVX512F__
-    if (const int32_t span = places[15] - places[0]; span < 63) {
-      (span < 15 ? cross_close<1> : span < 31 ? cross_close<2> : cross_close<4>)(plane, i);
-      continue;
-    }
-#endif
-    cross_block(plane, i, [&](const float* row, twice<lanes>& left, twice<lanes>& right) {
-      lanes a[2], b[2];
-      for (size_t k = 0; k < 2; ++k) {
-        const int32_t* const from = places + 8 * k;
-        if (from[7] < last) {
-          load_neighbours(row, from, a[k], b[k]);
-          continue;
-        }
-        float x[8], y[8];
-        for (size_t j = 0; j < 8; ++j) x[j] = row[from[j]], y[j] = row[std::min(from[j] + 1, last)];
-        a[k] = lanes::load(x), b[k] = lanes::load(y);
-      }
-      left = {a[0], a[1]}, right = {b[0], b[1]};
-    });
-  }
 }
 
 // Sixteen shares, or -0, which changes no sum.
@@ -316,10 +265,8 @@ void find_pixels(const sampled_plane& plane, const float* xs, const float* ys, s
   }
 }
 
-// Eight elements, and what stands for those that don't exist.
-template <class E>
-lanes load_places(const typename E::type* plane, const int64_t* places, const typename E::type& padding) {
-  const auto at = [&](int i) { return *(places[i] < 0 ? &padding : plane + places[i]); };
+// at(0) to at(7)
+template <class E, class At> lanes load_eight(At&& at) {
   if constexpr (std::is_same_v<E, f32>) {
     const __m128 low = _mm_setr_ps(at(0), at(1), at(2), at(3)), high = _mm_setr_ps(at(4), at(5), at(6), at(7));
     return from_halves(low, high);
@@ -327,6 +274,12 @@ lanes load_places(const typename E::type* plane, const int64_t* places, const ty
     const auto bits = [&](int i) { return static_cast<short>(at(i).bits); };
     return E::widen({_mm_setr_epi16(bits(0), bits(1), bits(2), bits(3), bits(4), bits(5), bits(6), bits(7))});
   }
+}
+
+// Eight elements, and what stands for those that don't exist.
+template <class E>
+lanes load_places(const typename E::type* plane, const int64_t* places, const typename E::type& padding) {
+  return load_eight<E>([&](int i) { return *(places[i] < 0 ? &padding : plane + places[i]); });
 }
 
 template <class E> void load_pairs(const typename E::type* plane, const int64_t* places, lanes& left, lanes& right) {
@@ -349,60 +302,43 @@ template <class E> void load_pairs(const typename E::type* plane, const int64_t*
 struct neighbours { lanes a, b, c, d, x, y; };
 template <class E> neighbours load_pixels(const pixel_block& of, const void* data, const typename E::type& padding) {
   const auto* const plane = static_cast<const typename E::type*>(data);
-  neighbours result{{}, {}, {}, {}, lanes::load(of.x), lanes::load(of.y)};
-  if (of.in_pairs) {
-    load_pairs<E>(plane, of.upper_left, result.a, result.b);
-    load_pairs<E>(plane, of.lower_left, result.c, result.d);
-    return result;
-  }
-  result.a = load_places<E>(plane, of.upper_left, padding), result.b = load_places<E>(plane, of.upper_right, padding);
-  result.c = load_places<E>(plane, of.lower_left, padding), result.d = load_places<E>(plane, of.lower_right, padding);
+  const auto load = [&](const int64_t* left, const int64_t* right, lanes& a, lanes& b) {
+    if (of.in_pairs) return load_pairs<E>(plane, left, a, b);
+    a = load_places<E>(plane, left, padding), b = load_places<E>(plane, right, padding);
+  };
+  neighbours result;
+  load(of.upper_left, of.upper_right, result.a, result.b), load(of.lower_left, of.lower_right, result.c, result.d);
+  result.x = lanes::load(of.x), result.y = lanes::load(of.y);
   return result;
 }
 
-template <class E, pixel_blend form> lanes blend_pixels(const neighbours& p) {
+template <pixel_blend form> lanes blend_pixels(const neighbours& p) {
   const lanes one(1.0f);
   if constexpr (form == pixel_blend::sums) {
     const lanes upper = (one - p.x) * p.a + p.x * p.b, lower = (one - p.x) * p.c + p.x * p.d;
     return (one - p.y) * upper + p.y * lower;
-  } else if constexpr (form == pixel_blend::steps) {
+  } else {
     const lanes upper = p.a + p.x * (p.b - p.a), lower = p.c + p.x * (p.d - p.c);
     return upper + p.y * (lower - upper);
-  } else {
-    const auto round = [](lanes x) { return std::is_same_v<E, b16> ? E::round(x) : x; };
-    const lanes right = E::round(p.x), left = E::round(one - right), down = E::round(p.y), up = E::round(one - down);
-    const auto product = [&](lanes x, lanes vertical, lanes horizontal) {
-      return round(round(x * vertical) * horizontal);
-    };
-    lanes sum = round(product(p.a, up, left) + product(p.b, up, right));
-    sum = round(sum + product(p.c, down, left));
-    return sum + product(p.d, down, right);
   }
 }
 
-// Crops jump about in large images, which the processor doesn't foresee: what they want of the next plane comes
-// meanwhile. A call that does nothing else would be left out.
-template <class E> [[gnu::always_inline]] inline void fetch(const pixel_block& of, const void* plane) {
-  for (const int k : {0, 3, 7})
-    for (const int64_t place : {of.upper_left[k], of.lower_left[k]})
-      __builtin_prefetch(static_cast<const typename E::type*>(plane) + place);
+// The first n lanes, `distance` elements from each other.
+template <class E, class V>
+void store_apart(typename E::type* out, ptrdiff_t distance, const V& x, size_t n) {
+  if (distance == 1) return store_first<E>(out, x, static_cast<int64_t>(n));
+  typename E::type results[lanes_of<V>];
+  store_blocks<E>(results, x);
+  for (size_t k = 0; k < n; ++k) out[static_cast<ptrdiff_t>(k) * distance] = results[k];
 }
 
 template <class E, pixel_blend form> void blend(const sample_row& row) {
-  auto* out = static_cast<typename E::type*>(row.out);
+  auto* const out = static_cast<typename E::type*>(row.out);
   const auto padding = from_float<typename E::type>(row.padding);
-  for (size_t i = 0; i < row.count; i += 8) {
-    const size_t n = std::min<size_t>(8, row.count - i);
-    if constexpr (form == pixel_blend::products) fetch<E>(row.pixels[i / 8], row.next);
-    const lanes x = blend_pixels<E, form>(load_pixels<E>(row.pixels[i / 8], row.plane, padding));
-    if (n == 8 && row.out_distance == 1) {
-      E::store(out + i, x);
-      continue;
-    }
-    partial<typename E::type> results;
-    E::store(results.raw, x);
-    for (size_t k = 0; k < n; ++k) out[static_cast<ptrdiff_t>(i + k) * row.out_distance] = results.raw[k];
-  }
+  for (size_t i = 0; i < row.count; i += 8)
+    store_apart<E>(out + static_cast<ptrdiff_t>(i) * row.out_distance, row.out_distance,
+                   blend_pixels<form>(load_pixels<E>(row.pixels[i / 8], row.plane, padding)),
+                   std::min<size_t>(8, row.count - i));
 }
 
 template <class E> void copy(const sample_row& row) {
@@ -415,14 +351,96 @@ template <class E> void copy(const sample_row& row) {
   }
 }
 
+// --- Crops ----------------------------------------------------------------------------------------------------------
+
+// Where rows meet the columns from i on.
+template <class E, class V, class Elements>
+void cross_columns(const crossed_plane& p, size_t i, const Elements& elements) {
+  using T = typename E::type;
+  const auto* const in = static_cast<const T*>(p.in);
+  auto* out = static_cast<T*>(p.out) + static_cast<ptrdiff_t>(i) * p.out_column;
+  const crossed_columns& columns = p.columns[i / 16];
+  const V left = V::load(columns.left_weight), right = V::load(columns.right_weight);
+  const size_t n = std::min(lanes_of<V>, p.column_count - i);
+  const auto product = [](V x, float vertical, V horizontal) {
+    if constexpr (std::is_same_v<E, b16>) return rounded<E>(rounded<E>(x * V(vertical)) * horizontal);
+    else return x * V(vertical) * horizontal;
+  };
+  const auto sum = [](V x, V y) {
+    if constexpr (std::is_same_v<E, b16>) return rounded<E>(x + y);
+    else return x + y;
+  };
+  for (size_t r = 0; r < p.row_count; ++r, out += p.out_row) {
+    const pixel_pair& row = p.rows[r];
+    V a, b, c, d;
+    elements.load(in + row.first, a, b), elements.load(in + row.second, c, d);
+    if constexpr (requires { elements.fetch(in); })
+      if (p.next) elements.fetch(in + row.first + p.next), elements.fetch(in + row.second + p.next);
+    const V upper = sum(product(a, row.first_weight, left), product(b, row.first_weight, right));
+    store_apart<E>(out, p.out_column,
+                   sum(sum(upper, product(c, row.second_weight, left)), product(d, row.second_weight, right)), n);
+  }
+}
+
+#ifdef __AVX512F__
+// Sixteen columns at once where all of their elements lie close.
+template <class E> bool cross_close(const crossed_plane& p, size_t i) {
+  const auto& [left, right, left_weight, right_weight] = p.columns[i / 16];
+  const auto [first, last] = std::minmax({left[0], left[15], right[0], right[15]});
+  if (last - first >= 64) return false;
+  const auto places = [from = _mm512_set1_epi64(first)](const int64_t* at) {
+    const auto half = [&](const int64_t* eight) {
+      return _mm512_cvtepi64_epi32(_mm512_sub_epi64(_mm512_loadu_si512(eight), from));
+    };
+    return _mm512_inserti64x4(_mm512_castsi256_si512(half(at)), half(at + 8), 1);
+  };
+  const auto cross_in = [&]<size_t n>(std::integral_constant<size_t, n>) {
+    cross_columns<E, lane_pair>(p, i, close_elements<E, n>{first, last - first + 1, places(left), places(right)});
+  };
+  if (last - first < 16) cross_in(std::integral_constant<size_t, 1>{});
+  else if (last - first < 32) cross_in(std::integral_constant<size_t, 2>{});
+  else cross_in(std::integral_constant<size_t, 4>{});
+  return true;
+}
+#endif
+
+// Columns that lie anywhere. The processor doesn't foresee where the next plane has them: they come meanwhile.
+template <class E> struct distant_elements {
+  using T = typename E::type;
+  const int64_t *left, *right;
+  void load(const T* row, lanes& a, lanes& b) const {
+    if (right[0] == left[0] + 1 && right[7] == left[7] + 1) return load_pairs<E>(row, left, a, b);
+    a = load_eight<E>([&](int k) { return row[left[k]]; }), b = load_eight<E>([&](int k) { return row[right[k]]; });
+  }
+  void load(const T* row, twice<lanes>& a, twice<lanes>& b) const {
+    lanes x[2], y[2];
+    load(row, x[0], y[0]), distant_elements{left + 8, right + 8}.load(row, x[1], y[1]);
+    a = {x[0], x[1]}, b = {y[0], y[1]};
+  }
+  [[gnu::always_inline]] void fetch(const T* row) const {
+    for (int k = 0; k < 8; ++k) __builtin_prefetch(row + left[k]);
+  }
+};
+
+template <class E> void cross(const crossed_plane& p) {
+  for (size_t i = 0; i < p.column_count; i += 16) {
+#ifdef __AVX512F__
+    if (cross_close<E>(p, i)) continue;
+#endif
+    const distant_elements<E> elements{p.columns[i / 16].left, p.columns[i / 16].right};
+    if (p.column_count - i <= 8) cross_columns<E, lanes>(p, i, elements);
+    else cross_columns<E, twice<lanes>>(p, i, elements);
+  }
+}
+
 template <class E>
 constexpr sampling_kernels kernels = {
-    {blend<E, pixel_blend::sums>, blend<E, pixel_blend::steps>, blend<E, pixel_blend::products>}, copy<E>, join<E>};
+    {blend<E, pixel_blend::sums>, blend<E, pixel_blend::steps>}, copy<E>, join<E>, cross<E>};
 
 }  // namespace
 
 extern const sampling_table sampling_kernels_of;
-const sampling_table sampling_kernels_of = {{kernels<f32>, kernels<f16>, kernels<b16>}, stretch,
-                                           {pick<uint16_t>, pick<uint32_t>}, give, cross, find_pixels};
+const sampling_table sampling_kernels_of = {
+    {kernels<f32>, kernels<f16>, kernels<b16>}, stretch, {pick<uint16_t>, pick<uint32_t>}, give, find_pixels};
 
 }  // namespace velt::VELT_ISA

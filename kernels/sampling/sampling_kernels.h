@@ -3,6 +3,8 @@
 
 #include "foundation/kernel_builds.h"
 
+#include <velt/types.h>
+
 #include <cstddef>
 #include <cstdint>
 
@@ -35,19 +37,12 @@ struct alignas(64) pixel_block {
   int64_t upper_left[8], upper_right[8], lower_left[8], lower_right[8];
   float x[8], y[8];
   bool in_pairs;                         // all neighbours exist, and those of a row lie side by side
-
-  void leave_out(size_t k) {             // nothing but padding
-    upper_left[k] = upper_right[k] = lower_left[k] = lower_right[k] = -1;
-    x[k] = y[k] = 0;
-    in_pairs = false;
-  }
 };
 
-// How four neighbours are blended, and what is rounded to 16-bit types on the way.
+// How four neighbours are blended.
 enum class pixel_blend : uint8_t {
-  sums,      // (1 - x) a + x b for the upper and the lower two, then the same with y; nothing
-  steps,     // a + x (b - a), in the same order; nothing
-  products,  // the four with their two weights each, in order; weights, for bf16 every step
+  sums,   // (1 - x) a + x b for the upper and the lower two, then the same with y
+  steps,  // a + x (b - a), in the same order
   size
 };
 
@@ -59,20 +54,30 @@ struct sample_row {
   void* out;
   ptrdiff_t out_distance;
   float padding;                         // where there is no element
-  const void* next;                      // the plane whose pixels are sampled then
 };
 
-// A plane of a crop within a plane of an image.
-struct crossed_row { ptrdiff_t upper, lower; float lower_weight; };
+// The two elements along an axis between which a pixel lies. Distances count elements.
+struct pixel_pair {
+  ptrdiff_t first, second;
+  float first_weight, second_weight;
+};
+
+// The same of sixteen columns; the last ones may be repeated. Distances rise or fall all the way.
+struct alignas(64) crossed_columns {
+  int64_t left[16], right[16];
+  float left_weight[16], right_weight[16];
+};
+
+// Pixels that lie where rows and columns cross.
 struct crossed_plane {
-  const float* in;
-  size_t length;                         // of its rows
-  const crossed_row* rows;               // where each row of the output lies: in elements from `in`
+  const void* in;
+  ptrdiff_t next;                        // how far away the plane lies that is wanted then; 0: nothing is fetched
+  const pixel_pair* rows;
   size_t row_count;
-  const tap_block* taps;                 // of the n columns; places ascend
-  size_t n;
-  float* out;
-  ptrdiff_t out_row;
+  const crossed_columns* columns;
+  size_t column_count;
+  void* out;
+  ptrdiff_t out_row, out_column;
 };
 
 // What a row of outputs gives to the elements of two rows of the input: to each the first share, then the second...
@@ -91,6 +96,8 @@ struct sampling_kernels {
   void (*copy)(const sample_row&);       // the upper left neighbours as they are
   // out[i] = (1 - weight) * upper[i] + weight * lower[i]; a weight of 0 leaves the lower row alone.
   void (*join)(const float* upper, const float* lower, float weight, size_t n, void* out);
+  // Sums of the four neighbours with their two weights each, in order; of bf16 every step is rounded.
+  void (*cross)(const crossed_plane&);
 };
 struct sampling_table {
   sampling_kernels types[3];             // fp32, fp16, bf16
@@ -101,11 +108,15 @@ struct sampling_table {
   // out[i] = row[places[i]] for elements of two and of four bytes; places ascend, and are there for whole blocks.
   void (*pick[2])(const void* row, size_t length, const int32_t* places, size_t n, void* out);
   void (*give)(const given_row&);
-  void (*cross)(const crossed_plane&);   // the same bits as pixel_blend::products
   // Finds n places (xs[i], ys[i]), and fills up the last block. A NaN lies outside, and remains in the fraction.
   void (*find_pixels)(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels);
 };
 
 VELT_BUILDS(sampling_table, sampling_kernels_of);
+
+inline const sampling_kernels& sampling_kernels_for(VELTDataType type) {
+  const size_t place = type == VELTDataTypeFloat32 ? 0 : 1 + (type == VELTDataTypeBFloat16);
+  return for_this_processor(sampling_kernels_of).types[place];
+}
 
 }  // namespace velt

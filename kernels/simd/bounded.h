@@ -72,6 +72,11 @@ template <class E> struct bounded_row {
 // The first n lanes of x.
 template <class Out, class V> void store_first(typename Out::type* out, const V& x, int64_t n) {
   if (n >= int64_t{lanes_of<V>}) return store_blocks<Out>(out, x);
+  if constexpr (std::is_same_v<V, lanes>) {
+    partial<typename Out::type> last;
+    Out::store(last.raw, x);
+    return last.copy_to(out, static_cast<size_t>(n));
+  }
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<V, lane_pair> && std::is_same_v<Out, f32>)
     return _mm512_mask_storeu_ps(out, static_cast<__mmask16>((1u << n) - 1), x.v);

@@ -4,6 +4,8 @@
 #include "foundation/message.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/sampling/pixels.h"
+#include "ops/data_movement/fill/fill_exec.h"
 #include "ops/data_movement/packed_floats.h"
 
 #include <atomic>
@@ -58,112 +60,71 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
 // Places up to the last element are inside; a NaN is not.
 bool is_inside(float at, int64_t n) { return at >= 0 && at + 1 <= static_cast<float>(n); }
 
-// Where the pixels of a crop lie; those outside the image have no neighbours at all. Rows without gaps are one line.
-class crop_grid {
+float rounded_as(VELTDataType type, float x) {
+  if (type == VELTDataTypeFloat32) return x;
+  return type == VELTDataTypeFloat16 ? to_float(to_half(x)) : to_float(to_bf16(x));
+}
+
+// The rows or the columns of a crop. Places rise or fall all the way, so that those inside the image follow each other.
+class crop_axis {
  public:
-  explicit crop_grid(const pixel_planes& part)
-      : ys_(static_cast<size_t>(part.height)), xs_(static_cast<size_t>(part.width)),
-        is_one_line_(part.row == part.width * part.column),
-        line_(is_one_line_ ? xs_.size() : align_up(xs_.size(), size_t{8})) {}
+  explicit crop_axis(size_t outputs) : places_(outputs) {}
 
-  // False for an unknown sampling mode.
-  bool place(const crop_resize_parameters& crop, const crop_box& box, const view& in) {
-    is_found_ = false;
-    return crop_sample_positions(crop.sampling_mode, box.y_start, box.y_end, static_cast<int64_t>(in.size[2]), ys_) &&
-           crop_sample_positions(crop.sampling_mode, box.x_start, box.x_end, static_cast<int64_t>(in.size[3]), xs_);
-  }
+  size_t first = 0;                      // of those inside
+  std::vector<pixel_pair> pairs;         // between which elements of the image they lie
+  bool are_all_inside() const { return pairs.size() == places_.size(); }
 
-  void sample(const pixel_planes& part, const pixel_planes& image, float padding) {
-    if (part.type == VELTDataTypeFloat32 && part.column == 1 && image.column == 1 && xs_.front() <= xs_.back() &&
-        lie_inside(xs_, image.width) && lie_inside(ys_, image.height))
-      return sample_rows(part, image);
-    find(image);
-    const pixel_method method{pixel_blend::products, false, padding};
-    if (is_one_line_) return sample_pixels(part, 0, all_xs_.size(), image, pixels_.data(), method);
-    for (size_t row = 0; row < ys_.size(); ++row)
-      sample_pixels(part, static_cast<ptrdiff_t>(row) * part.row, xs_.size(), image, pixels_.data() + row * line_ / 8,
-                    method);
-  }
-
-  // Calls f(row, column, block, place in the block) for the pixels inside the image.
-  template <class F> void for_each_inside(const pixel_planes& image, F&& f) {
-    find(image);
-    for (size_t row = 0; row < ys_.size(); ++row)
-      for (size_t k = 0; k < xs_.size(); ++k) {
-        const size_t i = row * line_ + k;
-        const pixel_block& block = pixels_.data()[i / 8];
-        if (block.upper_left[i % 8] >= 0) f(static_cast<ptrdiff_t>(row), static_cast<ptrdiff_t>(k), block, i % 8);
-      }
+  // The image has `size` elements, `distance` from each other. False for an unknown sampling mode.
+  bool find(uint32_t mode, float start, float end, size_t size, ptrdiff_t distance, VELTDataType type) {
+    const auto n = static_cast<int64_t>(size);
+    if (!crop_sample_positions(mode, start, end, n, places_)) return false;
+    pairs.clear();
+    for (size_t i = 0; i < places_.size(); ++i) {
+      if (!is_inside(places_[i], n)) continue;
+      if (pairs.empty()) first = i;
+      const float whole = std::floor(places_[i]), part = rounded_as(type, places_[i] - whole);
+      // From 2^24 on, a place may have been rounded up to the image's end.
+      const int64_t at = std::min(static_cast<int64_t>(whole), n - 1), next = std::min(at + 1, n - 1);
+      pairs.push_back({at * distance, next * distance, rounded_as(type, 1 - part), part});
+    }
+    return true;
   }
 
  private:
-  // Steps are equal, so that the others lie between the first and the last place.
-  static bool lie_inside(const crop_positions& places, int64_t n) {
-    return is_inside(places.front(), n) && is_inside(places.back(), n);
-  }
-
-  // Without asking where each pixel lies: their columns are the same in every row.
-  void sample_rows(const pixel_planes& part, const pixel_planes& image) {
-    taps_.resize((xs_.size() + 15) / 16);
-    for (size_t i = 0; i < 16 * taps_.size(); ++i) {
-      const float x = xs_[std::min(i, xs_.size() - 1)];
-      const auto place = static_cast<int32_t>(x);
-      taps_[i / 16].places[i % 16] = place, taps_[i / 16].weights[i % 16] = x - static_cast<float>(place);
-    }
-    rows_.clear();
-    for (const float y : ys_) {
-      const auto upper = static_cast<ptrdiff_t>(y), lower = std::min<ptrdiff_t>(upper + 1, image.height - 1);
-      rows_.push_back({upper * image.row, lower * image.row, y - static_cast<float>(upper)});
-    }
-    for (size_t i = 0; i < part.channels; ++i) {
-      const auto c = static_cast<ptrdiff_t>(i);
-      for_this_processor(sampling_kernels_of)
-          .cross({reinterpret_cast<const float*>(image.data) + c * image.channel, static_cast<size_t>(image.width),
-                  rows_.data(), rows_.size(), taps_.data(), xs_.size(),
-                  reinterpret_cast<float*>(part.data) + c * part.channel, part.row});
-    }
-  }
-
-  void find(const pixel_planes& image) {
-    if (std::exchange(is_found_, true)) return;
-    all_ys_.resize(ys_.size() * line_), all_xs_.resize(all_ys_.size());
-    for (size_t row = 0; row < ys_.size(); ++row) {
-      std::fill_n(all_ys_.begin() + static_cast<ptrdiff_t>(row * line_), line_, ys_[row]);
-      std::ranges::copy(xs_, all_xs_.begin() + static_cast<ptrdiff_t>(row * line_));
-    }
-    pixels_.find(image.plane(pixel_padding::border), all_xs_, all_ys_);
-    for (size_t i = 0; i < all_xs_.size(); ++i)
-      if (!is_inside(all_ys_[i], image.height) || !is_inside(all_xs_[i], image.width)) pixels_.leave_out(i);
-  }
-
-  crop_positions ys_, xs_;
-  bool is_one_line_;
-  size_t line_;                          // places from one row to the next
-  crop_positions all_ys_, all_xs_;
-  found_pixels pixels_;
-  bool is_found_ = false;                // whether the last three are those of the box
-  std::vector<tap_block> taps_;
-  std::vector<crossed_row> rows_;
+  crop_positions places_;
 };
+struct crop_grid {
+  crop_axis rows, columns;
+};
+
+// The last three dimensions of a tensor, channels, rows and columns, from an element on.
+view planes_at(view v, ptrdiff_t offset) {
+  v.data = element_at(v, offset);
+  std::copy_n(v.size + v.rank - 3, 3, v.size), std::copy_n(v.stride + v.rank - 3, 3, v.stride);
+  v.rank = 3;
+  return v;
+}
 
 // Calls f(image, part, grid) for every pair of an image in `in` and a part of `out`, box by box.
 template <class F>
 int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, range some, bool has_items,
                   const view& in, const view& out, F&& f) {
-  const size_t channels = out.rank - 3, images = has_items ? 1 : in.size[0];       // that every box has in `out`
+  const size_t images = has_items ? 1 : in.size[0];                              // that every box has in `out`
   if (in.rank != 4 || !(out.rank == 4 ? has_items : out.rank == 5 && out.size[1] == images) ||
-      out.size[0] != boxes.size() || out.size[channels] != in.size[1])
+      out.size[0] != boxes.size() || out.size[out.rank - 3] != in.size[1])
     return -1;
-  crop_grid grid(pixel_planes(out, channels, 0));
+  crop_grid grid{crop_axis(out.size[out.rank - 2]), crop_axis(out.size[out.rank - 1])};
   for (size_t k = some.begin; k < some.end; ++k) {
     const crop_box& box = boxes[k];
-    if (!grid.place(crop, box, in)) return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
+    if (!grid.rows.find(crop.sampling_mode, box.y_start, box.y_end, in.size[2], in.stride[2], out.data_type) ||
+        !grid.columns.find(crop.sampling_mode, box.x_start, box.x_end, in.size[3], in.stride[3], out.data_type))
+      return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
     for (size_t i = 0; i < images; ++i) {
       const uint64_t item = has_items ? box.item : i;
       if (item >= in.size[0]) continue;
       const ptrdiff_t part = static_cast<ptrdiff_t>(k) * out.stride[0] +
                              (out.rank == 5 ? static_cast<ptrdiff_t>(i) * out.stride[1] : 0);
-      f(pixel_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), pixel_planes(out, channels, part), grid);
+      f(planes_at(in, static_cast<ptrdiff_t>(item) * in.stride[0]), planes_at(out, part), std::as_const(grid));
     }
   }
   return 0;
@@ -189,17 +150,40 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
   return result;
 }
 
+namespace {
+
+void sample_crop(const view& part, const view& image, const crop_grid& grid, float padding) {
+  if (!grid.rows.are_all_inside() || !grid.columns.are_all_inside()) {
+    std::byte element[sizeof(float)];
+    convert_elements(1, VELTDataTypeFloat32, &padding, part.data_type, element);
+    fill_view(part, element);
+  }
+  const std::vector<pixel_pair>&rows = grid.rows.pairs, &columns = grid.columns.pairs;
+  const std::vector<crossed_columns> blocks = in_blocks(columns);
+  const ptrdiff_t first = static_cast<ptrdiff_t>(grid.rows.first) * part.stride[1] +
+                          static_cast<ptrdiff_t>(grid.columns.first) * part.stride[2];
+  constexpr size_t few = 1024;           // pixels, whose neighbours stay in the first cache until they are used
+  const ptrdiff_t next = image.stride[0] > 16 && rows.size() * columns.size() < few ? image.stride[0] : 0;
+  const auto cross = sampling_kernels_for(part.data_type).cross;
+  for (size_t i = 0; i < part.size[0]; ++i) {
+    const auto c = static_cast<ptrdiff_t>(i);
+    cross({element_at(image, c * image.stride[0]), next, rows.data(), rows.size(), blocks.data(), columns.size(),
+           element_at(part, c * part.stride[0] + first), part.stride[1], part.stride[2]});
+  }
+}
+
+}  // namespace
+
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
                 const view& out, bool single_thread) {
   std::atomic<int> result = 0;
   const size_t count = boxes.size(), elements = count ? element_count(out) / count : 0;
   if (elements == 0) return 0;
+  const auto sample = [&](const view& image, const view& part, const crop_grid& grid) {
+    sample_crop(part, image, grid, crop.pad_value);
+  };
   for_each_piece(split_groups(count, 1, elements, single_thread), 1, 0, [&](range some, size_t, size_t) {
-    const int failure = for_each_crop(crop, boxes, some, has_items, in, out,
-                                      [&](const pixel_planes& image, const pixel_planes& part, crop_grid& grid) {
-      grid.sample(part, image, crop.pad_value);
-    });
-    if (failure) result = failure;
+    if (const int failure = for_each_crop(crop, boxes, some, has_items, in, out, sample)) result = failure;
   });
   return result;
 }
@@ -207,39 +191,38 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
 namespace {
 
 // Adds what a part of `out_delta` says of its pixels to an image of floats.
-template <class T> void add_crop(const pixel_planes& image, const pixel_planes& part, crop_grid& grid) {
-  const auto round = [](float x) { return to_float(from_float<T>(x)); };
-  grid.for_each_inside(image, [&](ptrdiff_t row, ptrdiff_t column, const pixel_block& block, size_t i) {
-    const float right = round(block.x[i]), left = round(1 - right), down = round(block.y[i]), up = round(1 - down);
-    const struct {
-      int64_t place;
-      float y, x;
-    } shares[] = {{block.upper_left[i], up, left},
-                  {block.upper_right[i], up, right},
-                  {block.lower_left[i], down, left},
-                  {block.lower_right[i], down, right}};
-    for (size_t c = 0; c < image.channels; ++c) {
-      const auto channel = static_cast<ptrdiff_t>(c);
-      const float g = to_float(
-          reinterpret_cast<const T*>(part.data)[channel * part.channel + row * part.row + column * part.column]);
-      float* const plane = reinterpret_cast<float*>(image.data) + channel * image.channel;
-      for (const auto& share : shares) plane[share.place] += g * share.y * share.x;
+template <class T> void add_crop(const view& image, const view& part, const crop_grid& grid) {
+  const T* in_row = static_cast<const T*>(part.data) + static_cast<ptrdiff_t>(grid.rows.first) * part.stride[1] +
+                    static_cast<ptrdiff_t>(grid.columns.first) * part.stride[2];
+  // Weights are copies, which no sum can overwrite.
+  for (const pixel_pair row : grid.rows.pairs) {
+    const T* at = in_row;
+    for (const pixel_pair column : grid.columns.pairs) {
+      for (size_t i = 0; i < image.size[0]; ++i) {
+        const auto c = static_cast<ptrdiff_t>(i);
+        const float x = to_float(at[c * part.stride[0]]);
+        float* const plane = static_cast<float*>(image.data) + c * image.stride[0];
+        plane[row.first + column.first] += x * row.first_weight * column.first_weight;
+        plane[row.first + column.second] += x * row.first_weight * column.second_weight;
+        plane[row.second + column.first] += x * row.second_weight * column.first_weight;
+        plane[row.second + column.second] += x * row.second_weight * column.second_weight;
+      }
+      at += part.stride[2];
     }
-  });
+    in_row += part.stride[1];
+  }
 }
 
 // The rows or columns of the images that boxes reach.
 range find_reached(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, size_t in, size_t out,
                    float crop_box::*start, float crop_box::*end) {
   range reached{in, 0};
-  crop_positions positions(out);
+  crop_axis axis(out);
   for (const crop_box& box : boxes) {
-    crop_sample_positions(crop.sampling_mode, box.*start, box.*end, static_cast<int64_t>(in), positions);
-    for (const float at : positions)
-      if (is_inside(at, static_cast<int64_t>(in))) {
-        const auto first = static_cast<size_t>(at);
-        reached = {std::min(reached.begin, first), std::max(reached.end, std::min(first + 2, in))};
-      }
+    axis.find(crop.sampling_mode, box.*start, box.*end, in, 1, VELTDataTypeFloat32);
+    for (const pixel_pair& pair : axis.pairs)
+      reached = {std::min(reached.begin, static_cast<size_t>(pair.first)),
+                 std::max(reached.end, static_cast<size_t>(pair.second) + 1)};
   }
   return reached.end ? reached : range{};
 }
@@ -259,6 +242,11 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
                together = in_delta.data_type == VELTDataTypeFloat32
                               ? channels
                               : std::max<size_t>(near_floats / std::max<size_t>(reached, 1), 1);
+  const auto add = [](const view& image, const view& part, const crop_grid& grid) {
+    if (part.data_type == VELTDataTypeFloat32) add_crop<float>(image, part, grid);
+    else if (part.data_type == VELTDataTypeFloat16) add_crop<half>(image, part, grid);
+    else add_crop<bf16>(image, part, grid);
+  };
   int status = 0;
   for (size_t first = 0; first < channels && status == 0; first += together) {
     view in = in_delta, out = out_delta;
@@ -271,12 +259,7 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
       advance(sums, -static_cast<ptrdiff_t>(rows.begin) * sums.stride[2] -
                         static_cast<ptrdiff_t>(columns.begin) * sums.stride[3]);
       sums.size[2] = in_delta.size[2], sums.size[3] = in_delta.size[3];
-      status = for_each_crop(crop, boxes, {0, boxes.size()}, has_items, sums, out,
-                             [&](const pixel_planes& image, const pixel_planes& part, crop_grid& grid) {
-        if (part.type == VELTDataTypeFloat32) add_crop<float>(image, part, grid);
-        else if (part.type == VELTDataTypeFloat16) add_crop<half>(image, part, grid);
-        else add_crop<bf16>(image, part, grid);
-      });
+      status = for_each_crop(crop, boxes, {0, boxes.size()}, has_items, sums, out, add);
     });
   }
   return status;

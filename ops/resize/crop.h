@@ -2,7 +2,6 @@
 #pragma once
 
 #include "foundation/view.h"
-#include "kernels/sampling/pixels.h"
 
 #include <velt/sampling.h>
 

@@ -1,4 +1,6 @@
 // Images resized by all threads, wherever that parts their planes, and with gaps between their rows.
+#include "foundation/element.h"
+#include "kernels/sampling/pixels.h"
 #include "kernels/sampling/resize.h"
 #include "tests/support/each_build.h"
 #include "tests/support/text_model.h"
@@ -58,6 +60,57 @@ TEST(Resize, IsTheSameInAllBuilds) {
       }
     }
   }
+}
+
+// Crops of every type: columns that lie close, far apart, between those of other channels, or in the opposite order.
+template <class T> void expect_crossings(size_t type) {
+  const auto round = [](float x) { return std::is_same_v<T, bf16> ? to_float(from_float<T>(x)) : x; };
+  constexpr size_t length = 1400, rows = 3;
+  std::vector<T> image(length);
+  for (size_t i = 0; i < length; ++i) image[i] = from_float<T>(1 / static_cast<float>(i + 3));
+  const T* const in = image.data() + length / 2;
+  const auto pair = [](double place, double last, ptrdiff_t step) {
+    const auto at = static_cast<ptrdiff_t>(place), next = std::min(at + 1, static_cast<ptrdiff_t>(last));
+    const float part = to_float(from_float<T>(static_cast<float>(place - std::floor(place))));
+    return pixel_pair{at * step, next * step, to_float(from_float<T>(1 - part)), part};
+  };
+  for (const size_t n : {1u, 7u, 8u, 23u, 40u})
+    for (const double step : {0.3, 1.0, 2.7, 4.3, 14.9})
+      for (const ptrdiff_t column : {1, 3, -1}) {
+        if (static_cast<double>(n) * step * static_cast<double>(std::abs(column)) > 600) continue;
+        std::vector<pixel_pair> down, across;
+        for (size_t i = 0; i < rows; ++i) down.push_back(pair(1.3 * static_cast<double>(i), 9, 10));
+        for (size_t i = 0; i < n; ++i) across.push_back(pair(step * static_cast<double>(i), step * static_cast<double>(n - 1), column));
+        const std::vector<crossed_columns> blocks = in_blocks(across);
+        for (const sampling_table* build : each_build(sampling_kernels_of)) {
+          for (const ptrdiff_t apart : {1, 2}) {
+            const auto gap = from_float<T>(9);
+            std::vector<T> out(rows * 2 * n, gap);
+            build->types[type].cross({in, 0, down.data(), rows, blocks.data(), n, out.data(),
+                                      static_cast<ptrdiff_t>(2 * n), apart});
+            for (size_t i = 0; i < rows; ++i)
+              for (size_t k = 0; k < n; ++k) {
+                const pixel_pair &y = down[i], &x = across[k];
+                const auto product = [&](ptrdiff_t at, float vertical, float horizontal) {
+                  return round(round(to_float(in[at]) * vertical) * horizontal);
+                };
+                float sum = round(product(y.first + x.first, y.first_weight, x.first_weight) +
+                                  product(y.first + x.second, y.first_weight, x.second_weight));
+                sum = round(sum + product(y.second + x.first, y.second_weight, x.first_weight));
+                sum += product(y.second + x.second, y.second_weight, x.second_weight);
+                const T* const found = out.data() + 2 * i * n + k * static_cast<size_t>(apart);
+                ASSERT_EQ(to_float(*found), to_float(from_float<T>(sum)))
+                    << "type " << type << ", " << n << " by " << step << ", " << column << " apart: " << i << " " << k;
+                ASSERT_TRUE(apart == 1 || to_float(found[1]) == 9);
+              }
+          }
+        }
+      }
+}
+TEST(Crops, AreTheSameInAllBuilds) {
+  expect_crossings<float>(0);
+  expect_crossings<half>(1);
+  expect_crossings<bf16>(2);
 }
 
 // Packed rows and others have the same bits.

@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <velt/velt.h>
 
+#include <limits>
+#include <memory>
 #include <random>
 #include <vector>
 
@@ -201,19 +203,51 @@ TEST(CropResize, LeavesGapsAlone) {
             (std::vector<float>{1, 2, 7, 7, 3, 4, 7, 7}));
 }
 
-// Columns that follow each other are read together, others one by one. Two of the boxes end with the image.
-TEST(CropResize, GivesTheSameBitsBothWays) {
-  std::vector<float> x = random_numbers(4 * 300, 5), together(5 * 3 * 20), apart(2 * together.size()),
-                     boxes{0, 0, 3, 12, 1, 5.5f, 2.5f, 40, 0, 0, 3, 60, 0.5f, 3, 3, 299, 3, 280, 3, 299};
+// Boxes may leave the image, run backwards or be no numbers.
+TEST(CropResize, PadsWhatLiesOutside) {
+  constexpr float outside = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
+  const struct {
+    float from, to;
+    std::vector<float> y;
+  } cases[] = {
+      {-1, 7, {outside, 1, 3, outside, outside}},
+      {3, -1, {3, 2, 1, 0, outside}},
+      {0.5f, 2.5f, {0.5f, 1, 1.5f, 2, 2.5f}},
+      {3, 3.5f, {3, outside, outside, outside, outside}},
+      {nan, 2, std::vector<float>(5, outside)},
+      {0, outside, std::vector<float>(5, outside)},
+  };
+  std::vector<float> x{0, 1, 2, 3};
+  const crop_resize_parameters crop{0, 1, outside, 1, 0, 1};
+  for (const auto& c : cases)
+    for (const bool is_column : {false, true}) {
+      std::vector<float> box{0, c.from, 0, c.to}, y(5, 7);
+      if (is_column) box = {c.from, 0, c.to, 0};
+      const auto line = [=](size_t before, size_t n, VELTDataLayout layout, std::vector<float>& data) {
+        std::vector<size_t> sizes(before + 2, 1);
+        sizes[before + !is_column] = n;
+        return tensor(layout, sizes, data.data());
+      };
+      const auto in = line(2, 4, VELTDataLayout4DFirstMajor, x), out = line(3, 5, VELTDataLayout5DFirstMajor, y),
+                 regions = tensor(VELTDataLayout2DFirstMajor, {1, 4}, box.data());
+      ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
+      EXPECT_EQ(y, c.y) << c.from << " to " << c.to;
+    }
+}
+
+// Where floats no longer tell neighbours apart, a place behind the last element may be rounded to it: not to what
+// follows in memory.
+TEST(CropResize, EndsWithVeryLongLines) {
+  constexpr size_t n = (1 << 24) + 4;
+  const std::unique_ptr<float[]> x(new float[n + 1]);
+  x[n - 1] = 1, x[n] = 2;
+  std::vector<float> box{0, n, 0, n}, y(1);
   const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
-  const auto in = tensor(VELTDataLayout4DFirstMajor, {1, 1, 4, 300}, x.data()),
-             regions = tensor(VELTDataLayout2DFirstMajor, {5, 4}, boxes.data());
-  auto out = tensor(VELTDataLayout5DFirstMajor, {5, 1, 1, 3, 20}, together.data());
+  const auto in = tensor(VELTDataLayout4DFirstMajor, {1, 1, 1, n}, x.get()),
+             regions = tensor(VELTDataLayout2DFirstMajor, {1, 4}, box.data()),
+             out = tensor(VELTDataLayout5DFirstMajor, {1, 1, 1, 1, 1}, y.data());
   ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
-  out.data = apart.data();
-  out.stride[0] = 2, out.stride[1] = 40, out.stride[2] = out.stride[3] = out.stride[4] = 120;
-  ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
-  for (size_t i = 0; i < together.size(); ++i) ASSERT_EQ(together[i], apart[2 * i]) << i;
+  EXPECT_EQ(y[0], 1);
 }
 
 TEST(CropResize, GradientsAreSlopes) {
