@@ -37,6 +37,29 @@ static void look_up(float* y, inputs x) {            // x: coordinates, then the
                                  (x[0][2 * i + 1] + 1) * (0.5f * height) - 0.5f);
 }
 
+// Faces that were found in an image, brought to one size. Their boxes end with their last pixels.
+static use faces() {
+  static constexpr size_t count = 16, height = 1080, width = 1920, size = 112, face_height = 151, face_width = 131;
+  const auto top = [](size_t face) { return 55 * face; };
+  const auto left = [](size_t face) { return 110 * face; };
+  std::string boxes;
+  for (size_t face = 0; face < count; ++face)
+    for (const size_t edge : {top(face), left(face), top(face) + face_height - 1, left(face) + face_width - 1})
+      boxes += (boxes.empty() ? "" : ", ") + std::to_string(edge) + ".0";
+  return graph("16 faces of 112 x 112 out of 3 x 1080 x 1920", "x: fp32[1, 3, 1080, 1920]",
+               "crop_resize(x: x, boxes: fp32[16, 4]{" + boxes +
+                   "}, box_indices: int32[16]{0}, target_height: 112, target_width: 112, sampling_mode: "
+                   "\"ALIGN_CORNERS\")",
+               rows<count * 3 * size, size>([=](inputs x, size_t i, size_t k) {
+                 const size_t face = i / size / 3, channel = i / size % 3;
+                 const auto place = [](size_t at, size_t from, size_t of) {
+                   return static_cast<float>(from) + static_cast<float>(at * (of - 1)) / static_cast<float>(size - 1);
+                 };
+                 return sample(x[0] + channel * height * width, height, width, place(k, left(face), face_width),
+                               place(i % size, top(face), face_height));
+               }));
+}
+
 // The gradient of an image that was made twice as large.
 static use gradient(std::string name, int32_t method) {
   return layer(std::move(name), [=]() -> calls {
@@ -72,6 +95,7 @@ static const uses samples{
     graph("64 crops of 7 x 7, 256 channels", "b: fp32[64, 4], x: fp32[64, 256, 50, 50]",
           "crop_resize(x: x, boxes: b, target_height: 7, target_width: 7, spatial_scale: 20.0, box_coordinate_mode: "
           "\"CENTER_SIZE_HEIGHT_FIRST\", sampling_mode: \"ALIGN_CORNERS\")"),
+    faces(),
     graph("an image twice as large, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
           "upsample_bilinear(x: x, scale_factor_height: 2.0, scale_factor_width: 2.0, align_corners: false)",
           rows<64 * 112, 112>([](inputs x, size_t i, size_t k) {
