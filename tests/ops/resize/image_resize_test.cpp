@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace velt::test {
 namespace {
 
@@ -80,9 +82,10 @@ template <class T> void expect_crossings(size_t type) {
         if (static_cast<double>(n) * step * static_cast<double>(std::abs(column)) > 600) continue;
         std::vector<pixel_pair> down, across;
         for (size_t i = 0; i < rows; ++i) down.push_back(pair(1.3 * static_cast<double>(i), 9, 10));
-        for (size_t i = 0; i < n; ++i) across.push_back(pair(step * static_cast<double>(i), step * static_cast<double>(n - 1), column));
+        for (size_t i = 0; i < n; ++i)
+          across.push_back(pair(step * static_cast<double>(i), step * static_cast<double>(n - 1), column));
         const std::vector<crossed_columns> blocks = in_blocks(across);
-        for (const sampling_table* build : each_build(sampling_kernels_of)) {
+        for (const sampling_table* build : each_build(sampling_kernels_of))
           for (const ptrdiff_t apart : {1, 2}) {
             const auto gap = from_float<T>(9);
             std::vector<T> out(rows * 2 * n, gap);
@@ -104,7 +107,6 @@ template <class T> void expect_crossings(size_t type) {
                 ASSERT_TRUE(apart == 1 || to_float(found[1]) == 9);
               }
           }
-        }
       }
 }
 TEST(Crops, AreTheSameInAllBuilds) {
