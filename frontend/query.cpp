@@ -6,6 +6,7 @@
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
+#include "graph/runtime/context_memory.h"
 #include "graph/runtime/entry.h"
 #include "graph/runtime/workspace.h"
 
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 using namespace velt;
 
@@ -54,8 +56,10 @@ int with_sizes(velt_graph_context_t context, const char* entry_point, const char
   const auto fill_current = [&](GraphInternal& held) {
     const auto is_other = [&](const GraphInternal* runner) { return runner != &held; };
     const IR::SerializedFunction* found = find_function(held, function);
+    const std::pair question{found, changed_contexts.load()};
     if (found && (held.function_workspace_sizes[found->position] == IR::none ||
-                  std::ranges::any_of(held.function_contexts, is_other)))
+                  (std::ranges::any_of(held.function_contexts, is_other) &&
+                   std::exchange(held.memory->asked, question) != question)))
       get_function_workspace_size(held, function);
     return fill(held, Resolve::current);
   };

@@ -135,6 +135,7 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   GraphInternal* const before = std::exchange(runner, &other);
   if (!has_sound_calls({&other, replacement})) return runner = before, -1;
   // What calls the function may get results of other sizes now.
+  ++changed_contexts;
   for (const IR::SerializedFunction& caller : context.functions)
     if (caller.has_dynamic_sizes() && get_called_function(context, caller))
       context.function_workspace_sizes[caller.position] = IR::none;
@@ -240,6 +241,7 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
                     weights_size, size_t{held.weights_size_needed});
     held.data_section = {static_cast<const std::byte*>(weights), weights_size};
     // Sizes may follow from constants.
+    ++changed_contexts;
     for (const IR::SerializedFunction& function : held.functions)
       if (function.has_dynamic_sizes()) held.function_workspace_sizes[function.position] = IR::none;
     return 0;

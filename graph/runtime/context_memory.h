@@ -5,7 +5,9 @@
 #include "graph/runtime/help_choice.h"
 
 #include <array>
+#include <atomic>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -58,6 +60,9 @@ struct ReadyCall {
   uint64_t binding, sizes;                     // which it was made for
 };
 
+// How often some context got other weights or callees: sizes in those that run its functions may follow from them.
+inline std::atomic<uint64_t> changed_contexts = 0;
+
 // What a context keeps from run to run holds only for the sizes, places and callers that it was made for: a test runs
 // every model in a used context, beside a new one.
 struct ContextMemory {
@@ -74,6 +79,7 @@ struct ContextMemory {
   std::vector<HelpChoice> help;                // by function, for the current sizes
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
+  std::pair<const IR::SerializedFunction*, uint64_t> asked;      // for sizes last, after so many changed contexts
   bool is_called = false;                      // a graph has called what runs, not a user
   // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs
   // that have outgrown their places. Behind these, in the same order: for what graphs call.

@@ -342,6 +342,25 @@ function some(x: fp32[?]) opset tza18 { all: fp32[?] = call(x: x) with (function
   }
 }
 
+// Whose weights they are makes no difference.
+TEST(FoundShapes, FollowFromWeightsOfReplacedFunctions) {
+  shaped_model model(R"(
+function some(x: fp32[?]) opset tza18 { y = abs(x: x) return y }
+function main(x: fp32[?]) opset tza18 { y: fp32[?] = call(x: x) with (function: "some") return y })");
+  const text_model other(R"(function some(x: fp32[?]) opset tza18 {
+    s = shape(x: x) t = add(x: s, y: [1001]) y = fill(shape: t, value: 1.0) return y })");
+  ASSERT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), 0);
+  std::vector<given_shape> given{{{0}}, {{3}}};
+  ASSERT_GE(model.set(given), 0) << model.error;
+  for (const int32_t more : {5, 7}) {
+    const std::vector<int32_t> weights(1000, more);
+    ASSERT_EQ(VELTGraphContextSetWeights(other.context(), weights.data(), 4 * weights.size()), 0);
+    VELTTensor y;
+    ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
+    EXPECT_EQ(y.size[0], 3 + more);
+  }
+}
+
 // Two contexts let a third one run a function that finds the size of its result. Each keeps its own, and so does the
 // third.
 TEST(FoundShapes, StayWhenOthersRunTheSameFunction) {
