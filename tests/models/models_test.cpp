@@ -14,6 +14,8 @@
 #include <gtest/gtest.h>
 #include <velt/velt.h>
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -280,6 +282,21 @@ TEST_P(Models, AnswersTheSameWithOtherOptions) {
   std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(weights.data()), std::streamsize(size));
   ASSERT_EQ(VELTGraphContextSetWeights(compiled.context(), weights.data(), size), 0);
   for (const Case& test : read_cases(path)) compiled.run(test);
+}
+
+// Whatever lies in memory. A graph gets new weights only where its program gives the same bytes again.
+TEST_P(Models, CompilesToTheSameBytes) {
+  std::vector<std::string> images;
+  for (const int garbage : {0, 85}) {
+    mallopt(M_PERTURB, garbage);
+    const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+    VELTGraphCompileOptionsSetGenerateDebugInfo(options, true);
+    const CompiledModel compiled("tests/models/" + GetParam(), 0, false, options);
+    const velt_graph_t graph = compiled.graph();
+    images.emplace_back(static_cast<const char*>(graph.data), graph.size);
+  }
+  mallopt(M_PERTURB, 0);
+  EXPECT_TRUE(images[0] == images[1]);
 }
 
 // The inputs of a case with other sizes wherever the model leaves them open, and the same values again and again, from
