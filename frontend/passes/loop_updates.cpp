@@ -2,7 +2,6 @@
 
 #include "frontend/passes/ordering.h"
 #include "ops/data_movement/copy_op.h"
-#include "ops/data_movement/indexed/list_op.h"
 
 #include <algorithm>
 #include <map>
@@ -75,8 +74,6 @@ class variable_updates {
         continue;
       // Other inputs of unknown size may have more elements.
       if (!is_copy && update.is_elementwise() && (input != variable_ || variable_->has_dynamic_shape())) continue;
-      // A run knows whose memory a list may outgrow only where that is the input.
-      if (input != variable_ && input->has_dynamic_shape() && dynamic_cast<const op::list_write*>(&update)) continue;
       if (std::ranges::count_if(update.inputs(), [&](const auto& other) { return other.second == input; }) == 1)
         return input;
     }

@@ -6,6 +6,7 @@
 #include "graph/ir/graph_view.h"
 
 #include <cassert>
+#include <utility>
 
 namespace velt {
 
@@ -19,6 +20,16 @@ inline const IR::SerializedTensor& get_tensor(const GraphInternal& context, IR::
 inline const IR::SerializedTensor& memory_of(const GraphInternal& context, IR::TensorId id) {
   while (id.storage() == IR::Storage::view) id = get_tensor(context, id).target();
   return get_tensor(context, id);
+}
+// Whether two tensors begin at the same place of one memory: loops update their variables so.
+inline bool lie_together(const GraphInternal& context, IR::TensorId a, IR::TensorId b) {
+  const auto place_of = [&](IR::TensorId id) {
+    uint64_t offset = 0;
+    for (; id.storage() == IR::Storage::view; id = get_tensor(context, id).target())
+      offset += get_tensor(context, id).data_offset;
+    return std::pair(id.word, offset);
+  };
+  return place_of(a) == place_of(b);
 }
 
 // The operands of an operation: outputs 0 to n - 1, then inputs.

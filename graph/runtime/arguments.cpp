@@ -474,13 +474,11 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
 }
 
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-  for (const IR::TensorId id : get_op_outputs(context, op)) {
-    const IR::SerializedTensor& output = get_tensor(context, id);
-    const bool is_changed_input = id.storage() == Storage::view && std::ranges::count(inputs, output.target()) != 0;
-    if (!is_changed_input && make_room(context, output) != 0) return -1;
-  }
-  return 0;
+  // A view has room where whoever owns the memory has made it, maybe the operation itself: a list that grows in place.
+  const auto has_room = [&](IR::TensorId id) {
+    return id.storage() == Storage::view || make_room(context, get_tensor(context, id)) == 0;
+  };
+  return std::ranges::all_of(get_op_outputs(context, op), has_room) ? 0 : -1;
 }
 
 int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {

@@ -219,9 +219,8 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   for (const IR::SerializedOperationV3& op : context.operations) {
     const KernelRow* row = find_kernel(op.kernel_id);
     if (!row || !row->finds_own_sizes) continue;
-    const IR::SerializedTensor& output = get_op_tensor(context, op, 0);
-    if (output.id.storage() == Storage::view && output.target() == get_op_tensor(context, op, op.output_count).id &&
-        !are_followed[output.id.index()])
+    const auto operands = get_op_operands(context, op);
+    if (lie_together(context, operands[0], operands[op.output_count]) && !are_followed[operands[0].index()])
       shapes[get_op_index(context, op)].are_deduced = false;
   }
   context.memory->op_shapes = std::move(shapes);

@@ -22,12 +22,6 @@
 namespace velt {
 namespace {
 
-// Whether the body has changed a variable where it lies.
-bool is_in_place(const IR::SerializedTensor& variable, const IR::SerializedTensor& result) {
-  return &variable == &result || (result.id.storage() == IR::Storage::view && result.target() == variable.id &&
-                                  result.data_offset == 0);
-}
-
 void copy_bytes(void* to, const void* const* from, size_t n) { std::memcpy(to, *from, n); }
 
 // Copies an operand of the loop into another one. Most are a few numbers: `again` becomes the copy alone.
@@ -35,7 +29,7 @@ int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, 
   const GraphInternal& context = loop.context;
   const IR::SerializedTensor &to = resolve_version(context, get_op_tensor(context, loop.op, destination)),
                              &from = resolve_version(context, get_op_tensor(context, loop.op, source));
-  if (is_in_place(to, from)) return 0;
+  if (lie_together(context, from.id, to.id)) return 0;
   void* const to_data = loop.data(destination);
   const void* const from_data = loop.data(source);
   if (!to_data || !from_data) return -1;
@@ -126,7 +120,7 @@ class Loop {
       const IR::SerializedTensor& variable = operand(loop_.variable(i));
       if (variable.rank == 0) continue;
       propagate_dynamic_sizes(context_, operand(source(i)), variable);
-      if (!is_in_place(variable, operand(source(i))) && make_room(context_, variable) != 0) return -1;
+      if (!lie_together(context_, operand(source(i)).id, variable.id) && make_room(context_, variable) != 0) return -1;
     }
     return 0;
   }

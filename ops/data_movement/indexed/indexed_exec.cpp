@@ -233,9 +233,7 @@ bool plan_rows(const OpCall& call, size_t written, list_rows& rows) {
                     value = get_tensor_shape(call.context, call.input(call.input_count() - 1));
   if (list.data_type != value.data_type || element_bytes(list.data_type) == 0) return false;
   const int64_t given = shape_byte_size(value);
-  const bool is_view = output.id.storage() == IR::Storage::view;
-  rows = {row_size(list),
-          &output == &before || (is_view && output.target() == before.id && output.data_offset == 0)};
+  rows = {row_size(list), lie_together(call.context, output.id, before.id)};
   return rows.bytes >= 0 && rows.bytes == row_size(get_tensor_shape(call.context, output)) && given >= 0 &&
          (rows.bytes == 0 || given / rows.bytes >= static_cast<int64_t>(written));
 }
@@ -250,7 +248,7 @@ bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64
     return to && from && std::memmove(to, from, static_cast<size_t>(before * rows.bytes));
   }
   if (after == before) return true;
-  IR::SerializedTensor& list = context.tensors[resolve_version(context, call.input()).id.index()];
+  IR::SerializedTensor& list = context.tensors[memory_of(context, call.input().id).id.index()];
   OutputSizes(context, list).force(0, after);
   const uint64_t capacity = context.tensor_capacities[list.id.index()];
   return list.id.storage() == IR::Storage::workspace &&
