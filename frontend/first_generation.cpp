@@ -41,7 +41,7 @@ velt_graph_context_t context_handle(void* context) { return {context, sizeof(Gra
 
 // How many arguments the context's only function has; -1 after a message without a context or with several functions.
 int64_t argument_count(void* context, const char* entry_point) {
-  const GraphInternal* view = check_context(context_handle(context), entry_point);
+  const GraphView* view = check_context(context_handle(context), entry_point);
   const int64_t outputs = view ? num_outputs(*view, nullptr) : -1;
   return outputs < 0 ? -1 : outputs + num_inputs(*view, nullptr);
 }
@@ -131,7 +131,7 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
   if (size < 0) return -1;
   const uint64_t block = context_size(graph, static_cast<size_t>(size));
   if (block == IR::none) return -1;
-  GraphInternal view;                                    // of a graph that has been checked
+  GraphView view;                                    // of a graph that has been checked
   init_graph_sections(view, graph, static_cast<size_t>(size));
   // Persistent memory begins at a multiple of 256, which a caller's block may not.
   const bool persistent =
@@ -156,7 +156,7 @@ int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t
 int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const int64_t count = argument_count(context, __func__);
   if (count < 0) return -1;
-  const auto& view = *static_cast<const GraphInternal*>(context);
+  const GraphView& view = *static_cast<const GraphInternal*>(context);
   const uint64_t first = find_function(view, nullptr)->first_tensor;
   const auto shape = [&](size_t i) {
     return velt_graph_shape_t{sizes[i] ? view.declared_tensors[first + i].rank : 0, sizes[i]};
@@ -179,7 +179,7 @@ int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
   const int64_t count = argument_count(context, __func__);
   if (count < 0) return -1;
-  const bool raw = own_settings(*static_cast<const GraphInternal*>(context)).argument_type == 0;
+  const bool raw = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
   const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], raw ? SIZE_MAX : 0}; };
   const int64_t size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
   return with_list(count, argument, [&](std::span<velt_graph_argument_t> arguments) {

@@ -189,7 +189,7 @@ bool VELTGraphCompileOptionsGetPreallocateOutputFile(Handle options) {
 }
 
 void VELTGraphCompileOptionsSetMessageLogMask(Handle options, uint32_t mask) {
-  set_option(options, __func__, &Options::message_mask, mask);
+  set_option<uint32_t>(options, __func__, &Options::message_mask, mask);
 }
 
 // --- Paths, messages, data ----------------------------------------------------------------------------

@@ -31,7 +31,7 @@ IR::SerializedHeader header_of(velt_graph_t graph) {
 
 // Calls f(position, tensor, name) for a function's first `capacity` arguments from `first` on. -1: no such function.
 template <class F>
-int for_each_argument(const GraphInternal& graph, const char* function_name, uint64_t first, uint64_t capacity, F&& f) {
+int for_each_argument(const GraphView& graph, const char* function_name, uint64_t first, uint64_t capacity, F&& f) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
   if (!function) return -1;
   uint64_t position = 0;
@@ -66,7 +66,7 @@ int with_sizes(velt_graph_context_t context, const char* entry_point, const char
   return with_context(context, entry_point, fill_current, Reach::linked_contexts);
 }
 
-int argument_names_into(const GraphInternal& graph, const char* entry_point, const char* function, uint64_t first,
+int argument_names_into(const GraphView& graph, const char* entry_point, const char* function, uint64_t first,
                         uint64_t capacity, const char** names) {
   if (capacity && !has_place(names, entry_point)) return -1;
   const int result = for_each_argument(graph, function, first, capacity,
@@ -88,11 +88,12 @@ int32_t intent_of(IR::Storage kind) {
 template <class F>
 const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_t index, F&& answer) {
   if (!check_graph_handle(handle, entry_point)) return nullptr;
-  GraphInternal graph;
+  GraphView graph;
   init_graph_sections(graph, handle.data, handle.size);
   if (graph.status != ViewStatus::valid) return nullptr;
   if (index < graph.operations.size()) return answer(graph);
-  log_graph_message(graph, error, text<256>("%s called on invalid op_id", entry_point).c_str());
+  const text<256> message("%s called on invalid op_id", entry_point);
+  default_context_message_callback(error, message.c_str(), nullptr, nullptr);
   return nullptr;
 }
 
@@ -106,7 +107,7 @@ int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
 }
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphView& view) {
     if (view.status != ViewStatus::valid || (capacity && !has_place(names, "VELTGraphGetFunctionNames"))) return -1;
     for (const NameEntry& entry : function_names(view))
       if (entry.number < capacity) names[entry.number] = entry.name.data();
@@ -115,13 +116,13 @@ int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char*
 }
 
 int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphView& view) {
     return argument_names_into(view, "VELTGraphGetArgumentNames", function, 0, capacity, names);
   });
 }
 
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphView& view) {
     const IR::SerializedFunction* found = find_function(view, function);
     return argument_names_into(view, "VELTGraphGetOutputNames", function, 0,
                                found ? std::min(capacity, found->output_count) : 0, names);
@@ -129,7 +130,7 @@ int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphView& view) {
     const IR::SerializedFunction* found = find_function(view, function);
     return argument_names_into(view, "VELTGraphGetInputNames", function, found ? found->output_count : 0, capacity,
                                names);
@@ -138,23 +139,23 @@ int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t
 
 uint64_t VELTGraphGetInputCount(velt_graph_t graph, const char* function) {
   return with_arguments(graph, {"VELTGraphGetInputCount"}, no_count,
-                    [&](const GraphInternal& view) { return static_cast<uint64_t>(num_inputs(view, function)); });
+                        [&](const GraphView& view) { return static_cast<uint64_t>(num_inputs(view, function)); });
 }
 
 uint64_t VELTGraphGetOutputCount(velt_graph_t graph, const char* function) {
   return with_arguments(graph, {"VELTGraphGetOutputCount"}, no_count,
-                    [&](const GraphInternal& view) { return static_cast<uint64_t>(num_outputs(view, function)); });
+                        [&](const GraphView& view) { return static_cast<uint64_t>(num_outputs(view, function)); });
 }
 
 uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
-  return with_arguments(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphView& view) {
     const int64_t outputs = num_outputs(view, function);
     return outputs < 0 ? no_count : static_cast<uint64_t>(outputs + num_inputs(view, function));
   });
 }
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
-  return with_arguments(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphView& view) {
     if (capacity && !has_place(intents, "VELTGraphGetArgumentIntents")) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -166,7 +167,7 @@ int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64
 int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
-  return with_arguments(graph, {name, name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name, name}, -1, [&](const GraphView& view) {
     if (capacity && !(has_place(factors, name) && has_place(ranks, name))) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -178,7 +179,7 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
   const GraphGate gate{"VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition", true};
-  return with_arguments(graph, gate, int64_t{-1}, [&](const GraphInternal& view) -> int64_t {
+  return with_arguments(graph, gate, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     int64_t result = -1;
     const auto compare = [&](uint64_t i, auto&, const char* name) {
       if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
@@ -194,7 +195,7 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
                                     VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphGetTensorDescriptor";
   if (!has_place(descriptor, name)) return -1;
-  return with_arguments(graph, {name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name}, -1, [&](const GraphView& view) {
     return fill_argument_descriptor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared,
                                     name, *descriptor);
   });
@@ -204,7 +205,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
                        VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphGetTensor";
   if (!has_place(tensor, name)) return -1;
-  return with_arguments(graph, {name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name}, -1, [&](const GraphView& view) {
     return fill_argument_tensor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name,
                                 *tensor);
   });
@@ -213,7 +214,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphTensorFillStrides";
   if (!has_place(tensor, name)) return -1;
-  return with_arguments(graph, {name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name}, -1, [&](const GraphView& view) {
     return fill_argument_strides(view, function, argument, name, *tensor);
   });
 }
@@ -222,7 +223,7 @@ int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const c
                                            bool resolve, VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
   if (!has_place(descriptor, name)) return -1;
-  return with_sizes(context, name, function, resolve, [&](const GraphInternal& held, Resolve sizes) {
+  return with_sizes(context, name, function, resolve, [&](const GraphView& held, Resolve sizes) {
     return fill_argument_descriptor(held, function, argument, sizes, name, *descriptor);
   });
 }
@@ -231,18 +232,20 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
                               VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphContextGetTensor";
   if (!has_place(tensor, name)) return -1;
-  return with_sizes(context, name, function, resolve, [&](const GraphInternal& held, Resolve sizes) {
+  return with_sizes(context, name, function, resolve, [&](const GraphView& held, Resolve sizes) {
     return fill_argument_tensor(held, function, argument, sizes, name, *tensor);
   });
 }
 
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   const GraphGate gate{"VELTGraphGetWorkspaceSize", "VELT GraphGetWorkspaceSize", true};
-  return with_graph(graph, gate, int64_t{-1}, [&](GraphInternal& view) -> int64_t {
+  return with_graph(graph, gate, int64_t{-1}, [&](const GraphView& view) -> int64_t {
+    GraphInternal context(view);
     const IR::SerializedFunction* found = find_function(view, function);
-    if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(view, function);
-    return refuse(view, "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
-                        "instead of VELTGraphGetWorkspaceSize().");
+    if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(context, function);
+    return refuse(context,
+                  "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
+                  "instead of VELTGraphGetWorkspaceSize().");
   });
 }
 
@@ -289,13 +292,13 @@ uint64_t VELTGraphGetPerformanceDataSize(velt_graph_t graph) {
 }
 
 const char* VELTGraphGetOperationTypeName(velt_graph_t graph, const void*, uint64_t operation) {
-  return with_operation(graph, "VELTGraphGetOperationTypeName", operation, [&](const GraphInternal& view) {
+  return with_operation(graph, "VELTGraphGetOperationTypeName", operation, [&](const GraphView& view) {
     return get_kernel_name(view.operations[operation].kernel_id);
   });
 }
 
 const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t operation) {
-  return with_operation(graph, "VELTGraphGetDebugString", operation, [&](const GraphInternal& view) -> const char* {
+  return with_operation(graph, "VELTGraphGetDebugString", operation, [&](const GraphView& view) -> const char* {
     if (view.debug_operations.empty()) return get_op_description(view, operation);
     const auto* offsets = reinterpret_cast<const uint64_t*>(view.debug_operations.data());
     return offsets[2 * operation] < view.debug_strings.size() ? get_op_description(view, operation) : nullptr;
@@ -306,12 +309,12 @@ const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t op
 
 void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out) {
   if (!has_place(out, "VELTGraphDumpIR")) return;
-  with_graph(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphInternal& view) { return dump_ir(view, out), 0; });
+  with_graph(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphView& view) { return dump_ir(view, out), 0; });
 }
 
 void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
   if (!has_place(out, "VELTGraphIRtoDot")) return;
-  with_graph(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphInternal& view) { return write_ir_dot(view, out), 0; });
+  with_graph(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphView& view) { return write_ir_dot(view, out), 0; });
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {

@@ -52,7 +52,7 @@ double least_dnnl_seconds(std::initializer_list<dnnl::algorithm> ways, const dnn
 }
 
 // For the first of these operations, with the second one where they are a transposed layer; 0 for others.
-inline double dnnl_seconds(const GraphInternal& graph, std::span<const IR::SerializedOperationV3> ops,
+inline double dnnl_seconds(const GraphView& graph, std::span<const IR::SerializedOperationV3> ops,
                            bool single_thread) {
   const bool is_transposed = ops[0].kernel_id == KERNEL_CONV_TRANS_EXPAND_INPUT;
   const IR::SerializedOperationV3& op = ops[is_transposed];
@@ -84,7 +84,7 @@ inline double dnnl_seconds(const GraphInternal& graph, std::span<const IR::Seria
       of_axes([](const window_axis& a) { return a.window - 1 - padding_after(a); }));
 }
 #else
-inline double dnnl_seconds(const GraphInternal&, std::span<const IR::SerializedOperationV3>, bool) { return 0; }
+inline double dnnl_seconds(const GraphView&, std::span<const IR::SerializedOperationV3>, bool) { return 0; }
 #endif
 
 }  // namespace velt::bench

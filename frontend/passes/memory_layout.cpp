@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <set>
+#include <vector>
 
 namespace velt::graph_compiler {
 
@@ -36,19 +37,19 @@ int persistent_memory_layout_pass(Program& program) {
 namespace {
 
 // Small values that shape deduction computes have a place of their own, for all functions together.
-uint64_t place_shape_workspace(GraphInternal& graph) {
+uint64_t place_shape_workspace(const PlannedGraph& graph) {
   uint64_t size = 0;
-  for (const IR::SerializedTensor& tensor : graph.tensors) {
+  for (IR::SerializedTensor& tensor : graph.tensors) {
     if (tensor.id.storage() != IR::Storage::shape_workspace) continue;
     size = align_up(size, std::max<uint64_t>(1, tensor.link));
-    const_cast<IR::SerializedTensor&>(tensor).data_offset = size;
-    size += uint64_t(shape_byte_size(get_tensor_declared_shape(graph, tensor)));
+    tensor.data_offset = size;
+    size += uint64_t(shape_byte_size(get_tensor_declared_shape(graph.view, tensor)));
   }
   return size;
 }
 
 // Nobody would open the graph: some operation has parameters that it doesn't allow.
-int report_fault(const GraphInternal& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
+int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
   const bool is_described = std::string_view(fault.record) == "operation" && !graph.debug_operations.empty();
   options.report(error, ("the model can't be compiled, its " + std::string(fault.record) + " " +
                          std::to_string(fault.index) + " would be invalid").c_str(),
@@ -60,23 +61,22 @@ int report_fault(const GraphInternal& graph, const ImageFault& fault, const Grap
 
 // Works on the written graph, which nobody can read before it is sealed.
 int workspace_layout_pass(Program& program) {
-  GraphInternal graph{};
+  GraphView graph;
   std::byte* image = program.image->data();
   init_graph_sections(graph, image, program.image->size(), true);
   if (graph.status != ViewStatus::valid) return -1;
   if (const std::optional<ImageFault> fault = verify_image(graph, true))
     return report_fault(graph, *fault, *program.options());
-  graph.settings = program.options();
-
-  graph.shape_workspace_size = place_shape_workspace(graph);
-  reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = graph.shape_workspace_size;
+  std::vector<uint64_t> capacities;
+  const PlannedGraph planned = plan_in_image(graph, capacities, *program.options());
+  reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = place_shape_workspace(planned);
 
   for (size_t k = 0; k < program.functions.size(); ++k) {
     auto& record = const_cast<IR::SerializedFunction&>(graph.functions[k]);
     record.workspace_size = IR::none;      // planned when its shapes are known
     if (record.has_dynamic_sizes() || program.functions[k]->plans_when_shapes_are_known) continue;
     record.workspace_size =
-        plan_subgraph_workspace(graph, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
+        plan_subgraph_workspace(planned, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
     if (record.workspace_size == IR::none) {
       program.functions[k]->report_message(error, "func " + program.functions[k]->name,
                                            "the memory for intermediate results does not fit into 63 bits",

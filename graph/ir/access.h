@@ -1,5 +1,5 @@
-// What executors and shape routines ask of a graph: operands, parameters, current shapes, data. The graph was
-// verified when it was opened, so these only assert.
+// What one asks of a graph: operands, parameters, current shapes, constants. It was verified when it was opened, so
+// these only assert.
 #pragma once
 
 #include "foundation/view.h"
@@ -12,75 +12,72 @@ namespace velt {
 
 // --- Records ----------------------------------------------------------------------------------------
 
-inline const IR::SerializedTensor& get_tensor(const GraphInternal& context, IR::TensorId id) {
-  assert(id.index() < context.tensors.size());
-  return context.tensors[id.index()];
+inline const IR::SerializedTensor& get_tensor(const GraphView& graph, IR::TensorId id) {
+  assert(id.index() < graph.tensors.size());
+  return graph.tensors[id.index()];
 }
 // The tensor in whose memory another one lies: what views look into, or itself.
-inline const IR::SerializedTensor& memory_of(const GraphInternal& context, IR::TensorId id) {
-  while (id.storage() == IR::Storage::view) id = get_tensor(context, id).target();
-  return get_tensor(context, id);
+inline const IR::SerializedTensor& memory_of(const GraphView& graph, IR::TensorId id) {
+  while (id.storage() == IR::Storage::view) id = get_tensor(graph, id).target();
+  return get_tensor(graph, id);
 }
 // Whether two tensors begin at the same place of one memory: loops update their variables so.
-inline bool lie_together(const GraphInternal& context, IR::TensorId a, IR::TensorId b) {
+inline bool lie_together(const GraphView& graph, IR::TensorId a, IR::TensorId b) {
   const auto place_of = [&](IR::TensorId id) {
     uint64_t offset = 0;
-    for (; id.storage() == IR::Storage::view; id = get_tensor(context, id).target())
-      offset += get_tensor(context, id).data_offset;
+    for (; id.storage() == IR::Storage::view; id = get_tensor(graph, id).target())
+      offset += get_tensor(graph, id).data_offset;
     return std::pair(id.word, offset);
   };
   return place_of(a) == place_of(b);
 }
 
 // The operands of an operation: outputs 0 to n - 1, then inputs.
-inline std::span<const IR::TensorId> get_op_operands(const GraphInternal& context,
+inline std::span<const IR::TensorId> get_op_operands(const GraphView& graph,
                                                      const IR::SerializedOperationV3& op) {
-  const auto* first = reinterpret_cast<const IR::TensorId*>(context.operand_lists.data() + op.operand_offset);
+  const auto* first = reinterpret_cast<const IR::TensorId*>(graph.operand_lists.data() + op.operand_offset);
   return {first, size_t{op.output_count} + op.input_count};
 }
-inline const IR::SerializedTensor& get_op_tensor(const GraphInternal& context, const IR::SerializedOperationV3& op,
+inline const IR::SerializedTensor& get_op_tensor(const GraphView& graph, const IR::SerializedOperationV3& op,
                                                  size_t operand) {
   assert(operand < size_t{op.output_count} + op.input_count);
-  return get_tensor(context, get_op_operands(context, op)[operand]);
+  return get_tensor(graph, get_op_operands(graph, op)[operand]);
 }
-inline std::span<const IR::TensorId> get_op_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return get_op_operands(context, op).first(op.output_count);
+inline std::span<const IR::TensorId> get_op_outputs(const GraphView& graph, const IR::SerializedOperationV3& op) {
+  return get_op_operands(graph, op).first(op.output_count);
 }
-inline const std::byte* get_op_params(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return context.operation_params.data() + op.param_offset;
+inline const std::byte* get_op_params(const GraphView& graph, const IR::SerializedOperationV3& op) {
+  return graph.operation_params.data() + op.param_offset;
 }
 // The parameters as a record. `verify_image` compares its size with the kernel's row.
-template <class Record> const Record& op_params(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+template <class Record> const Record& op_params(const GraphView& graph, const IR::SerializedOperationV3& op) {
   assert(op.param_size >= sizeof(Record));
-  return *reinterpret_cast<const Record*>(get_op_params(context, op));
+  return *reinterpret_cast<const Record*>(get_op_params(graph, op));
 }
-inline std::byte* get_op_persistent_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return op.persistent_offset == IR::none ? nullptr : context.persistent_memory + op.persistent_offset;
-}
-inline uint64_t get_op_index(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return static_cast<uint64_t>(&op - context.operations.data());
+inline uint64_t get_op_index(const GraphView& graph, const IR::SerializedOperationV3& op) {
+  return static_cast<uint64_t>(&op - graph.operations.data());
 }
 
 // All operations of a function, those of its nested subgraphs included.
-IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context,
+IR::SerializedSubgraph::span get_function_op_range(const GraphView& graph,
                                                    const IR::SerializedFunction& function);
-bool any_function_has_dynamic_sizes(const GraphInternal& context);
+bool any_function_has_dynamic_sizes(const GraphView& graph);
 
-std::span<const uint32_t> get_function_attributes(const GraphInternal& context, const IR::SerializedFunction& function);
-bool function_is_streaming(const GraphInternal& context, const IR::SerializedFunction& function);
+std::span<const uint32_t> get_function_attributes(const GraphView& graph, const IR::SerializedFunction& function);
+bool function_is_streaming(const GraphView& graph, const IR::SerializedFunction& function);
 
 // The subgraph a tensor's memory belongs to: a view answers for what it looks into.
-inline uint32_t get_tensor_subgraph(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return memory_of(context, tensor.id).subgraph;
+inline uint32_t get_tensor_subgraph(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return memory_of(graph, tensor.id).subgraph;
 }
-inline const IR::SerializedFunction& get_subgraph_function(const GraphInternal& context, uint32_t subgraph) {
-  return context.functions[context.subgraphs[subgraph].function];
+inline const IR::SerializedFunction& get_subgraph_function(const GraphView& graph, uint32_t subgraph) {
+  return graph.functions[graph.subgraphs[subgraph].function];
 }
 
 // Texts of the debug information; "<no debug info>" without it.
-const char* get_op_description(const GraphInternal& context, uint64_t operation);
-const char* get_op_name(const GraphInternal& context, uint64_t operation);
-const char* get_tensor_debug_name(const GraphInternal& context, uint64_t tensor);
+const char* get_op_description(const GraphView& graph, uint64_t operation);
+const char* get_op_name(const GraphView& graph, uint64_t operation);
+const char* get_tensor_debug_name(const GraphView& graph, uint64_t tensor);
 
 // --- Shapes: outermost dimension first; a negative entry is not known yet -----------------------------
 
@@ -113,85 +110,60 @@ int64_t shape_byte_size(const TensorShape& shape);
 bool holds_its_elements(const TensorShape& shape);
 
 // A modified version of a mutable tensor has no storage of its own: the tensor that has it.
-inline const IR::SerializedTensor& resolve_version(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return tensor.layout == IR::Layout::mutable_version ? get_tensor(context, tensor.target()) : tensor;
+inline const IR::SerializedTensor& resolve_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return tensor.layout == IR::Layout::mutable_version ? get_tensor(graph, tensor.target()) : tensor;
 }
 
-inline TensorShape get_tensor_shape(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return read_shape(context.shape_area, resolve_version(context, tensor));
+inline TensorShape get_tensor_shape(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return read_shape(graph.shape_area, resolve_version(graph, tensor));
 }
-inline TensorShape get_tensor_declared_shape(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return read_shape(context.declared_shape_area, resolve_version(context, tensor));
+inline TensorShape get_tensor_declared_shape(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return read_shape(graph.declared_shape_area, resolve_version(graph, tensor));
 }
-inline const int64_t* get_tensor_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return get_tensor_shape(context, tensor).sizes;
+inline const int64_t* get_tensor_sizes(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return get_tensor_shape(graph, tensor).sizes;
 }
-inline const int64_t* get_tensor_declared_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return get_tensor_declared_shape(context, tensor).sizes;
+inline const int64_t* get_tensor_declared_sizes(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return get_tensor_declared_shape(graph, tensor).sizes;
 }
-inline const uint16_t* get_tensor_interleave_factors(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return get_tensor_shape(context, tensor).factors;
+inline const uint16_t* get_tensor_interleave_factors(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return get_tensor_shape(graph, tensor).factors;
 }
-inline VELTDataType get_tensor_data_type(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+inline VELTDataType get_tensor_data_type(const GraphView& graph, const IR::SerializedTensor& tensor) {
   // Every block but that of a version begins with it.
-  const uint64_t offset = resolve_version(context, tensor).shape_offset;
-  return static_cast<VELTDataType>(*reinterpret_cast<const uint64_t*>(context.declared_shape_area.data() + offset));
+  const uint64_t offset = resolve_version(graph, tensor).shape_offset;
+  return static_cast<VELTDataType>(*reinterpret_cast<const uint64_t*>(graph.declared_shape_area.data() + offset));
 }
-// The current shape, for whoever writes it.
-struct CurrentShape { int64_t* sizes; int64_t* strides; };
-inline CurrentShape current_shape(GraphInternal& context, const IR::SerializedTensor& tensor) {
-  const TensorShape shape = get_tensor_shape(context, tensor);
-  return {const_cast<int64_t*>(shape.sizes), const_cast<int64_t*>(shape.strides)};
-}
-bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& tensor);
-inline int64_t get_tensor_byte_size(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return shape_byte_size(get_tensor_shape(context, tensor));
+bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor);
+inline int64_t get_tensor_byte_size(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return shape_byte_size(get_tensor_shape(graph, tensor));
 }
 
 // Whether a view, with the current sizes, stays inside the tensor that it looks into.
-bool view_fits(const GraphInternal& context, const IR::SerializedTensor& tensor);
+bool view_fits(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // The strides of a tensor with these sizes: declared ones, and for those that are open what a run takes, with rows that
 // start at multiples of `row_bytes`. -1 above a size that is not known, and where the product doesn't fit.
 void find_strides(const TensorShape& declared, uint64_t row_bytes, const int64_t* sizes, int64_t* strides);
 void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
                   int64_t* strides);
-// After new current sizes were written: recomputes the strides that depend on them.
-void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor);
-
 // Bytes that a state moves on per execution, or `IR::dynamic_size` for the context's count of elements; nothing
 // when the tensor is no state of a streaming function.
-std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const IR::SerializedTensor& tensor);
+std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // The layout code of a first-major descriptor; a scalar is described by one element.
 constexpr VELTDataLayout first_major_layout(uint32_t rank) { return 0x8001 + ((rank ? rank : 1) << 16); }
 
-// --- Data -------------------------------------------------------------------------------------------
-
-void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
-// The first element, or null when the caller's argument does not fit (a message tells why) or there is none.
-inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  if (tensor.id.storage() != IR::Storage::workspace) return get_other_tensor_data(context, tensor);
-  // Nearly every operand of every operation comes this way.
-  if (tensor.subgraph >= context.unplanned_from) return nullptr;
-  if (!context.tensor_capacities.empty() && context.tensor_capacities[tensor.id.index()] == IR::none) return nullptr;
-  const uint32_t function = context.subgraphs[tensor.subgraph].function;
-  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function])
-    return reinterpret_cast<void*>(tensor.data_offset);
-  const WorkspaceBinding& binding =
-      context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function];
-  return binding.address + tensor.data_offset;
+// The first element of a constant; null while the weights of a graph are kept apart and nobody has set them.
+inline const void* get_constant_data(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  return graph.data_section.data() ? graph.data_section.data() + tensor.data_offset : nullptr;
 }
 
-// The first element of a floating-point tensor; nothing without data.
-std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor);
-
-// The tensor with its current shape and its data; `make_tensor_shape_view` leaves the data null and checks
-// nothing. Dimension 0 is the slowest. The sizes are copied: make the view when they are final. An unknown
-// size comes out as a huge one, so test with `has_unknown_size` first where sizes may be unknown. Striped
-// tensors show their sizes with packed strides: where elements lie tells `get_tensor_shape(...).storage()`.
-view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
-view make_tensor_shape_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
+// The tensor with its current shape, without data. Dimension 0 is the slowest. The sizes are copied: make the view when
+// they are final. An unknown size comes out as a huge one, so test with `has_unknown_size` first where sizes may be
+// unknown. Striped tensors show their sizes with packed strides: where elements lie tells
+// `get_tensor_shape(...).storage()`.
+view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // Where an element lies, in elements, by its position in index order (the last dimension fastest).
 constexpr ptrdiff_t element_offset(const view& tensor, uint64_t element) {

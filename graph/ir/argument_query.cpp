@@ -12,7 +12,7 @@ namespace {
 
 using Sizes = std::array<int64_t, max_rank>;
 
-const IR::SerializedTensor* find_argument(const GraphInternal& graph, const char* function, const char* argument,
+const IR::SerializedTensor* find_argument(const GraphView& graph, const char* function, const char* argument,
                                           const char* entry_point) {
   const uint64_t index = get_tensor_id_from_name(graph, argument, function);
   if (index != IR::none) return &graph.tensors[index];
@@ -20,7 +20,7 @@ const IR::SerializedTensor* find_argument(const GraphInternal& graph, const char
 }
 
 // An unknown size is -1.
-Sizes resolve_sizes(const GraphInternal& graph, const IR::SerializedTensor& tensor, Resolve resolve) {
+Sizes resolve_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, Resolve resolve) {
   const int64_t* known =
       resolve == Resolve::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
   Sizes sizes{};
@@ -37,7 +37,7 @@ Sizes resolve_sizes(const GraphInternal& graph, const IR::SerializedTensor& tens
 
 }  // namespace
 
-int fill_argument_descriptor(const GraphInternal& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
                              const char* entry_point, VELTNDArrayDescriptor& result) {
   const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
   if (!tensor) return -1;
@@ -62,7 +62,7 @@ int fill_argument_descriptor(const GraphInternal& graph, const char* function, c
   return 0;
 }
 
-int fill_argument_tensor(const GraphInternal& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
                          const char* entry_point, VELTTensor& result) {
   const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
   if (!tensor) return -1;
@@ -84,7 +84,7 @@ int fill_argument_tensor(const GraphInternal& graph, const char* function, const
   return 0;
 }
 
-int fill_argument_strides(const GraphInternal& graph, const char* function, const char* argument,
+int fill_argument_strides(const GraphView& graph, const char* function, const char* argument,
                           const char* entry_point, VELTTensor& tensor) {
   const IR::SerializedTensor* record = find_argument(graph, function, argument, entry_point);
   if (!record) return -1;

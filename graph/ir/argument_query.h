@@ -3,6 +3,8 @@
 
 #include "graph/ir/graph_view.h"
 
+#include <velt/velt.h>
+
 namespace velt {
 
 enum class Resolve : uint8_t {
@@ -13,13 +15,13 @@ enum class Resolve : uint8_t {
 
 // Both describe a function's argument, without data: unknown sizes are 0 in the descriptor and -1 in the tensor.
 // 0, or -1 after a message under the entry point's name.
-int fill_argument_descriptor(const GraphInternal& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
                              const char* entry_point, VELTNDArrayDescriptor& result);
-int fill_argument_tensor(const GraphInternal& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
                          const char* entry_point, VELTTensor& result);
 
 // Gives a tensor, whose sizes the caller has set, the strides that the graph needs.
-int fill_argument_strides(const GraphInternal& graph, const char* function, const char* argument,
+int fill_argument_strides(const GraphView& graph, const char* function, const char* argument,
                           const char* entry_point, VELTTensor& tensor);
 
 }  // namespace velt

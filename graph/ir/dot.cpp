@@ -24,7 +24,7 @@ std::string escaped(std::string_view text) {
 
 class Drawing {
  public:
-  Drawing(const GraphInternal& graph, std::FILE* out) : graph_(graph), out_(out) {
+  Drawing(const GraphView& graph, std::FILE* out) : graph_(graph), out_(out) {
     for (const auto& function : graph.functions)
       for (const NameEntry& argument : argument_names(graph, function))
         arguments_.emplace(argument.number, escaped(argument.name));
@@ -126,7 +126,7 @@ class Drawing {
     }
   }
 
-  const GraphInternal& graph_;
+  const GraphView& graph_;
   std::FILE* out_;
   std::map<uint64_t, std::string> arguments_;                 // by tensor id word, like all of these
   std::map<uint64_t, std::vector<uint64_t>> producers_;
@@ -135,6 +135,6 @@ class Drawing {
 
 }  // namespace
 
-void write_ir_dot(const GraphInternal& graph, std::FILE* out) { Drawing(graph, out).write(); }
+void write_ir_dot(const GraphView& graph, std::FILE* out) { Drawing(graph, out).write(); }
 
 }  // namespace velt

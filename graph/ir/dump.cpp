@@ -19,7 +19,7 @@ constexpr std::array function_attribute_names{
 
 class Dump {
  public:
-  Dump(const GraphInternal& graph, std::FILE* out)
+  Dump(const GraphView& graph, std::FILE* out)
       : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
 
   void write() const {
@@ -178,14 +178,14 @@ class Dump {
             int(record.value_size), start + record.value_offset);
   }
 
-  const GraphInternal& graph_;
+  const GraphView& graph_;
   const IR::SerializedHeader& header_;
   std::FILE* out_;
 };
 
 }  // namespace
 
-void dump_ir(const GraphInternal& graph, std::FILE* out) {
+void dump_ir(const GraphView& graph, std::FILE* out) {
   if (graph.status == ViewStatus::valid) Dump(graph, out).write();
 }
 

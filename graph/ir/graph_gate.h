@@ -34,7 +34,7 @@ Result with_graph(velt_graph_t graph, const GraphGate& gate, Result failure, Wor
                   bool arguments_only = false) {
   if (!passes_gate(graph, gate)) return failure;
   const auto open = [&]() -> Result {
-    GraphInternal view;
+    GraphView view;
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
     return work(view);
   };

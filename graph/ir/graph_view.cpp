@@ -1,10 +1,7 @@
 #include "graph/ir/graph_view.h"
 
-#include "foundation/config.h"
 #include "foundation/message.h"
 #include "graph/ir/access.h"
-#include "graph/ir/kernel_row.h"
-#include "graph/ir/options.h"
 #include "graph/ir/verify.h"
 
 #include <cstring>
@@ -14,7 +11,7 @@ namespace {
 
 // Records between two offsets of the image.
 template <class T> std::span<T> section(const std::byte* graph, uint64_t begin, uint64_t end) {
-  return {reinterpret_cast<T*>(const_cast<std::byte*>(graph + begin)), (end - begin) / sizeof(T)};
+  return {reinterpret_cast<T*>(graph + begin), (end - begin) / sizeof(T)};
 }
 
 bool is_aligned(const void* pointer, uintptr_t alignment) {
@@ -39,13 +36,13 @@ bool sections_in_order(const IR::SerializedHeader& header) {
   return previous <= header.total_file_size;
 }
 
-bool records_fit(const GraphInternal& view) {
-  return view.subgraph_count <= view.subgraphs.size() && view.function_count <= view.functions.size() &&
-         view.operation_count <= view.operations.size() && view.tensor_count <= view.tensors.size() &&
-         view.shape_hint_count <= view.shape_hints.size();
+// Padding may leave room for a record more than there are. False where there is less.
+template <class T> bool keep_first(std::span<T>& records, uint64_t count) {
+  if (count > records.size()) return false;
+  return records = records.first(count), true;
 }
 
-bool open_debug_info(GraphInternal& view, const std::byte* graph, const IR::SerializedHeader& header) {
+bool open_debug_info(GraphView& view, const std::byte* graph, const IR::SerializedHeader& header) {
   const uint64_t start = header.debug_info_offset, total = header.total_file_size;
   if (start == 0) return true;
   if (total - start < 24) return false;
@@ -62,14 +59,9 @@ bool open_debug_info(GraphInternal& view, const std::byte* graph, const IR::Seri
          (view.debug_strings.empty() || view.debug_strings.back() == std::byte{0});
 }
 
-bool open_sections(GraphInternal& view, const std::byte* graph) {
+bool open_sections(GraphView& view, const std::byte* graph) {
   const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph);
   if (!sections_in_order(header)) return false;
-  view.subgraph_count = header.subgraph_count;
-  view.function_count = header.function_count;
-  view.operation_count = header.operation_count;
-  view.tensor_count = header.tensor_count;
-  view.shape_hint_count = header.shape_hint_count;
   view.shape_workspace_size = header.shape_workspace_size;
 
   view.subgraphs = section<const IR::SerializedSubgraph>(graph, header.subgraph_offset, header.function_offset);
@@ -82,9 +74,9 @@ bool open_sections(GraphInternal& view, const std::byte* graph) {
   view.operations = section<const IR::SerializedOperationV3>(graph, header.operation_offset, header.operand_offset);
   view.operand_lists = section<const std::byte>(graph, header.operand_offset, header.layout_info_table_offset);
   view.layout_info = section<const std::byte>(graph, header.layout_info_table_offset, header.tensor_offset);
-  view.tensors = section<IR::SerializedTensor>(graph, header.tensor_offset, header.shape_hint_offset);
+  view.tensors = section<const IR::SerializedTensor>(graph, header.tensor_offset, header.shape_hint_offset);
   view.shape_hints = section<const IR::SerializedShapeHint>(graph, header.shape_hint_offset, header.shape_area_offset);
-  view.shape_area = section<std::byte>(graph, header.shape_area_offset, header.operation_param_section_offset);
+  view.shape_area = section<const std::byte>(graph, header.shape_area_offset, header.operation_param_section_offset);
   const bool has_data = header.data_section_offset != IR::none;
   view.operation_params = section<const std::byte>(graph, header.operation_param_section_offset,
                                                    has_data ? header.data_section_offset : header.user_data_offset);
@@ -92,21 +84,17 @@ bool open_sections(GraphInternal& view, const std::byte* graph) {
     view.data_section = section<const std::byte>(graph, header.data_section_offset, header.user_data_offset);
   view.user_data = section<const std::byte>(
       graph, header.user_data_offset, header.debug_info_offset ? header.debug_info_offset : header.total_file_size);
-  if (!records_fit(view) || !open_debug_info(view, graph, header)) return false;
-
-  // Padding may leave room for a record more than there are.
-  view.subgraphs = view.subgraphs.first(view.subgraph_count);
-  view.functions = view.functions.first(view.function_count);
-  view.operations = view.operations.first(view.operation_count);
-  view.tensors = view.tensors.first(view.tensor_count);
-  view.shape_hints = view.shape_hints.first(view.shape_hint_count);
+  if (!keep_first(view.subgraphs, header.subgraph_count) || !keep_first(view.functions, header.function_count) ||
+      !keep_first(view.operations, header.operation_count) || !keep_first(view.tensors, header.tensor_count) ||
+      !keep_first(view.shape_hints, header.shape_hint_count) || !open_debug_info(view, graph, header))
+    return false;
   view.declared_tensors = view.tensors;
   view.declared_shape_area = view.shape_area;
   return true;
 }
 
 // What the functions ask of whoever runs them. This library's processors have no VXA and are no Arm ones.
-void read_function_attributes(GraphInternal& view) {
+void read_function_attributes(GraphView& view) {
   for (const IR::SerializedFunction& function : view.functions)
     for (const uint32_t code : get_function_attributes(view, function))
       switch (static_cast<IR::FunctionAttribute>(code)) {
@@ -122,17 +110,17 @@ void read_function_attributes(GraphInternal& view) {
       }
 }
 
-void reject(GraphInternal& view, ViewStatus status, const char* message) {
+void reject(GraphView& view, ViewStatus status, const char* message) {
   platform::log(message);
-  view = GraphInternal{};
+  view = GraphView{};
   view.status = status;
 }
 
 }  // namespace
 
-void init_graph_sections(GraphInternal& view, const void* data, size_t size, bool unsealed) {
+void init_graph_sections(GraphView& view, const void* data, size_t size, bool unsealed) {
   const auto* graph = static_cast<const std::byte*>(data);
-  view = GraphInternal{};
+  view = GraphView{};
   view.status = ViewStatus::valid;
   view.hardware_supported = 1;
   view.graph = graph;
@@ -153,7 +141,7 @@ void init_graph_sections(GraphInternal& view, const void* data, size_t size, boo
 }
 
 // Whether the view passes `check`; else it is rejected.
-template <class Check> static bool passes(GraphInternal& view, Check&& check) {
+template <class Check> static bool passes(GraphView& view, Check&& check) {
   if (view.status != ViewStatus::valid) return false;
   const std::optional<ImageFault> fault = check();
   if (!fault) return true;
@@ -163,58 +151,14 @@ template <class Check> static bool passes(GraphInternal& view, Check&& check) {
   return false;
 }
 
-void init_graph_view(GraphInternal& view, const void* graph, size_t size, bool unsealed) {
+void init_graph_view(GraphView& view, const void* graph, size_t size, bool unsealed) {
   init_graph_sections(view, graph, size, unsealed);
   if (passes(view, [&] { return verify_image(view, unsealed); })) read_function_attributes(view);
 }
 
-void init_argument_view(GraphInternal& view, const void* graph, size_t size) {
+void init_argument_view(GraphView& view, const void* graph, size_t size) {
   init_graph_sections(view, graph, size);
   passes(view, [&] { return verify_arguments(view); });
-}
-
-// --- Messages ---------------------------------------------------------------------------------------
-
-static thread_local uint64_t sent_by_this_thread = 0;
-uint64_t messages_sent() { return sent_by_this_thread; }
-
-int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3& op, int result, uint64_t sent) {
-  if (sent != messages_sent()) return result;
-  const KernelRow* const kernel = find_kernel(op.kernel_id);
-  const text<256> message("%s can't work with the sizes or values that it got",
-                          kernel && kernel->name ? kernel->name : "the operation");
-  return log_graph_message(context, error, message.c_str(), &op), result;
-}
-
-void log_graph_message(const GraphInternal& context, uint32_t level, const char* message,
-                       const IR::SerializedOperationV3* operation) {
-  if (level & ContextSettings().message_mask) ++sent_by_this_thread;
-  const auto send = [&](uint32_t mask, VELTGraphMessageCallback callback, void* user_data) {
-    if (!(level & mask) || !callback) return;
-    if (!operation) return callback(level, message, nullptr, user_data);
-    const uint64_t index = get_op_index(context, *operation);
-    if (!context.debug_operations.empty())
-      return callback(level, message, get_op_description(context, index), user_data);
-    callback(level, message, text<32>("<operation %llu>", (unsigned long long)index).c_str(), user_data);
-  };
-  if (const auto* settings = std::get_if<ContextSettings>(&context.settings))
-    return send(settings->message_mask, settings->message_callback, settings->message_user_data);
-  const GraphOptionsInternal& options = *std::get<const GraphOptionsInternal*>(context.settings);
-  send(options.message_mask, options.message_callback, options.message_user_data);
-}
-
-bool is_message_level_enabled(const GraphInternal& context, uint32_t level) {
-  const auto* settings = std::get_if<ContextSettings>(&context.settings);
-  return level &
-         (settings ? settings->message_mask : std::get<const GraphOptionsInternal*>(context.settings)->message_mask);
-}
-
-void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {
-  const bool always = level == unsupported || level == error;
-  if (!always && !((level == information || level == warning) && get_global_config().parameter_dumps)) return;
-  text<256> line("VELT Graph Execute: %s", message);
-  if (operation) line.append("; Op Info: %s", operation);
-  platform::log(line.append("\n").c_str());
 }
 
 }  // namespace velt

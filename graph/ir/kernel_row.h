@@ -14,6 +14,7 @@
 
 namespace velt {
 
+struct GraphInternal;
 struct OpCall;
 struct ShapeCall;
 
@@ -22,7 +23,7 @@ struct FunctionCall { uint32_t caller, callee; };
 // The operands of an operation that is being verified: records and declared shapes are safe to read, nothing
 // else of the operation is.
 struct Operands {
-  const GraphInternal& graph;
+  const GraphView& graph;
   const IR::SerializedOperationV3& op;
   uint32_t subgraph;                             // that the operation belongs to
   std::vector<FunctionCall>* calls;              // every call is noted here: none may lead back to its caller
@@ -151,7 +152,7 @@ const KernelRow* find_kernel(uint32_t id);
 const char* get_kernel_name(uint32_t id);
 
 // Whether an operation's outputs have room for all their elements, as far as their sizes are known.
-inline bool outputs_hold_their_elements(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
+inline bool outputs_hold_their_elements(const GraphView& graph, const IR::SerializedOperationV3& op) {
   const auto holds = [&](IR::TensorId id) {
     return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id)));
   };

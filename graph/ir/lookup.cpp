@@ -4,13 +4,13 @@
 
 namespace velt {
 
-NameEntries function_names(const GraphInternal& graph) { return {graph.function_names.data(), graph.function_count}; }
+NameEntries function_names(const GraphView& graph) { return {graph.function_names.data(), graph.functions.size()}; }
 
-NameEntries argument_names(const GraphInternal& graph, const IR::SerializedFunction& function) {
+NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction& function) {
   return {graph.argument_names.data() + function.argument_name_offset, function.output_count + function.input_count};
 }
 
-const IR::SerializedFunction* find_function(const GraphInternal& graph, const char* name) {
+const IR::SerializedFunction* find_function(const GraphView& graph, const char* name) {
   if (!name || !*name) {
     if (graph.functions.size() == 1) return &graph.functions[0];
     platform::log("VELT Graph: Function name must be supplied if multiple functions present");
@@ -24,20 +24,20 @@ const IR::SerializedFunction* find_function(const GraphInternal& graph, const ch
   return nullptr;
 }
 
-const char* get_function_name(const GraphInternal& graph, const IR::SerializedFunction& function) {
+const char* get_function_name(const GraphView& graph, const IR::SerializedFunction& function) {
   for (const NameEntry& entry : function_names(graph))
     if (entry.number == function.position) return entry.name.data();
   return "";
 }
 
-const char* get_argument_name(const GraphInternal& graph, const IR::SerializedFunction& function, IR::TensorId tensor) {
+const char* get_argument_name(const GraphView& graph, const IR::SerializedFunction& function, IR::TensorId tensor) {
   uint64_t index = function.first_tensor;
   for (const NameEntry& entry : argument_names(graph, function))
     if (index++ == tensor.index()) return entry.name.data();
   return nullptr;
 }
 
-uint64_t get_tensor_id_from_name(const GraphInternal& graph, const char* name, const char* function_name) {
+uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const char* function_name) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
   if (!function) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: function '%s' not found", function_name);
   if (!name) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: called with NULL name argument");
@@ -48,7 +48,7 @@ uint64_t get_tensor_id_from_name(const GraphInternal& graph, const char* name, c
 
 namespace {
 
-int64_t argument_count(const GraphInternal& graph, const char* name, const char* caller,
+int64_t argument_count(const GraphView& graph, const char* name, const char* caller,
                        uint64_t IR::SerializedFunction::*count) {
   if (const IR::SerializedFunction* function = find_function(graph, name))
     return static_cast<int64_t>(function->*count);
@@ -57,10 +57,10 @@ int64_t argument_count(const GraphInternal& graph, const char* name, const char*
 
 }  // namespace
 
-int64_t num_inputs(const GraphInternal& graph, const char* function) {
+int64_t num_inputs(const GraphView& graph, const char* function) {
   return argument_count(graph, function, "num_inputs", &IR::SerializedFunction::input_count);
 }
-int64_t num_outputs(const GraphInternal& graph, const char* function) {
+int64_t num_outputs(const GraphView& graph, const char* function) {
   return argument_count(graph, function, "num_outputs", &IR::SerializedFunction::output_count);
 }
 

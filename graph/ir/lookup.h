@@ -39,21 +39,21 @@ class NameEntries {
   uint64_t count_;
 };
 
-NameEntries function_names(const GraphInternal& graph);
-NameEntries argument_names(const GraphInternal& graph, const IR::SerializedFunction& function);
+NameEntries function_names(const GraphView& graph);
+NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction& function);
 
 // Null when there is none. Without a name: the only function, or null after a message when there are several.
-const IR::SerializedFunction* find_function(const GraphInternal& graph, const char* name);
-const char* get_function_name(const GraphInternal& graph, const IR::SerializedFunction& function);
+const IR::SerializedFunction* find_function(const GraphView& graph, const char* name);
+const char* get_function_name(const GraphView& graph, const IR::SerializedFunction& function);
 
 // The name of an argument, or null when the tensor is none of the function's arguments.
-const char* get_argument_name(const GraphInternal& graph, const IR::SerializedFunction& function, IR::TensorId tensor);
+const char* get_argument_name(const GraphView& graph, const IR::SerializedFunction& function, IR::TensorId tensor);
 
 // The index of an argument's tensor; `IR::none`, after a message where the function or a name is missing.
-uint64_t get_tensor_id_from_name(const GraphInternal& graph, const char* name, const char* function);
+uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const char* function);
 
 // -1 after a message when there is no such function.
-int64_t num_inputs(const GraphInternal& graph, const char* function);
-int64_t num_outputs(const GraphInternal& graph, const char* function);
+int64_t num_inputs(const GraphView& graph, const char* function);
+int64_t num_outputs(const GraphView& graph, const char* function);
 
 }  // namespace velt

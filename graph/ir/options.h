@@ -1,7 +1,7 @@
 // The settings of one compilation, behind `velt_graph_compile_options_t`.
 #pragma once
 
-#include "graph/ir/message_level.h"
+#include "graph/ir/messages.h"
 
 #include <velt/graph.h>
 #include <velt/velt.hpp>
@@ -30,8 +30,10 @@ enum : uint32_t {
 
 void default_compile_message_callback(uint32_t level, const char* message, const char* location, void* user_data);
 
-class GraphOptionsInternal : public GraphOptions {
+class GraphOptionsInternal : public GraphOptions, public MessageReceiver {
  public:
+  GraphOptionsInternal() : MessageReceiver{.message_callback = default_compile_message_callback} {}
+
   struct UserData { const void* data; size_t size; };
 
   bool validate_qef_file = true;
@@ -45,9 +47,6 @@ class GraphOptionsInternal : public GraphOptions {
   int32_t optimization_preference = 0;           // 0 performance, 1 a small graph
   VELTTargetSystem target = VELTTargetSystemLocal;
   std::unordered_map<std::string, UserData> user_data;
-  uint32_t message_mask = unsupported | warning | error;
-  VELTGraphMessageCallback message_callback = default_compile_message_callback;
-  void* message_user_data = nullptr;
   int32_t deduplication_mode = 1;
   StateMode state_mode = StateMode::enabled;
   std::map<std::string, std::map<std::string, std::string>> shared_io;   // function: output name -> input name
@@ -59,11 +58,6 @@ class GraphOptionsInternal : public GraphOptions {
   bool has_output_file() const { return !output_path.empty() || output_descriptor != -1; }
   bool has_weights_file() const { return !weights_path.empty() || weights_descriptor != -1; }
   bool separates_weights() const { return weights_extraction_only || has_weights_file(); }
-
-  // Sends a message to the callback when the mask has its level.
-  void report(uint32_t level, const char* message, const char* location = nullptr) const {
-    if ((level & message_mask) && message_callback) message_callback(level, message, location, message_user_data);
-  }
 };
 
 }  // namespace velt

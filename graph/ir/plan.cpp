@@ -207,10 +207,13 @@ class packing {
 
 // --- One subgraph -----------------------------------------------------------------------------------
 
-IR::SerializedTensor& writable(const IR::SerializedTensor& record) { return const_cast<IR::SerializedTensor&>(record); }
+// The one size of a tensor that others lie in.
+int64_t& inner_bytes(const PlannedGraph& graph, const IR::SerializedTensor& inside) {
+  return const_cast<int64_t&>(read_shape(graph.shape_area, resolve_version(graph.view, inside)).sizes[0]);
+}
 
 // What the tensor takes now: a size that is not known yet counts as one byte, and is planned again later.
-uint64_t runtime_tensor_bytes(const GraphInternal& graph, const IR::SerializedTensor& tensor) {
+uint64_t runtime_tensor_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(graph, tensor);
   if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : failed;
   return std::max<uint64_t>(1, uint64_t(bytes));
@@ -219,7 +222,7 @@ uint64_t runtime_tensor_bytes(const GraphInternal& graph, const IR::SerializedTe
 // Where an operand's memory is. `direct`: its first byte is the first byte there, and its elements lie as one
 // expects; only such operands can hand memory over.
 struct storage { const IR::SerializedTensor* tensor; bool direct; };
-storage storage_of(const GraphInternal& graph, const IR::SerializedTensor& operand) {
+storage storage_of(const GraphView& graph, const IR::SerializedTensor& operand) {
   storage found{&operand, true};
   while (found.tensor->id.storage() == IR::Storage::view) {
     const IR::SerializedTensor& view = *found.tensor;
@@ -236,7 +239,7 @@ storage storage_of(const GraphInternal& graph, const IR::SerializedTensor& opera
 
 // Subgraphs that live in the workspace tensor of an operation.
 struct control_flow { uint32_t blocks[2]; uint32_t workspace; };
-std::optional<control_flow> control_flow_of(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
+std::optional<control_flow> control_flow_of(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
     const auto& cond = op_params<cond_params>(graph, op);
     return control_flow{{cond.then_branch, cond.else_branch}, op.output_count - 1};
@@ -259,7 +262,9 @@ struct block {
 
 class planner {
  public:
-  planner(GraphInternal& graph, uint32_t subgraph) : graph_(graph) { blocks_.push_back({subgraph, nullptr, {}}); }
+  planner(const PlannedGraph& graph, uint32_t subgraph) : planned_(graph), graph_(graph.view) {
+    blocks_.push_back({subgraph, nullptr, {}});
+  }
 
   uint64_t plan(uint32_t mode) {
     if (!collect_blocks()) return failed;
@@ -271,16 +276,16 @@ class planner {
     }
     for (const block& b : blocks_)
       if (b.inside)
-        for (const workspace_tensor& tensor : b.tensors) record_of(tensor).data_offset += b.inside->data_offset;
+        for (const workspace_tensor& tensor : b.tensors)
+          planned_.tensors[tensor.index].data_offset += b.inside->data_offset;
     for (const auto& [index, home] : guests_) {
-      writable(graph_.tensors[index]).data_offset = graph_.tensors[home].data_offset;
-      if (!graph_.tensor_capacities.empty()) graph_.tensor_capacities[index] = graph_.tensor_capacities[home];
+      planned_.tensors[index].data_offset = planned_.tensors[home].data_offset;
+      planned_.capacities[index] = planned_.capacities[home];
     }
     return blocks_.front().bytes;
   }
 
  private:
-  IR::SerializedTensor& record_of(const workspace_tensor& tensor) { return writable(graph_.tensors[tensor.index]); }
   std::span<const IR::SerializedOperationV3> operations(uint32_t subgraph) const {
     const auto range = graph_.subgraphs[subgraph].operations();
     return graph_.operations.subspan(range.begin, range.end - range.begin);
@@ -293,7 +298,7 @@ class planner {
         if (const auto flow = control_flow_of(graph_, op)) {
           const IR::SerializedTensor& inside = get_op_tensor(graph_, op, flow->workspace);
           if (inside.id.storage() != IR::Storage::workspace || inside.rank != 1) return false;
-          *const_cast<int64_t*>(get_tensor_sizes(graph_, inside)) = 0;
+          inner_bytes(planned_, inside) = 0;
           for (uint32_t subgraph : flow->blocks) {
             if (!known.insert(subgraph).second) return false;      // a block has one place only
             blocks_.push_back({subgraph, &inside, {}});
@@ -303,7 +308,7 @@ class planner {
   }
 
   void enlarge(const IR::SerializedTensor& inside, const block& b) {
-    int64_t& size = *const_cast<int64_t*>(get_tensor_sizes(graph_, inside));
+    int64_t& size = inner_bytes(planned_, inside);
     size = std::max(size, int64_t(b.bytes));
     uint64_t& alignment = inner_alignment_[inside.id.index()];
     alignment = std::max(alignment, b.alignment);
@@ -395,10 +400,9 @@ class planner {
     const bool fits = chunks.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
       return set_offset(b, tensor, offset);
     });
-    if (fits && is_message_level_enabled(graph_, information))
-      log_graph_message(graph_, information,
-                        text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", b.subgraph,
-                                  size_t(b.bytes), size_t(lower_bound(b))).c_str());
+    if (fits && (planned_.messages.message_mask & information))
+      planned_.messages.report(information, text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu",
+                                                      b.subgraph, size_t(b.bytes), size_t(lower_bound(b))).c_str());
     return fits;
   }
 
@@ -417,8 +421,8 @@ class planner {
   bool set_offset(block& b, const workspace_tensor& tensor, uint64_t offset) {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
-    record_of(tensor).data_offset = offset;
-    if (!graph_.tensor_capacities.empty()) graph_.tensor_capacities[tensor.index] = tensor.bytes;
+    planned_.tensors[tensor.index].data_offset = offset;
+    planned_.capacities[tensor.index] = tensor.bytes;
     b.bytes = std::max(b.bytes, *end);
     return true;
   }
@@ -436,7 +440,8 @@ class planner {
     return true;
   }
 
-  GraphInternal& graph_;
+  const PlannedGraph& planned_;
+  const GraphView& graph_;
   static constexpr interval unused{~uint64_t{0}, 0};
   std::vector<block> blocks_;                  // each behind the one that runs it
   std::vector<interval> lives_;                // of the block that is being planned, by record
@@ -446,39 +451,47 @@ class planner {
 
 }  // namespace
 
-uint64_t plan_subgraph_workspace(GraphInternal& graph, uint32_t subgraph, uint32_t mode) {
+PlannedGraph plan_in_image(const GraphView& image, std::vector<uint64_t>& capacities, const MessageReceiver& messages) {
+  const auto writable = [](const auto section) {
+    using T = std::remove_const_t<typename decltype(section)::element_type>;
+    return std::span(const_cast<T*>(section.data()), section.size());
+  };
+  capacities.resize(image.tensors.size());
+  return {image, writable(image.tensors), writable(image.shape_area), capacities, messages};
+}
+
+uint64_t plan_subgraph_workspace(const PlannedGraph& graph, uint32_t subgraph, uint32_t mode) {
   return planner(graph, subgraph).plan(mode);
 }
 
-int plan_while_workspace(GraphInternal& graph, const IR::SerializedOperationV3& op, uint32_t mode) {
-  const auto& loop = op_params<while_params>(graph, op);
+int plan_while_workspace(const PlannedGraph& graph, const IR::SerializedOperationV3& op, uint32_t mode) {
+  const auto& loop = op_params<while_params>(graph.view, op);
   const uint64_t cond = plan_subgraph_workspace(graph, loop.cond_block, mode);
   const uint64_t body = plan_subgraph_workspace(graph, loop.body_block, mode);
   if (cond == failed || body == failed) return -1;
-  const IR::SerializedTensor& inside = get_op_tensor(graph, op, loop.workspace());
-  *const_cast<int64_t*>(get_tensor_sizes(graph, inside)) = int64_t(std::max(cond, body));
+  inner_bytes(graph, get_op_tensor(graph.view, op, loop.workspace())) = int64_t(std::max(cond, body));
   return 0;
 }
 
-void rebase_subgraph_workspace_offsets(GraphInternal& graph, const IR::SerializedOperationV3& op,
+void rebase_subgraph_workspace_offsets(const PlannedGraph& graph, const IR::SerializedOperationV3& op,
                                        std::initializer_list<uint32_t> subgraphs, uint32_t operand) {
-  const uint64_t base = get_op_tensor(graph, op, operand).data_offset;
+  const uint64_t base = get_op_tensor(graph.view, op, operand).data_offset;
   for (uint32_t subgraph : subgraphs) rebase_subgraph_tree_workspace(graph, subgraph, base);
 }
 
 // Dynamic parts among the nested subgraphs have memory of their own, and so has all that is nested in them.
-void rebase_subgraph_tree_workspace(GraphInternal& graph, uint32_t subgraph, uint64_t base) {
-  const uint32_t end = graph.subgraphs[subgraph].nested_end;
+void rebase_subgraph_tree_workspace(const PlannedGraph& graph, uint32_t subgraph, uint64_t base) {
+  const uint32_t end = graph.view.subgraphs[subgraph].nested_end;
   std::vector<bool> moves(end - subgraph + 1);
   moves[0] = true;
   for (uint32_t i = subgraph + 1; i <= end; ++i)
-    moves[i - subgraph] = graph.subgraphs[i].nested && moves[uint32_t(graph.subgraphs[i].parent) - subgraph];
-  const IR::SerializedFunction& function = get_subgraph_function(graph, subgraph);
+    moves[i - subgraph] = graph.view.subgraphs[i].nested && moves[uint32_t(graph.view.subgraphs[i].parent) - subgraph];
+  const IR::SerializedFunction& function = get_subgraph_function(graph.view, subgraph);
   for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
-    const IR::SerializedTensor& tensor = graph.tensors[t];
+    IR::SerializedTensor& tensor = graph.tensors[t];
     if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph && tensor.subgraph <= end &&
         moves[tensor.subgraph - subgraph])
-      writable(tensor).data_offset += base;
+      tensor.data_offset += base;
   }
 }
 

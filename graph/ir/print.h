@@ -7,9 +7,9 @@
 
 namespace velt {
 
-void dump_ir(const GraphInternal& graph, std::FILE* out);           // every record
-void write_ir_dot(const GraphInternal& graph, std::FILE* out);      // a drawing, in the dot language
-void analyze_ir_size(const GraphInternal& graph, std::FILE* out);   // what takes how much memory
+void dump_ir(const GraphView& graph, std::FILE* out);           // every record
+void write_ir_dot(const GraphView& graph, std::FILE* out);      // a drawing, in the dot language
+void analyze_ir_size(const GraphView& graph, std::FILE* out);   // what takes how much memory
 
 void print_byte_size(std::FILE* out, uint64_t bytes);               // "1023 B", "1.00 KB", ...
 

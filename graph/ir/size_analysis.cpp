@@ -25,7 +25,7 @@ namespace {
 
 class SizeAnalysis {
  public:
-  SizeAnalysis(const GraphInternal& graph, std::FILE* out)
+  SizeAnalysis(const GraphView& graph, std::FILE* out)
       : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
 
   void write() const {
@@ -143,13 +143,13 @@ class SizeAnalysis {
                  double(100 * float(padding) / float(data)));
   }
 
-  const GraphInternal& graph_;
+  const GraphView& graph_;
   const IR::SerializedHeader& header_;
   std::FILE* out_;
 };
 
 }  // namespace
 
-void analyze_ir_size(const GraphInternal& graph, std::FILE* out) { SizeAnalysis(graph, out).write(); }
+void analyze_ir_size(const GraphView& graph, std::FILE* out) { SizeAnalysis(graph, out).write(); }
 
 }  // namespace velt

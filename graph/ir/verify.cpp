@@ -57,7 +57,7 @@ class NameCursor {
 
 class Verifier {
  public:
-  Verifier(GraphInternal& graph, bool unsealed) : graph_(graph), sealed_(!unsealed) {}
+  Verifier(GraphView& graph, bool unsealed) : graph_(graph), sealed_(!unsealed) {}
 
   std::optional<ImageFault> run() {
     if (!memory_sizes_add_up()) return ImageFault{"header", 0};
@@ -401,7 +401,7 @@ class Verifier {
     return true;
   }
 
-  GraphInternal& graph_;
+  GraphView& graph_;
   const bool sealed_;
   uint64_t shapes_end_ = 0;                            // of the tensors before
   uint64_t operands_end_ = 0, params_end_ = 0;         // of the operations before
@@ -429,7 +429,7 @@ bool is_conceivable(const TensorShape& shape) {
   return elements <= most;
 }
 
-std::optional<ImageFault> verify_image(GraphInternal& view, bool unsealed) { return Verifier(view, unsealed).run(); }
-std::optional<ImageFault> verify_arguments(GraphInternal& view) { return Verifier(view, false).run_for_arguments(); }
+std::optional<ImageFault> verify_image(GraphView& view, bool unsealed) { return Verifier(view, unsealed).run(); }
+std::optional<ImageFault> verify_arguments(GraphView& view) { return Verifier(view, false).run_for_arguments(); }
 
 }  // namespace velt

@@ -93,7 +93,7 @@ struct TensorArgument {
 };
 
 template <class Visit> auto with_argument_type(const GraphInternal& context, Visit&& visit) {
-  switch (own_settings(context).argument_type) {
+  switch (context.settings.argument_type) {
     case VELTGraphArgumentTypeNDArray: return visit.template operator()<DescriptorArgument>();
     case VELTGraphArgumentTypeTensor: return visit.template operator()<TensorArgument>();
     default: return visit.template operator()<SizedPointer>();
@@ -347,7 +347,7 @@ constexpr uint64_t output_alignment = 256;
 // Which of a function's outputs the operations of a subgraph write first: not those that an operation finds written,
 // and whose memory it arranges or changes. A part that is planned later, and so knows the sizes of its outputs only
 // then, speaks for itself.
-short_list<uint8_t, 16> outputs_written_in(const GraphInternal& context, uint32_t subgraph) {
+short_list<uint8_t, 16> outputs_written_in(const GraphView& context, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool is_whole_function =
       subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
@@ -398,7 +398,7 @@ int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& funct
   });
   if (total == 0 && !too_large) return 0;
 
-  const Allocator& allocator = own_settings(context).output_allocator;
+  const Allocator& allocator = context.settings.output_allocator;
   MemoryBlock& block = free_output_block(context, function, slot);
   if (too_large || reallocate(allocator, block, total, output_alignment) != 0)
     return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total});
@@ -463,7 +463,7 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
 }
 
 int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
-  IR::SerializedTensor& tensor = context.tensors[resolve_version(context, version).id.index()];
+  const IR::SerializedTensor& tensor = resolve_version(context, version);
   if (tensor_fits(context, tensor)) return 0;
   if (tensor.id.storage() == Storage::workspace) return move_tensor(context, tensor);
   if (tensor.id.storage() != Storage::user_output) return -1;
@@ -482,7 +482,7 @@ int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
 }
 
 int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {
-  IR::SerializedTensor& tensor = context.tensors[resolve_version(context, version).id.index()];
+  const IR::SerializedTensor& tensor = resolve_version(context, version);
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
   auto* const data = static_cast<std::byte*>(result.data_ptr);

@@ -2,7 +2,7 @@
 // function's arguments are its outputs, then its inputs.
 #pragma once
 
-#include "graph/ir/graph_view.h"
+#include "graph/runtime/context.h"
 
 namespace velt {
 

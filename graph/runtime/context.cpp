@@ -1,8 +1,9 @@
 #include "graph/runtime/context.h"
 
+#include "foundation/config.h"
 #include "foundation/guarded.h"
-#include "foundation/message.h"
 #include "graph/ir/kernel_row.h"
+#include "graph/ir/plan.h"
 #include "graph/runtime/context_memory.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/op_call.h"
@@ -42,7 +43,7 @@ class Cursor {
   bool too_large_ = false;
 };
 
-uint64_t persistent_bytes(const GraphInternal& graph) {
+uint64_t persistent_bytes(const GraphView& graph) {
   uint64_t size = 0;
   for (const IR::SerializedFunction& function : graph.functions)
     size = align_up(size, uint64_t{256}) + function.persistent_size;
@@ -52,7 +53,7 @@ uint64_t persistent_bytes(const GraphInternal& graph) {
 // Points the head's arrays into the block and answers the bytes used. Callers see this number, and some keep
 // blocks of their own by it: the order and the sizes stay as they are.
 uint64_t lay_out(GraphInternal& context, std::byte* block) {
-  const uint64_t functions = context.function_count, subgraphs = context.subgraph_count;
+  const uint64_t functions = context.functions.size(), subgraphs = context.subgraphs.size();
   uint64_t most_outputs = 0;
   for (const IR::SerializedFunction& function : context.functions)
     most_outputs = std::max(most_outputs, function.output_count);
@@ -71,8 +72,8 @@ uint64_t lay_out(GraphInternal& context, std::byte* block) {
   context.subgraph_outputs = cursor.take<MemoryBlock>(subgraphs);
   context.shape_workspace = cursor.take<std::byte>(context.shape_workspace_size, 8);
   if (any_function_has_dynamic_sizes(context)) {
-    context.tensors = cursor.take<IR::SerializedTensor>(context.declared_tensors.size());
-    context.shape_area = cursor.take<std::byte>(context.declared_shape_area.size());
+    context.tensors = context.own_tensors = cursor.take<IR::SerializedTensor>(context.declared_tensors.size());
+    context.shape_area = context.own_shape_area = cursor.take<std::byte>(context.declared_shape_area.size());
   }
   if (const uint64_t size = persistent_bytes(context)) {
     context.persistent_memory = cursor.take<std::byte>(size, 256).data();
@@ -81,7 +82,10 @@ uint64_t lay_out(GraphInternal& context, std::byte* block) {
   return cursor.used();
 }
 
-uint64_t block_size(GraphInternal view) { return lay_out(view, nullptr); }
+uint64_t block_size(const GraphView& view) {
+  GraphInternal measured(view);
+  return lay_out(measured, nullptr);
+}
 
 // Every operation that keeps something between executions begins afresh.
 int init_persistent_memory(GraphInternal& context) {
@@ -100,7 +104,7 @@ int init_persistent_memory(GraphInternal& context) {
 // Only functions with fixed shapes have been planned.
 void make_tensor_capacities(GraphInternal& context) {
   std::vector<uint64_t>& capacities = context.memory->tensor_capacities;
-  capacities.assign(context.tensor_count, IR::none);
+  capacities.assign(context.tensors.size(), IR::none);
   context.tensor_capacities = capacities;
   for (const IR::SerializedFunction& function : context.functions)
     for (uint64_t i = function.first_tensor; !function.has_dynamic_sizes() && i < function.tensor_end; ++i)
@@ -114,8 +118,8 @@ void fill(GraphInternal& context) {
     context.shapes_supplied[function.position] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.position] = &context;
   }
-  context.memory->plans.resize(context.operation_count);
-  if (context.subgraph_count > context.function_count) context.memory->ready.resize(context.operation_count);
+  context.memory->plans.resize(context.operations.size());
+  if (context.subgraphs.size() > context.functions.size()) context.memory->ready.resize(context.operations.size());
   context.memory->help.resize(context.functions.size());
   context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));
   if (any_function_has_dynamic_sizes(context)) {
@@ -123,14 +127,13 @@ void fill(GraphInternal& context) {
     make_tensor_capacities(context);
   }
   context.memory->operand_counts = count_operands(context);      // reads the tensors that have just been copied
-  ContextSettings& settings = own_settings(context);
-  settings.workspace_allocator = settings.output_allocator = pool_allocator(context.pool);
+  context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
   // What keeps state without being able to begin afresh is reported, and fails when it runs.
   if (context.persistent_memory) init_persistent_memory(context);
 }
 
 // In a block of zeros.
-GraphInternal* place_context(void* block, const GraphInternal& view) {
+GraphInternal* place_context(void* block, const GraphView& view) {
   auto memory = std::make_unique<ContextMemory>();
   GraphInternal* context = new (block) GraphInternal(view);
   context->memory = memory.get();
@@ -144,7 +147,7 @@ GraphInternal* place_context(void* block, const GraphInternal& view) {
 
 uint64_t context_size(const void* graph, size_t size) {
   const auto measure = [&] {
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph, size);
     return view.status == ViewStatus::valid ? block_size(view) : IR::none;
   };
@@ -153,7 +156,7 @@ uint64_t context_size(const void* graph, size_t size) {
 
 int initialize_context(void* block, const void* graph, size_t size) {
   const auto initialize = [&] {
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph, size);
     if (view.status != ViewStatus::valid) return -1;
     const uint64_t bytes = block_size(view);
@@ -166,7 +169,7 @@ int initialize_context(void* block, const void* graph, size_t size) {
 }
 
 // A graph can ask for more memory than it will ever touch: pages that nobody writes cost nothing.
-GraphInternal* make_context(const GraphInternal& view, uint64_t* size) {
+GraphInternal* make_context(const GraphView& view, uint64_t* size) {
   *size = block_size(view);
   if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;
   const uint64_t pages = align_up(*size, uint64_t{page_size}) / page_size;
@@ -188,13 +191,13 @@ void free_context(GraphInternal* context) noexcept {
 
 bool gives_outputs(const GraphInternal& context, const Allocator& allocator) {
   const auto is_same = [&](const Allocator& other) { return same_memory(other, allocator); };
-  return is_same(own_settings(context).output_allocator) ||
+  return is_same(context.settings.output_allocator) ||
          std::ranges::any_of(context.memory->replaced_allocators, is_same, &ReplacedAllocator::allocator);
 }
 
 void destroy_graph_view(GraphInternal& context) noexcept {
   if (context.memory) {
-    const ContextSettings& settings = own_settings(context);
+    const ContextSettings& settings = context.settings;
     const auto release = [](const Allocator& allocator) {
       if (allocator.release) allocator.release(allocator.context, allocator.context_size);
     };
@@ -205,6 +208,39 @@ void destroy_graph_view(GraphInternal& context) noexcept {
   }
   release_streaming_states(context);
   release_pool(context.pool);
+}
+
+GraphInternal::operator PlannedGraph() { return {*this, own_tensors, own_shape_area, tensor_capacities, settings}; }
+
+// --- Messages ---------------------------------------------------------------------------------------
+
+static thread_local uint64_t sent_by_this_thread = 0;
+uint64_t messages_sent() { return sent_by_this_thread; }
+
+int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3& op, int result, uint64_t sent) {
+  if (sent != messages_sent()) return result;
+  const KernelRow* const kernel = find_kernel(op.kernel_id);
+  const text<256> message("%s can't work with the sizes or values that it got",
+                          kernel && kernel->name ? kernel->name : "the operation");
+  return log_graph_message(context, error, message.c_str(), &op), result;
+}
+
+void log_graph_message(const GraphInternal& context, uint32_t level, const char* message,
+                       const IR::SerializedOperationV3* operation) {
+  if (level & ContextSettings().message_mask) ++sent_by_this_thread;
+  if (!operation) return context.settings.report(level, message);
+  const uint64_t index = get_op_index(context, *operation);
+  if (!context.debug_operations.empty())
+    return context.settings.report(level, message, get_op_description(context, index));
+  context.settings.report(level, message, text<32>("<operation %llu>", (unsigned long long)index).c_str());
+}
+
+void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {
+  const bool always = level == unsupported || level == error;
+  if (!always && !((level == information || level == warning) && get_global_config().parameter_dumps)) return;
+  text<256> line("VELT Graph Execute: %s", message);
+  if (operation) line.append("; Op Info: %s", operation);
+  platform::log(line.append("\n").c_str());
 }
 
 }  // namespace velt

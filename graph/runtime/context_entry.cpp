@@ -43,7 +43,7 @@ velt_graph_context_t make(velt_graph_t graph, const Maker& maker, Report&& repor
     if (version != IR::version)
       return fail(maker.decimal ? "passed graph with unsupported ir_version %u"
                                 : "passed graph with unsupported ir_version %x", version);
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph.data, graph.size);
     if (view.status != ViewStatus::valid) return fail("failed to initialize context");
     uint64_t size;
@@ -61,7 +61,7 @@ int refuse_other_hardware(const GraphInternal& context) {
 
 template <class Value>
 int set_option(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
-  return with_context(context, name, [&](GraphInternal& held) { return own_settings(held).*field = value, 0; });
+  return with_context(context, name, [&](GraphInternal& held) { return held.settings.*field = value, 0; });
 }
 
 // --- Allocators --------------------------------------------------------------------------------------------
@@ -88,14 +88,14 @@ void give_up_workspaces(GraphInternal& context, const Allocator& old) {
 }
 
 void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
-  Allocator& current = own_settings(context).workspace_allocator;
+  Allocator& current = context.settings.workspace_allocator;
   if (!same_memory(current, allocator)) give_up_workspaces(context, current);
   current = allocator;
 }
 
 // Outputs that the caller may still read stay until the context goes.
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
-  Allocator& current = own_settings(context).output_allocator;
+  Allocator& current = context.settings.output_allocator;
   if (!same_memory(current, allocator)) {
     std::vector<ReplacedAllocator>& replaced = context.memory->replaced_allocators;
     const auto is_next = [&](const ReplacedAllocator& old) { return same_memory(old.allocator, allocator); };
@@ -112,7 +112,7 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
-bool same_signature(const GraphInternal& a, const IR::SerializedFunction& f, const GraphInternal& b,
+bool same_signature(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
                     const IR::SerializedFunction& g) {
   if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
   for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
@@ -151,7 +151,7 @@ int64_t read_performance(velt_graph_context_t context, const char* name, const c
       [&](GraphInternal& held) -> int64_t {
         const auto fail = [&](const char* reason) { return refuse(held, "%s%s", name, reason); };
         if (held.performance_data.empty()) return fail(not_enabled);
-        if (operation >= held.operation_count) return fail(" called on invalid op_id");
+        if (operation >= held.operations.size()) return fail(" called on invalid op_id");
         return static_cast<int64_t>(held.performance_data[operation].*field);
       },
       Reach::context, -1);
@@ -342,7 +342,7 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
 
 void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
   with_context(context, __func__, [&](GraphInternal& held) {
-    const size_t needed = held.operation_count * sizeof(PerformanceRecord);
+    const size_t needed = held.operations.size() * sizeof(PerformanceRecord);
     if (buffer && buffer_size < needed)
       return refuse(
           held,

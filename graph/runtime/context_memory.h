@@ -1,7 +1,7 @@
 // What a context keeps beside its block, whose size its callers know: memory that follows what runs ask for.
 #pragma once
 
-#include "graph/ir/graph_view.h"
+#include "graph/runtime/context.h"
 #include "graph/runtime/help_choice.h"
 
 #include <array>

@@ -115,10 +115,10 @@ class Tracing {
 
   Tracing(GraphInternal& context, std::string_view name)
       : context_(context),
-        expected_(own_settings(context).debug_intermediates),
-        scan_(own_settings(context).nan_inf_checks),
+        expected_(context.settings.debug_intermediates),
+        scan_(context.settings.nan_inf_checks),
         name_(name) {
-    producer_.resize(context.tensor_count);
+    producer_.resize(context.tensors.size());
     for (const IR::SerializedOperationV3& op : context.operations)
       for (const IR::TensorId id : get_op_outputs(context_, op)) producer_[id.index()] = &op;
   }
@@ -169,7 +169,7 @@ class Tracing {
 
   std::string prefix() const { return name_.empty() ? name_ : name_ + ": "; }
   number_type number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
-  number_type operations() const { return context_.operation_count; }
+  number_type operations() const { return context_.operations.size(); }
   const char* name_of(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
 
   void print_hash(IR::TensorId id, const view& tensor) const {

@@ -17,7 +17,7 @@ constexpr char busy_message[] = "invalid concurrent access to velt_graph_context
 void report_busy(const GraphInternal& context) {
   const auto [mask, callback, user_data] = [&] {
     const platform::process_lock lock;
-    const ContextSettings& settings = own_settings(context);
+    const ContextSettings& settings = context.settings;
     return std::tuple(settings.message_mask, settings.message_callback, settings.message_user_data);
   }();
   // A callback that asks its own context is turned away as well: that is not told to it again.
@@ -74,14 +74,14 @@ void ContextLease::release() {
 
 void set_message_callback(GraphInternal& context, VELTGraphMessageCallback callback, void* user_data) {
   const platform::process_lock lock;
-  ContextSettings& settings = own_settings(context);
+  ContextSettings& settings = context.settings;
   settings.message_callback = callback;
   if (user_data) settings.message_user_data = user_data;
 }
 
 void set_message_mask(GraphInternal& context, uint32_t mask) {
   const platform::process_lock lock;
-  own_settings(context).message_mask = mask;
+  context.settings.message_mask = mask;
 }
 
 }  // namespace velt

@@ -85,7 +85,7 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
   if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory)
     return refuse(context, "VELT Graph Execute: missing persistent memory, please allocate memory based on "
                            "VELTGraphGetExecutionContextSize");
-  const ContextSettings& settings = own_settings(context);
+  const ContextSettings& settings = context.settings;
   if (settings.debug_intermediates || settings.nan_inf_checks)
     return GraphExecuteDebug(context, subgraph, name);
   if (settings.signposts) warn_without_marks(context, subgraph);

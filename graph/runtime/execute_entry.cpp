@@ -63,25 +63,25 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
 }
 
 // Runs a function without a context, in a workspace for this run alone where the caller brings none.
-int run(GraphInternal& view, const IR::SerializedFunction& function, std::span<velt_graph_argument_t> arguments,
+int run(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_argument_t> arguments,
         size_t workspace_size, void* workspace) {
-  if (const int result = set_args(view, arguments, function)) return result;
+  if (const int result = set_args(context, arguments, function)) return result;
   std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
   if (!workspace) {
-    const int64_t size = get_function_workspace_size(view, get_function_name(view, function));
+    const int64_t size = get_function_workspace_size(context, get_function_name(context, function));
     if (size < 0) return -1;
     workspace_size = align_up(static_cast<uint64_t>(size), uint64_t{page_size});
     own_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
     workspace = own_workspace.get();
     if (workspace_size && !workspace)
-      return refuse(view, "VELT: no memory for a workspace of %zu bytes", workspace_size);
+      return refuse(context, "VELT: no memory for a workspace of %zu bytes", workspace_size);
   }
-  if (const int result = bind_workspace(view, workspace_size, workspace, function)) return result;
-  return GraphExecute(view, function.top_subgraph);
+  if (const int result = bind_workspace(context, workspace_size, workspace, function)) return result;
+  return GraphExecute(context, function.top_subgraph);
 }
 
 // Why a function cannot run without a context; null when it can.
-const char* needs_context(const GraphInternal& view, const IR::SerializedFunction& function) {
+const char* needs_context(const GraphView& view, const IR::SerializedFunction& function) {
   if (function.has_dynamic_sizes())
     return "VELT IR describes a graph with dynamic sizes, VELTGraphContextExecute() must be used instead of "
            "VELTGraphExecute().";
@@ -108,17 +108,19 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
 
 int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
-  return with_graph(graph, {"VELTGraphExecute"}, -1, [&](GraphInternal& view) {
+  return with_graph(graph, {"VELTGraphExecute"}, -1, [&](const GraphView& view) {
     if (view.status != ViewStatus::valid) return -1;
-    if (!view.hardware_supported) return refuse(view, "VELT: VELT IR contains operations unsupported by this device");
+    GraphInternal context(view);
+    if (!view.hardware_supported)
+      return refuse(context, "VELT: VELT IR contains operations unsupported by this device");
     if (view.weights_size_needed && !view.data_section.data())
-      return refuse(view, "VELT: VELTGraphExecute called without valid weights in the IR");
+      return refuse(context, "VELT: VELTGraphExecute called without valid weights in the IR");
     const IR::SerializedFunction* function = find_function(view, function_name);
-    if (!function) return refuse(view, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
-    if (const char* reason = needs_context(view, *function)) return refuse(view, reason);
+    if (!function) return refuse(context, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
+    if (const char* reason = needs_context(view, *function)) return refuse(context, reason);
     // A called function needs a workspace of its own, and a view has room for one.
     if (const char* callee = get_called_function(view, *function))
-      return refuse(view, "Dynamic input shapes were not set before calling %s", callee);
-    return run(view, *function, {arguments, argument_count}, workspace_size, workspace);
+      return refuse(context, "Dynamic input shapes were not set before calling %s", callee);
+    return run(context, *function, {arguments, argument_count}, workspace_size, workspace);
   });
 }

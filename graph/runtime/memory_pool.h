@@ -2,7 +2,7 @@
 // their address, until the context goes.
 #pragma once
 
-#include "graph/ir/graph_view.h"
+#include "graph/runtime/context.h"
 
 namespace velt {
 

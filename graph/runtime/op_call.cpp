@@ -63,7 +63,7 @@ bool overlap(const view& a, const view& b) {
 }
 
 // Whether no run can change the sizes, from the dimension `first` on, and the strides of a tensor.
-static bool has_fixed_shape(const GraphInternal& context, const IR::SerializedTensor& tensor, size_t first = 0) {
+static bool has_fixed_shape(const GraphView& context, const IR::SerializedTensor& tensor, size_t first = 0) {
   const auto are_known = [&](const int64_t* numbers, size_t begin) {
     return !numbers || std::all_of(numbers + begin, numbers + tensor.rank, [](int64_t number) { return number >= 0; });
   };
@@ -98,8 +98,8 @@ void OpCall::note_ready(ReadyCall call) const {
   noted = call;
 }
 
-std::vector<uint32_t> count_operands(const GraphInternal& context) {
-  std::vector<uint32_t> counts(context.tensor_count);
+std::vector<uint32_t> count_operands(const GraphView& context) {
+  std::vector<uint32_t> counts(context.tensors.size());
   for (const IR::SerializedOperationV3& op : context.operations)
     for (const IR::TensorId id : get_op_operands(context, op)) ++counts[memory_of(context, id).id.index()];
   return counts;

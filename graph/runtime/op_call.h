@@ -2,8 +2,8 @@
 // with a message through `log_graph_message` where the reason is worth one.
 #pragma once
 
-#include "graph/ir/access.h"
 #include "graph/runtime/context_memory.h"
+#include "graph/runtime/tensors.h"
 #include "platform/parallel.h"
 
 #include <cstddef>
@@ -109,7 +109,7 @@ template <class Plan> class SizedPlan {
 };
 
 // How often operations read or write each tensor, or a part of it.
-std::vector<uint32_t> count_operands(const GraphInternal& context);
+std::vector<uint32_t> count_operands(const GraphView& context);
 
 // Whether the function reads or writes a tensor, or a part of it, also outside of `count` operations from `first` on.
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -137,7 +137,7 @@ class OutputSizes {
     if (current_[k] == size) return true;
     if (is_kept_) return false;
     // Without unknown sizes there is no copy to write into, only the caller's graph.
-    if (context_.shape_area.data() == context_.declared_shape_area.data()) return false;
+    if (context_.own_shape_area.empty()) return false;
     current_[k] = size;
     return changed_ = true;
   }

@@ -4,7 +4,6 @@
 #include "graph/ir/control_flow.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
-#include "graph/ir/options.h"
 #include "graph/ir/plan.h"
 #include "graph/ir/verify.h"
 #include "graph/runtime/context.h"
@@ -50,7 +49,7 @@ void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t 
   }
 }
 
-std::span<const IR::SerializedTensor> arguments_of(const GraphInternal& context,
+std::span<const IR::SerializedTensor> arguments_of(const GraphView& context,
                                                    const IR::SerializedFunction& function) {
   return context.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
 }
@@ -73,11 +72,11 @@ void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFu
 
 bool is_given(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
 
-const char* name_of(const GraphInternal& context, const IR::SerializedTensor& argument) {
+const char* name_of(const GraphView& context, const IR::SerializedTensor& argument) {
   return get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
 }
 
-text<256> missing_size(const GraphInternal& context, const IR::SerializedTensor& input, size_t position) {
+text<256> missing_size(const GraphView& context, const IR::SerializedTensor& input, size_t position) {
   return text<256>("VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", position,
                    name_of(context, input));
 }
@@ -127,16 +126,10 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
 
 // Whether everything still fits where the last planning put it.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
-  const auto* settings = std::get_if<ContextSettings>(&context.settings);
-  if (!settings || !settings->advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
+  if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   if (context.function_workspace_sizes[function.position] == IR::none) return false;
   if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
   return fits_last_plan(context, function.top_subgraph);
-}
-
-uint32_t planning_mode(const GraphInternal& context) {
-  if (const auto* settings = std::get_if<ContextSettings>(&context.settings)) return settings->workspace_planning_mode;
-  return uint32_t(std::get<const GraphOptionsInternal*>(context.settings)->workspace_planning_mode);
 }
 
 int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
@@ -206,8 +199,8 @@ OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperatio
 }
 
 void copy_dynamic_shape_tables(GraphInternal& context) {
-  std::ranges::copy(context.declared_tensors, context.tensors.begin());
-  std::ranges::copy(context.declared_shape_area, context.shape_area.begin());
+  std::ranges::copy(context.declared_tensors, context.own_tensors.begin());
+  std::ranges::copy(context.declared_shape_area, context.own_shape_area.begin());
   std::vector<OpShapes> shapes;
   std::vector<bool> are_followed(context.tensors.size());        // tensors whose sizes tell those of others
   for (const IR::SerializedOperationV3& op : context.operations) {
@@ -240,7 +233,7 @@ void forget_shapes(GraphInternal& context, const IR::SerializedFunction& functio
     const IR::SerializedTensor& tensor = context.declared_tensors[i];
     std::ranges::copy(
         context.declared_shape_area.subspan(tensor.shape_offset, IR::block_of(tensor.layout, tensor.rank).size),
-        context.shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
+        context.own_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
   }
   complete_declared_shapes(context, {&function, 1});
   context.function_workspace_sizes[function.position] = IR::none;
@@ -273,7 +266,8 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   context.workspace_addresses_resolved[function.position] = offsets;
   std::ranges::fill(
       context.tensor_capacities.subspan(function.first_tensor, function.tensor_end - function.first_tensor), IR::none);
-  const uint64_t size = plan_subgraph_workspace(context, function.top_subgraph, planning_mode(context));
+  const uint64_t size =
+      plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
   context.function_workspace_sizes[function.position] = size;
   forget_places(context);
   // Several estimates may need more memory than there is, though none does alone.

@@ -5,8 +5,8 @@
 // that are not known yet may still change them: then every operation is deduced again when it runs.
 #pragma once
 
-#include "graph/ir/access.h"
 #include "graph/runtime/context_memory.h"
+#include "graph/runtime/tensors.h"
 
 namespace velt {
 

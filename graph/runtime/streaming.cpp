@@ -16,11 +16,11 @@ namespace {
 
 int64_t step_of(const GraphInternal& context, const StreamingState& state) {
   if (state.advance != IR::dynamic_size) return state.advance;
-  return static_cast<int64_t>(own_settings(context).streaming_advance_count * element_bytes(state.tensor.data_type));
+  return static_cast<int64_t>(context.settings.streaming_advance_count * element_bytes(state.tensor.data_type));
 }
 
 // What the declaration of a state tells; false when its size is not known, or when its function is no streaming one.
-bool describe(const GraphInternal& context, const IR::SerializedTensor& tensor, StreamingState& state) {
+bool describe(const GraphView& context, const IR::SerializedTensor& tensor, StreamingState& state) {
   const int64_t size = get_tensor_byte_size(context, tensor);
   const std::optional<int64_t> advance = get_streaming_advance(context, tensor);
   if (size < 0 || !advance) return false;
@@ -34,7 +34,7 @@ bool describe(const GraphInternal& context, const IR::SerializedTensor& tensor, 
   return true;
 }
 
-std::span<const IR::SerializedTensor> inputs_of(const GraphInternal& context, const IR::SerializedFunction& function) {
+std::span<const IR::SerializedTensor> inputs_of(const GraphView& context, const IR::SerializedFunction& function) {
   return context.tensors.subspan(function.first_tensor + function.output_count, function.input_count);
 }
 
@@ -103,7 +103,7 @@ void advance_streaming_states(GraphInternal& context) {
 }
 
 bool needs_streaming_advance_count(const GraphInternal& context) {
-  return own_settings(context).streaming_advance_count == 0 &&
+  return context.settings.streaming_advance_count == 0 &&
          std::ranges::any_of(context.streaming_states,
                              [](const StreamingState& state) { return state.advance == IR::dynamic_size; });
 }

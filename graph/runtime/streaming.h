@@ -2,7 +2,7 @@
 // twice its size, so that moving on is mostly one addition and no copy.
 #pragma once
 
-#include "graph/ir/graph_view.h"
+#include "graph/runtime/context.h"
 
 namespace velt {
 

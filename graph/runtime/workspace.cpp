@@ -20,14 +20,14 @@
 namespace velt {
 namespace {
 
-const char* name_of_callee(const GraphInternal& context, const IR::SerializedOperationV3& call) {
+const char* name_of_callee(const GraphView& context, const IR::SerializedOperationV3& call) {
   return op_params<call_params>(context, call).name();
 }
 
 // The calls among a function's operations. Only a graph of several functions has any.
 template <class Visit>
-int for_each_call(const GraphInternal& context, const IR::SerializedFunction& function, Visit&& visit) {
-  if (context.function_count < 2) return 0;
+int for_each_call(const GraphView& context, const IR::SerializedFunction& function, Visit&& visit) {
+  if (context.functions.size() < 2) return 0;
   const auto [begin, end] = get_function_op_range(context, function);
   for (uint64_t i = begin; i < end; ++i)
     if (context.operations[i].kernel_id == KERNEL_CALL)
@@ -56,7 +56,7 @@ class CallTree {
   short_list<Callee, 16> visited_;
 };
 
-bool inputs_are_known(const GraphInternal& context, const IR::SerializedFunction& function) {
+bool inputs_are_known(const GraphView& context, const IR::SerializedFunction& function) {
   if (!function.has_dynamic_sizes()) return true;
   const uint64_t first = function.first_tensor + function.output_count;
   return std::ranges::none_of(context.tensors.subspan(first, function.input_count),
@@ -97,7 +97,7 @@ int deduce_again(GraphInternal& context, const IR::SerializedFunction& function)
 
 // Asks the context's allocator, which may have left a block behind when another one replaced it.
 int reallocate_workspace(GraphInternal& context, MemoryBlock& block, uint64_t size) {
-  const Allocator& allocator = own_settings(context).workspace_allocator;
+  const Allocator& allocator = context.settings.workspace_allocator;
   if (!block.address && size != 0) {
     std::vector<SpareBlock>& spare = context.memory->spare_workspaces;
     const auto own = std::ranges::find_if(
@@ -144,7 +144,7 @@ bool has_sound_calls(const Callee& callee) {
   return CallTree().walk(callee, [](const Callee&, bool) { return 0; }) == 0;
 }
 
-const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function) {
+const char* get_called_function(const GraphView& context, const IR::SerializedFunction& function) {
   const char* name = nullptr;
   for_each_call(context, function,
                 [&](const IR::SerializedOperationV3& call) { return name = name_of_callee(context, call), 1; });
@@ -223,16 +223,16 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
   state = addresses;
 }
 
-void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const MemoryBlock& block) {
+void place_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, const MemoryBlock& block) {
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
   resolve_workspace_addresses(context, function);
-  tensor.data_offset = reinterpret_cast<uintptr_t>(block.address);
+  context.own_tensors[tensor.id.index()].data_offset = reinterpret_cast<uintptr_t>(block.address);
   forget_places(context);
   context.tensor_capacities[tensor.id.index()] = block.size;
   context.workspace_addresses_resolved[function.position] = addresses_moved;
 }
 
-int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t kept) {
+int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, uint64_t kept) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return -1;
   // Blocks lose their content when they grow: what is kept goes to and fro between two.

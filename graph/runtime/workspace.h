@@ -1,7 +1,7 @@
 // Memory for the workspaces of a function and of all the functions that it calls.
 #pragma once
 
-#include "graph/ir/graph_view.h"
+#include "graph/runtime/context.h"
 
 namespace velt {
 
@@ -15,7 +15,7 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
 // Whether none of the functions that one calls stands twice among them, as in a circle; else after a message.
 bool has_sound_calls(const Callee& callee);
 // The first function that a function calls, or null.
-const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function);
+const char* get_called_function(const GraphView& context, const IR::SerializedFunction& function);
 
 // Calls find the sizes of their functions anew: those of the last run would ask for memory that nobody was told of.
 void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& function);
@@ -44,9 +44,9 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
 
 // A block of its own for a workspace tensor that has outgrown its place. One that grows step by step keeps its first
 // bytes, and gets room for further steps. 0 or -1.
-int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor, uint64_t kept = 0);
+int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, uint64_t kept = 0);
 // Puts such a tensor into a block.
-void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const MemoryBlock& block);
+void place_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, const MemoryBlock& block);
 
 // Memory for a subgraph that has been planned on its own while the function runs: its tensors move there from offsets.
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size);

@@ -21,16 +21,16 @@ class SavedBindings {
   SavedBindings(GraphInternal& caller, GraphInternal& callee)
       : caller_(caller),
         callee_(callee),
-        argument_type_(own_settings(callee).argument_type),
+        argument_type_(callee.settings.argument_type),
         arguments_(callee.bound_arguments),
         was_called_(callee.memory->is_called),
         flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end()) {
     std::ranges::fill(caller.outputs_to_allocate, 0);
-    own_settings(callee).argument_type = 0;
+    callee.settings.argument_type = 0;
     callee.memory->is_called = true;
   }
   ~SavedBindings() {
-    own_settings(callee_).argument_type = argument_type_;
+    callee_.settings.argument_type = argument_type_;
     callee_.bound_arguments = arguments_;
     callee_.memory->is_called = was_called_;
     forget_places(callee_);
@@ -95,7 +95,7 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
 
   // In most iterations of a loop everything fits where it was before.
   if (!context.subgraph_workspaces[subgraph].size || !fits_last_plan(context, subgraph)) {
-    const uint64_t size = plan_subgraph_workspace(context, subgraph, own_settings(context).workspace_planning_mode);
+    const uint64_t size = plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
     if (size == IR::none) return fail("determine layout");
     resolve_workspace_addresses(context, function);
     if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");

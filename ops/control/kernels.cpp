@@ -97,7 +97,7 @@ bool verify(const call_params& record, const Operands& operands) {
   if (operands.op.shape_pass || record.name_length == 0 || record.name_length >= room ||
       record.name()[record.name_length] != 0)
     return false;
-  const GraphInternal& graph = operands.graph;
+  const GraphView& graph = operands.graph;
   const IR::SerializedFunction* callee = find_function(graph, record.name());
   if (!callee || callee->output_count != operands.outputs() || callee->input_count > operands.inputs()) return false;
   for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i) {

@@ -52,7 +52,7 @@ int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, 
 }
 
 // What comes behind "while_loop:" in the name of the condition's flag.
-std::string while_iteration_name(const GraphInternal& context, const IR::SerializedTensor& flag) {
+std::string while_iteration_name(const GraphView& context, const IR::SerializedTensor& flag) {
   if (context.debug_tensor_names.empty()) return "unknown";
   const std::string name = get_tensor_debug_name(context, flag.id.index()), mark = "while_loop:";
   const size_t found = name.find(mark);
@@ -65,7 +65,7 @@ class Loop {
       : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
         changes_shape_(op_has_dynamic_outputs(call.context, call.op)),
         condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
-    const ContextSettings& settings = own_settings(context_);
+    const ContextSettings& settings = context_.settings;
     if (settings.debug_intermediates || settings.nan_inf_checks)
       name_ = while_iteration_name(context_, operand(loop_.flag()));
   }
@@ -147,7 +147,7 @@ class Loop {
 
   // The blocks lie in the loop's workspace tensor, which lies in a subgraph with memory of its own.
   int place_blocks() {
-    if (plan_while_workspace(context_, call_.op, own_settings(context_).workspace_planning_mode) != 0) return -1;
+    if (plan_while_workspace(context_, call_.op, context_.settings.workspace_planning_mode) != 0) return -1;
     const uint64_t size = plan_subgraph_workspace(context_, loop_.own_subgraph, 0);
     if (size == IR::none) return -1;
     rebase_subgraph_workspace_offsets(context_, call_.op, {loop_.cond_block, loop_.body_block}, loop_.workspace());

@@ -81,12 +81,12 @@ int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const 
   const bool is_empty = get_tensor_byte_size(call.context, tensor) == 0;
   const auto first = is_empty ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(seen.data_type)));
   if (!first || *first < 0) return -1;
-  call.context.tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*first);
+  call.context.own_tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*first);
   return view_fits(call.context, tensor) ? 0 : -1;
 }
 
 bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target) {
-  const GraphInternal& graph = operands.graph;
+  const GraphView& graph = operands.graph;
   return graph.functions[graph.subgraphs[operands.subgraph].function].has_dynamic_sizes() &&
          tensor.id.storage() == IR::Storage::view && tensor.layout != IR::Layout::mutable_version &&
          tensor.target() == target.id;

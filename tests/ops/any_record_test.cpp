@@ -77,7 +77,7 @@ class AnyCall {
   }
 
   bool run_alone() {
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph_.image().data, graph_.image().size);
     if (view.status != ViewStatus::valid) return false;
     std::vector<std::unique_ptr<std::byte[]>> memory;

@@ -5,6 +5,8 @@
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
 
+#include <velt/graph.h>
+
 #include <gtest/gtest.h>
 
 #include <vector>

@@ -143,20 +143,21 @@ class HandMadeGraph {
 
   // Executes all operations in their order, without a context. For graphs whose sizes are all known.
   int run(std::vector<void*> arguments) {
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, image().data, image().size);
     if (view.status != ViewStatus::valid) return -1;
+    GraphInternal context(view);
     std::vector<velt_graph_argument_t> bound;
     for (void* argument : arguments) bound.push_back({argument, SIZE_MAX});
-    view.bound_arguments = bound;
+    context.bound_arguments = bound;
     std::vector<std::max_align_t> workspace(blocks(view.functions[0].workspace_size)),
         scratch(blocks(view.functions[0].scratch_size));
-    view.single_workspace = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
+    context.single_workspace = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
     for (const IR::SerializedOperationV3& op : view.operations) {
       const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->execute) return -1;
       const std::span memory{reinterpret_cast<std::byte*>(scratch.data()), op.scratch_size};
-      if (const int result = row->execute({view, op, memory})) return result;
+      if (const int result = row->execute({context, op, memory})) return result;
     }
     return 0;
   }
@@ -200,12 +201,14 @@ class HandMadeGraph {
   static void place_workspace(std::byte* graph) {
     const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph);
     auto* functions = reinterpret_cast<IR::SerializedFunction*>(graph + header.function_offset);
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph, header.total_file_size, true);
     if (view.status != ViewStatus::valid) return;      // as the test wants it
+    std::vector<uint64_t> capacities;
+    const PlannedGraph planned = plan_in_image(view, capacities, {});
     for (uint64_t i = 0; i < header.function_count; ++i)
       functions[i].workspace_size =
-          functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(view, functions[i].top_subgraph, 2);
+          functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(planned, functions[i].top_subgraph, 2);
   }
 
   std::deque<std::pair<IR::gen::Subgraph*, IR::gen::Operation>> calls_;    // until they are arranged

@@ -57,7 +57,7 @@ class text_model {
 
   // The names of the kernels that it runs, in their order and without "KERNEL_".
   std::string kernels() const {
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph_.data, graph_.size);
     std::string names;
     for (const IR::SerializedOperationV3& op : view.operations)

@@ -44,7 +44,7 @@ void OpenGraph(benchmark::State& state) {
   reinterpret_cast<IR::SerializedFunction*>(image + header.function_offset)->workspace_size = 256;
   IR::gen::complete_graph(image);
   for (auto _ : state) {
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, image, size);
     if (view.status != ViewStatus::valid) state.SkipWithError("refused");
   }

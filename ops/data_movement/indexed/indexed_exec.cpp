@@ -248,7 +248,7 @@ bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64
     return to && from && std::memmove(to, from, static_cast<size_t>(before * rows.bytes));
   }
   if (after == before) return true;
-  IR::SerializedTensor& list = context.tensors[memory_of(context, call.input().id).id.index()];
+  const IR::SerializedTensor& list = memory_of(context, call.input().id);
   OutputSizes(context, list).force(0, after);
   const uint64_t capacity = context.tensor_capacities[list.id.index()];
   return list.id.storage() == IR::Storage::workspace &&

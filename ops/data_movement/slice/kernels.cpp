@@ -45,7 +45,7 @@ static bool verify(const velt_graph_slice_by_size_params& record, const Operands
 
 namespace {
 
-std::span<const int64_t> current_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+std::span<const int64_t> current_sizes(const GraphView& context, const IR::SerializedTensor& tensor) {
   return {get_tensor_sizes(context, tensor), tensor.rank};
 }
 

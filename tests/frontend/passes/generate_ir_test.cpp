@@ -41,7 +41,7 @@ struct Written {
       if (std::string_view(get_tensor_debug_name(view, i)) == name) return &view.tensors[i];
     return nullptr;
   }
-  GraphInternal view;
+  GraphView view;
 };
 
 TEST(GenerateIR, EveryTensorHasItsPlace) {

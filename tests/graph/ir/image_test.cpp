@@ -14,8 +14,8 @@ namespace {
 
 constexpr VELTDataType fp32 = VELTDataTypeFloat32;
 
-GraphInternal open(HandMadeGraph& graph) {
-  GraphInternal view;
+GraphView open(HandMadeGraph& graph) {
+  GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
   return view;
 }
@@ -32,7 +32,7 @@ TEST(Image, OpensAndAnswersWhatWasPutIn) {
   graph.call(0x7ffe, {z}, {t}).name = "second";
   graph.builder.compiler_user_data["key"] = "value";
 
-  const GraphInternal view = open(graph);
+  const GraphView view = open(graph);
   ASSERT_EQ(view.status, ViewStatus::valid);
   const IR::SerializedFunction* main = find_function(view, "main");
   ASSERT_TRUE(main);
@@ -48,7 +48,7 @@ TEST(Image, OpensAndAnswersWhatWasPutIn) {
   EXPECT_STREQ(get_op_name(view, 1), "second");
   const IR::SerializedTensor& constant = get_op_tensor(view, op, 2);
   EXPECT_EQ(get_tensor_byte_size(view, constant), 12);
-  EXPECT_EQ(static_cast<const int32_t*>(get_tensor_data(view, constant))[2], 9);
+  EXPECT_EQ(static_cast<const int32_t*>(get_constant_data(view, constant))[2], 9);
   const struct view shape = make_tensor_shape_view(view, get_op_tensor(view, op, 1));
   EXPECT_EQ(shape.rank, 2u);
   EXPECT_EQ(shape.stride[0], 3);
@@ -59,10 +59,11 @@ TEST(Image, NoNumberIsReadFromAnEmptyTensor) {
   graph.output("z", fp32, {1});
   graph.constant<float>({0}, {});
   graph.constant<float>({1}, {3});
-  const GraphInternal view = open(graph);
+  const GraphView view = open(graph);
   ASSERT_EQ(view.status, ViewStatus::valid);
-  EXPECT_EQ(get_tensor_scalar_as_float(view, view.tensors[1]), std::nullopt);
-  EXPECT_EQ(get_tensor_scalar_as_float(view, view.tensors[2]), 3);
+  const GraphInternal context(view);
+  EXPECT_EQ(get_tensor_scalar_as_float(context, view.tensors[1]), std::nullopt);
+  EXPECT_EQ(get_tensor_scalar_as_float(context, view.tensors[2]), 3);
 }
 
 TEST(Image, TwoWritesGiveTheSameBytes) {
@@ -96,7 +97,7 @@ TEST(Image, ByteSizeByLayout) {
     IR::gen::Tensor* output = graph.output("z", fp32, {});
     output->data_type = row.tensor.data_type, output->sizes = row.tensor.sizes, output->strides = row.tensor.strides;
     output->interleave_factors = row.tensor.interleave_factors;
-    const GraphInternal view = open(graph);
+    const GraphView view = open(graph);
     ASSERT_EQ(view.status, ViewStatus::valid) << row.what;
     EXPECT_EQ(get_tensor_byte_size(view, view.tensors[0]), row.bytes) << row.what;
   }
@@ -116,12 +117,12 @@ TEST(Image, ConstantsAreStoredOnce) {
     graph.call(0x7fff, {graph.output("z", fp32, {3})}, {a, other, again, equal});
     const uint64_t asked_for = IR::gen::GraphWriter(graph.arranged(), false).size()->graph;
     EXPECT_EQ(asked_for == graph.image().size, mode != 2);                    // equal bytes are found on the way
-    const GraphInternal view = open(graph);
+    const GraphView view = open(graph);
     EXPECT_EQ(view.weights_size_needed, bytes) << mode;
     EXPECT_EQ(view.tensors[again->id.index()].data_offset == view.tensors[a->id.index()].data_offset, mode != 0);
     EXPECT_EQ(view.tensors[equal->id.index()].data_offset == view.tensors[a->id.index()].data_offset, shared);
     for (const auto* tensor : {a, again, equal})
-      EXPECT_EQ(static_cast<const float*>(get_tensor_data(view, view.tensors[tensor->id.index()]))[2], 3);
+      EXPECT_EQ(static_cast<const float*>(get_constant_data(view, view.tensors[tensor->id.index()]))[2], 3);
   }
 }
 
@@ -133,7 +134,7 @@ TEST(Image, EqualBytesServeOnlyThoseWhomTheyAreAlignedFor) {
   auto* whole = graph.constant<int32_t>({1}, {0});
   first->alignment = halves->alignment = 2, whole->alignment = 4;
   graph.call(0x7fff, {graph.output("z", fp32, {3})}, {first, halves, whole});
-  const GraphInternal view = open(graph);
+  const GraphView view = open(graph);
   ASSERT_EQ(view.status, ViewStatus::valid);
   EXPECT_EQ(view.tensors[halves->id.index()].data_offset, 2u);
   EXPECT_EQ(view.tensors[whole->id.index()].data_offset, 8u);

@@ -52,7 +52,7 @@ class OutputFiles : public testing::Test {
     const std::string file = read(options.output_path);
     std::vector<uint64_t> aligned(file.size() / 8 + 1);
     std::memcpy(aligned.data(), file.data(), file.size());
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, aligned.data(), file.size());
     if (view.status != ViewStatus::valid) return std::nullopt;
     const auto* data = reinterpret_cast<const int32_t*>(view.data_section.data());

@@ -15,7 +15,7 @@ namespace {
 constexpr VELTDataType bytes = VELTDataTypeUInt8;
 
 struct planned {
-  GraphInternal view;
+  GraphView view;
   uint64_t size;
   uint64_t offset(const HandMadeGraph::Tensor* tensor, HandMadeGraph& graph) const {
     const auto found = std::ranges::find(graph.builder.tensors, tensor, [](const auto& t) { return t.get(); });
@@ -26,7 +26,8 @@ planned plan(HandMadeGraph& graph, uint32_t mode = 2) {
   planned result;
   init_graph_view(result.view, graph.image().data, graph.image().size);
   EXPECT_EQ(result.view.status, ViewStatus::valid);
-  result.size = plan_subgraph_workspace(result.view, 0, mode);
+  std::vector<uint64_t> capacities;
+  result.size = plan_subgraph_workspace(plan_in_image(result.view, capacities, {}), 0, mode);
   return result;
 }
 

@@ -47,7 +47,7 @@ struct Records {
 };
 
 ViewStatus status_of(std::span<const std::byte> image) {
-  GraphInternal view;
+  GraphView view;
   init_graph_view(view, image.data(), image.size());
   return view.status;
 }
@@ -149,14 +149,14 @@ TEST(Verify, TensorsInBlocksAreForOtherProcessors) {
   blocks->strides = {1 << 20};
   blocks->interleave_factors = {1000};
   graph.call(0x7fff, {out}, {blocks});
-  GraphInternal view;
+  GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
   EXPECT_EQ(view.status, ViewStatus::valid);
   EXPECT_FALSE(view.hardware_supported);
 }
 
 // Everything that can be asked of a view.
-void read_all(const GraphInternal& view, FILE* out) {
+void read_all(const GraphView& view, FILE* out) {
   dump_ir(view, out);
   write_ir_dot(view, out);
   analyze_ir_size(view, out);
@@ -174,7 +174,7 @@ void read_all(const GraphInternal& view, FILE* out) {
   for (const auto& tensor : view.tensors)
     if (tensor.id.storage() == IR::Storage::constant) {
       const int64_t bytes = get_tensor_byte_size(view, tensor);
-      const auto* data = static_cast<const char*>(get_tensor_data(view, tensor));
+      const auto* data = static_cast<const char*>(get_constant_data(view, tensor));
       if (data && bytes > 0) std::fputc(data[bytes - 1], out);
     }
 }
@@ -194,7 +194,7 @@ TEST(Verify, MutatedGraphsDoNoHarm) {
     std::byte* image = static_cast<std::byte*>(std::malloc(size));
     std::copy_n(original.begin(), size, image);
     mutator.words({image, size}, header.operation_param_section_offset);
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, image, size);
     if (view.status == ViewStatus::valid) {
       ++accepted;

@@ -173,7 +173,7 @@ TEST(ControlFlow, CallsComeToAnEnd) {
       for (int k = 0; k < calls; ++k) graph.call(KERNEL_CALL, callee, {z}, {x});
       graph.function(callee.name);
     }
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
     EXPECT_EQ(view.status == ViewStatus::valid, valid) << functions << " " << calls;
   }
@@ -189,7 +189,7 @@ TEST(ControlFlow, NoConstantIsAState) {
     graph.function("step");
     auto *y = graph.output("y", fp32, {2}), *state = graph.streaming_state("state", fp32, {2}, 4);
     graph.call(ADD, {y}, {state, state});
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
     EXPECT_EQ(view.status, is_constant ? ViewStatus::invalid : ViewStatus::valid);
   }
@@ -204,7 +204,7 @@ TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
     graph.call(ADD, {z}, {x, x});
     graph.end_block();
     for (int i = 0; i < times; ++i) graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{block}, {z}, {x});
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
     EXPECT_EQ(view.status, times == 1 ? ViewStatus::valid : ViewStatus::invalid);
   }
@@ -221,7 +221,7 @@ TEST(ControlFlow, BlocksAreNoParts) {
     graph.end_block();
     graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {x});
     graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, x});
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
     EXPECT_EQ(view.status, is_block ? ViewStatus::invalid : ViewStatus::valid);
   }

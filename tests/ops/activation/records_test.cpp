@@ -22,7 +22,7 @@ velt_graph_activation_params per_channel() {
 // A graph of one call, whose record is sound; `accepts` tells what it would say to another one.
 struct one_call {
   test::HandMadeGraph graph;
-  GraphInternal view;
+  GraphView view;
   template <class Record> one_call(uint32_t kernel_id, const Record& record, std::vector<float> slopes) {
     auto* const y = graph.output("y", VELTDataTypeFloat32, {2, 3, 2});
     auto* const x = graph.input("x", VELTDataTypeFloat32, {2, 3, 2});

@@ -58,7 +58,7 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.arguments);
     const text_model model(function(c.arguments, std::string("y = ") + c.body + "(x: a, y: b) return y"));
-    GraphInternal graph;
+    GraphView graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     ASSERT_EQ(graph.operations.size(), 1u) << model.error;
     const auto& record = op_params<velt_graph_arithmetic_binary_params>(graph, graph.operations[0]);

@@ -80,7 +80,7 @@ TEST(DedicatedKernels, AddInTheirOrder) {
         for (int64_t i = 0; i < l.positions; ++i)
           ASSERT_EQ(y.values[static_cast<size_t>(o * l.positions + i)], l.expected(x.values.data(), o, i))
               << l.number << ": " << o << " " << i;
-      GraphInternal graph;
+      GraphView graph;
       init_graph_view(graph, model.graph().data, model.graph().size);
       const IR::SerializedOperationV3& op = graph.operations[0];
       EXPECT_EQ(open ? l.number : op_params<conv_version_2_params>(graph, op).kernel_number, l.number);
@@ -104,7 +104,7 @@ TEST(DedicatedKernels, RefuseOtherWindows) {
     compact_convolution_params record{};
     record.layer = pack_conv_layer_parameters(layer);
     graph.call(KERNEL_CONV_WINOGRAD, record, {y}, {x, w});
-    GraphInternal view;
+    GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
     EXPECT_EQ(view.status, window == 3 ? ViewStatus::valid : ViewStatus::invalid) << window;
   }

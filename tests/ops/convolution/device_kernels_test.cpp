@@ -91,10 +91,10 @@ TEST(DeviceConvolution, ReadsWeightsAsModelsStoreThem) {
     const text_model model(c.text, settings);
     ASSERT_TRUE(model.graph().data) << model.error;
     EXPECT_EQ(model.kernels(), c.kernels) << c.preference;
-    GraphInternal graph;
+    GraphView graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     const IR::SerializedOperationV3& op = graph.operations[0];
-    EXPECT_EQ(c.read(get_tensor_data(graph, get_op_tensor(graph, op, op.output_count + c.operand))), c.value);
+    EXPECT_EQ(c.read(get_constant_data(graph, get_op_tensor(graph, op, op.output_count + c.operand))), c.value);
   }
 }
 
@@ -161,7 +161,7 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
     if (!model.graph().data || !layer.kernels) continue;
     EXPECT_EQ(model.kernels(), layer.kernels) << what;
     if (!layer.packed_elements) continue;
-    GraphInternal graph;
+    GraphView graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     const IR::SerializedOperationV3& op = graph.operations[0];
     const IR::SerializedTensor& weights = get_op_tensor(graph, op, op.output_count + 1);
@@ -195,7 +195,7 @@ TEST(DeviceConvolution, KeepsTransposedLayersThatHaveKernels) {
                            settings);
     ASSERT_TRUE(model.graph().data) << model.error;
     EXPECT_EQ(model.kernels(), c.kernels) << c.target;
-    GraphInternal graph;
+    GraphView graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     const IR::SerializedOperationV3& op = graph.operations[0];
     if (c.scratch) EXPECT_GE(get_tensor_byte_size(graph, get_op_tensor(graph, op, 1)), c.scratch) << c.kernels;

@@ -59,7 +59,7 @@ std::string text_of(const followed_layer& l) {
 
 // Whether both operations write to the same place.
 bool share_results(velt_graph_t graph, size_t first, size_t second) {
-  GraphInternal view;
+  GraphView view;
   init_graph_view(view, graph.data, graph.size);
   const auto place = [&](size_t i) { return get_op_tensor(view, view.operations[i], 0).data_offset; };
   return place(first) == place(second);

@@ -57,7 +57,7 @@ class Verified : public testing::Test {
   bool accepts(const auto& record) { return verify(record, Operands{view_, view_.operations[0], 0, nullptr}); }
 
   test::HandMadeGraph graph_;
-  GraphInternal view_;
+  GraphView view_;
 };
 
 TEST_F(Verified, CopyRecord) {

@@ -160,7 +160,7 @@ class ProductRecords : public testing::Test {
   }
 
   HandMadeGraph graph_;
-  GraphInternal view_;
+  GraphView view_;
 };
 
 TEST_F(ProductRecords, Einsum) {

@@ -18,7 +18,7 @@ struct device_model {
     return settings;
   }
   text_model model;
-  GraphInternal view;
+  GraphView view;
 };
 
 std::string numbers(size_t n) {
@@ -54,7 +54,7 @@ TEST(Int4Rewrite, PacksEveryMatrix) {
   ASSERT_EQ(device.view.operations.size(), 1u) << device.model.error;
   const IR::SerializedOperationV3& op = device.view.operations[0];
   const IR::SerializedTensor& packed = get_op_tensor(device.view, op, op.output_count);
-  const auto* data = static_cast<const std::byte*>(get_tensor_data(device.view, packed));
+  const auto* data = static_cast<const std::byte*>(get_constant_data(device.view, packed));
   constexpr size_t table = 2 * 64 * sizeof(float), codes = 2 * table;
   ASSERT_GE(get_tensor_byte_size(device.view, packed), int64_t{codes + 512});
   for (size_t i = 0; i < 2; ++i) {

@@ -183,7 +183,7 @@ struct device_product {
     for (const IR::SerializedOperationV3& op : view.operations)
       if (std::string(get_kernel_name(op.kernel_id)).starts_with("KERNEL_MATMUL")) {
         const IR::SerializedTensor& weights = get_op_tensor(view, op, op.output_count);
-        packed = {static_cast<const std::byte*>(get_tensor_data(view, weights)),
+        packed = {static_cast<const std::byte*>(get_constant_data(view, weights)),
                   size_t(get_tensor_byte_size(view, weights))};
       }
   }
@@ -194,7 +194,7 @@ struct device_product {
     return settings;
   }
   text_model model;
-  GraphInternal view;
+  GraphView view;
   std::span<const std::byte> packed;
 };
 

@@ -21,7 +21,7 @@ TEST(MatmulRecord, SumsAreNoLongerThanWhatOperandsHold) {
   float a = 1, b = 1, c = 0;
   EXPECT_EQ(graph.run({&c, &a, &b}), -1);
 
-  GraphInternal view;
+  GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
   velt_graph_matmul_params record{};
   record.columns = record.rows = record.inner = record.transpose_x = 1;
@@ -77,7 +77,7 @@ TEST(MatmulRecord, StaysInsideItsOperands) {
   sound.right_row_stride = 5, sound.left_row_stride = 3, sound.out_row_stride = 5;
   sound.batch_rank = 1, sound.batch_size[0] = 2, sound.left_batch_stride[0] = 12, sound.out_batch_stride[0] = 20;
   graph.call(0xb02, sound, {z}, {right, left, bias});
-  GraphInternal view;
+  GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
   const auto accepts = [&](const velt_graph_matmul_params& record) {
     return verify(record, Operands{view, view.operations[0], 0, nullptr});

@@ -208,7 +208,7 @@ TEST(Targets, FindWeightsPacked) {
     text_model model("function main(x: fp32[20, 64]) opset tza18 { const w = fp32[40, 64]{" + numbers +
                          "} y = linear(x: x, weight: w) return y }",
                      settings);
-    GraphInternal graph;
+    GraphView graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     ASSERT_EQ(graph.operations.size(), 1u) << model.error;
     const IR::SerializedOperationV3& op = graph.operations[0];
@@ -218,7 +218,7 @@ TEST(Targets, FindWeightsPacked) {
     const int64_t width = shape.stripe_width / 4, alignment = shape.stripe_alignment / 4;
     ASSERT_GT(width, 0);
     const int64_t stripe = (k * width + alignment - 1) / alignment * alignment;
-    const auto* data = static_cast<const float*>(get_tensor_data(graph, packed));
+    const auto* data = static_cast<const float*>(get_constant_data(graph, packed));
     for (int64_t row = 0; row < n; ++row)
       for (int64_t column = 0; column < k; ++column)
         ASSERT_EQ(data[row / width * stripe + column * width + row % width], weight(row, column)) << target;

@@ -162,7 +162,7 @@ std::string compiled(const std::string& text, int32_t target) {
   wanted.target = target;
   const text_model model(text, wanted);
   if (!model.graph().data) return model.error;
-  GraphInternal view;
+  GraphView view;
   init_graph_view(view, model.graph().data, model.graph().size);
   const IR::SerializedOperationV3& op = view.operations.back();
   const TensorShape w = get_tensor_shape(view, get_op_tensor(view, op, op.output_count + 1));

@@ -48,7 +48,7 @@ TEST(NormalizationRecord, IsRefusedWhereItDoesNotFit) {
   auto* const y = graph.output("y", VELTDataTypeFloat32, {2, 3, 2});
   auto* const x = graph.input("x", VELTDataTypeFloat32, {2, 3, 2});
   graph.call(0x908, velt_graph_layernorm_v2_params{2, 1, {}}, {y}, {x});
-  GraphInternal view;
+  GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
   ASSERT_EQ(view.status, ViewStatus::valid);
   const Operands operands{view, view.operations[0], 0, nullptr};

@@ -1,0 +1,172 @@
+#include "graph/runtime/tensors.h"
+
+#include "foundation/element.h"
+#include "graph/ir/lookup.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+// Whether sizes that a caller gave fit the current ones; an entry that `given` answers with -1 is not compared.
+template <class F> bool sizes_match(const TensorShape& shape, F&& given) {
+  for (uint32_t i = 0; i < shape.rank; ++i)
+    if (const int64_t size = given(i); size >= 0 && size != shape.sizes[i]) return false;
+  return true;
+}
+
+size_t given_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
+  size_t bytes = element_bytes(descriptor.data_type);
+  for (size_t i = 0; i < std::min(rank, max_rank); ++i) bytes *= descriptor.size[i];
+  return bytes;
+}
+
+// The format may end its line: the argument's name follows it.
+template <class... T>
+void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
+                      T... values) {
+  const char* name = get_argument_name(context, get_subgraph_function(context, tensor.subgraph), tensor.id);
+  return refuse(context, "%s (argument '%s')", format.with(values...).c_str(), name), nullptr;
+}
+
+void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                   const velt_graph_argument_t& argument) {
+  // Known sizes were compared when the argument was bound.
+  if (!get_subgraph_function(context, tensor.subgraph).has_dynamic_sizes()) return argument.data_ptr;
+  const auto required = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
+  if (argument.data_ptr_size >= required) return argument.data_ptr;
+  return refuse_argument(context, tensor,
+                         "User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
+                         (unsigned long long)tensor.id.word, argument.data_ptr_size, (unsigned long long)required);
+}
+
+void* descriptor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                          const VELTNDArrayDescriptor& descriptor, bool validate) {
+  if (!validate) return descriptor.data;
+  const size_t rank = descriptor.layout == 0 ? 8 : layout_rank(descriptor.layout);
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  const bool fits = tensor.rank == 0
+                        ? rank == 1 && descriptor.size[0] == 1
+                        : rank == tensor.rank && sizes_match(shape, [&](uint32_t i) {
+                            return descriptor.size[i] == 0 ? -1 : static_cast<int64_t>(descriptor.size[i]);
+                          });
+  if (fits) return descriptor.data;
+  return refuse_argument(context, tensor,
+                         "User-provided descriptor for tensor 0x%llx not compatible either in size "
+                         "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
+                         (unsigned long long)tensor.id.word, given_bytes(descriptor, rank),
+                         (unsigned long long)shape_byte_size(shape), rank, (unsigned long long)tensor.rank);
+}
+
+void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const VELTTensor& given,
+                      bool validate) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  const auto required = static_cast<uint64_t>(shape_byte_size(shape));
+  if (validate && !(given.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return given.size[i]; })))
+    return refuse_argument(context, tensor,
+                           "User-provided descriptor for tensor 0x%llx not compatible either in size "
+                           "(size %zu vs. %llu expected) or in rank (rank %u vs. %llu expected).\n",
+                           (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required,
+                           given.rank, (unsigned long long)tensor.rank);
+  if (given.data_size_in_bytes >= required) return given.data;
+  return refuse_argument(context, tensor,
+                         "User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
+                         (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required);
+}
+
+void* given_pointer(const velt_graph_argument_t& argument, uint32_t argument_type) {
+  switch (argument_type) {
+    case VELTGraphArgumentTypeNDArray: return static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr)->data;
+    case VELTGraphArgumentTypeTensor: return static_cast<const VELTTensor*>(argument.data_ptr)->data;
+    default: return argument.data_ptr;
+  }
+}
+
+void* argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+  const uint64_t position = tensor.id.index() - function.first_tensor;
+  if (position >= context.bound_arguments.size()) return nullptr;
+  const velt_graph_argument_t& argument = context.bound_arguments[position];
+  const ContextSettings& settings = context.settings;
+  if (!given_pointer(argument, settings.argument_type)) {
+    // An output without data gets its memory from the library, and an empty argument needs none.
+    if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
+    return refuse_argument(context, tensor, "args[%llu] has no data", (unsigned long long)position);
+  }
+  // The memory that the library provides is described again when the run ends.
+  const bool is_provided = tensor.id.storage() == IR::Storage::user_output &&
+                           position < context.outputs_to_allocate.size() && context.outputs_to_allocate[position];
+  const bool validate = (settings.internal_validation & 1) && !is_provided;
+  switch (settings.argument_type) {
+    case VELTGraphArgumentTypeNDArray:
+      return descriptor_argument(context, tensor, *static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr),
+                                 validate);
+    case VELTGraphArgumentTypeTensor:
+      return tensor_argument(context, tensor, *static_cast<const VELTTensor*>(argument.data_ptr), validate);
+    default: return raw_argument(context, tensor, argument);
+  }
+}
+
+void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  if (shape.rank > 0 && shape.sizes[0] == 0) return nullptr;
+  assert(tensor.data_offset <= context.shape_workspace.size());
+  return context.shape_workspace.data() + tensor.data_offset;
+}
+
+}  // namespace
+
+void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  switch (tensor.id.storage()) {
+    case IR::Storage::constant: return const_cast<void*>(get_constant_data(context, tensor));
+    case IR::Storage::view: {
+      // Views whose sizes only the run knows could not be checked when the graph was opened.
+      if (!context.tensor_capacities.empty() && !view_fits(context, tensor)) return nullptr;
+      auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
+      return target ? target + tensor.data_offset : nullptr;
+    }
+    case IR::Storage::shape_workspace: return shape_workspace_data(context, tensor);
+    case IR::Storage::user_output:
+    case IR::Storage::user_input:
+    case IR::Storage::user_in_out: {
+      if (void* data = argument_data(context, tensor)) return data;
+      // The memory of an empty argument may be null, which to executors means a failure.
+      alignas(8) static std::byte nothing[8];
+      return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
+    }
+    case IR::Storage::workspace:
+    case IR::Storage::no_data: break;
+  }
+  return nullptr;
+}
+
+std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const void* data = get_tensor_data(context, tensor);
+  const bool is_empty = tensor.rank != 0 && get_tensor_byte_size(context, tensor) <= 0;
+  if (!data || is_empty) return std::nullopt;
+  const auto load = [&]<class T>(T value) { std::memcpy(&value, data, sizeof value); return to_float(value); };
+  switch (get_tensor_data_type(context, tensor)) {
+    case VELTDataTypeFloat32: return load(float{});
+    case VELTDataTypeBFloat16: return load(bf16{});
+    default: return load(half{});
+  }
+}
+
+view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  view result = make_tensor_shape_view(context, tensor);
+  result.data = get_tensor_data(context, resolve_version(context, tensor));
+  return result;
+}
+
+void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (tensor.layout == IR::Layout::mutable_version) return;
+  const TensorShape current = get_tensor_shape(context, tensor), declared = get_tensor_declared_shape(context, tensor);
+  if (!current.strides || std::all_of(declared.strides, declared.strides + declared.rank, [](int64_t stride) {
+        return stride >= 0;
+      }))
+    return;
+  find_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));    // in the context's own copy
+}
+
+}  // namespace velt

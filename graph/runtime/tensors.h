@@ -1,0 +1,43 @@
+// Tensors in a context: their data, and their current shapes for whoever writes them.
+#pragma once
+
+#include "graph/ir/access.h"
+#include "graph/runtime/context.h"
+
+namespace velt {
+
+void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
+// The first element, or null when the caller's argument does not fit (a message tells why) or there is none.
+inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (tensor.id.storage() != IR::Storage::workspace) return get_other_tensor_data(context, tensor);
+  // Nearly every operand of every operation comes this way.
+  if (tensor.subgraph >= context.unplanned_from) return nullptr;
+  if (!context.tensor_capacities.empty() && context.tensor_capacities[tensor.id.index()] == IR::none) return nullptr;
+  const uint32_t function = context.subgraphs[tensor.subgraph].function;
+  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function])
+    return reinterpret_cast<void*>(tensor.data_offset);
+  const WorkspaceBinding& binding =
+      context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function];
+  return binding.address + tensor.data_offset;
+}
+
+// The first element of a floating-point tensor; nothing without data.
+std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
+// `make_tensor_shape_view` with the data.
+view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
+inline std::byte* get_op_persistent_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return op.persistent_offset == IR::none ? nullptr : context.persistent_memory + op.persistent_offset;
+}
+
+// The current shape, for whoever writes it.
+struct CurrentShape { int64_t* sizes; int64_t* strides; };
+inline CurrentShape current_shape(GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  return {const_cast<int64_t*>(shape.sizes), const_cast<int64_t*>(shape.strides)};
+}
+// After new current sizes were written: recomputes the strides that depend on them.
+void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor);
+
+}  // namespace velt
