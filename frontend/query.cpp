@@ -240,7 +240,7 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   const GraphGate gate{"VELTGraphGetWorkspaceSize", "VELT GraphGetWorkspaceSize", true};
   return with_graph(graph, gate, int64_t{-1}, [&](const GraphView& view) -> int64_t {
-    GraphInternal context(view);
+    BriefContext context(view);
     const IR::SerializedFunction* found = find_function(view, function);
     if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(context, function);
     return refuse(context,

@@ -375,6 +375,7 @@ class Verifier {
   // A function that reaches itself through calls would never end. Calls are few: take away functions that call
   // nobody (any more) until none is left, or only circles are. Backwards, callers come before those that they call.
   bool calls_come_to_an_end() {
+    if (calls_.empty()) return std::ranges::none_of(levels_, [](uint32_t level) { return level > most_levels; });
     std::vector<uint32_t> open_calls(graph_.functions.size());
     for (const FunctionCall& call : calls_) ++open_calls[call.caller];
     std::ranges::sort(calls_, {}, &FunctionCall::callee);

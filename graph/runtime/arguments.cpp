@@ -113,7 +113,7 @@ bool is_provided_memory(const GraphInternal& context, const void* data) {
     return std::ranges::any_of(outputs, is_inside) ||
            std::ranges::any_of(more_outputs, is_inside, &NumberedBlock::block);
   };
-  if (!data || !context.memory) return false;
+  if (!data) return false;
   return holds_it(context.subgraph_outputs, context.memory->more_outputs) ||
          std::ranges::any_of(context.memory->replaced_allocators, [&](const ReplacedAllocator& replaced) {
            return holds_it(replaced.outputs, replaced.more_outputs);
@@ -424,9 +424,8 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   context.bound_arguments = arguments;
   forget_places(context);
   // Sizes that a graph has told are not the user's.
-  if (from_caller && !context.shapes_supplied.empty() &&
-      context.shapes_supplied[function.position] == shapes_from_graph)
-    forget_shapes(context, function);
+  uint8_t& shapes = context.shapes_supplied[function.position];
+  if (from_caller && shapes == shapes_from_graph) forget_shapes(context, function);
   Binder binder(context, function, from_caller);
   const int bound = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
   if (bound != 0) {
@@ -434,20 +433,16 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
     return bound;
   }
 
-  if (!context.shapes_supplied.empty()) {
-    uint8_t& shapes = context.shapes_supplied[function.position];
-    if (!binder.complete) shapes = shapes_missing;
-    else if (binder.gives_sizes) shapes = shapes_from_arguments;
-    else if (shapes == shapes_missing) shapes = shapes_set;
-    // What an earlier run has found out inside its bounds is no bound.
-    const bool has_found_sizes = context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
-    if (binder.complete && (binder.changed || has_found_sizes || needs_planning(context, function)))
-      if (const int result = deduce_function_shapes(context, function);
-          result < 0) {
-        forget_shapes(context, function);
-        return result;
-      }
-  }
+  if (!binder.complete) shapes = shapes_missing;
+  else if (binder.gives_sizes) shapes = shapes_from_arguments;
+  else if (shapes == shapes_missing) shapes = shapes_set;
+  // What an earlier run has found out inside its bounds is no bound.
+  const bool has_found_sizes = context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
+  if (binder.complete && (binder.changed || has_found_sizes || needs_planning(context, function)))
+    if (const int result = deduce_function_shapes(context, function); result < 0) {
+      forget_shapes(context, function);
+      return result;
+    }
   return allocate_function_outputs(context, function.top_subgraph);
 }
 

@@ -50,16 +50,13 @@ uint64_t persistent_bytes(const GraphView& graph) {
   return size;
 }
 
-// Points the head's arrays into the block and answers the bytes used. Callers see this number, and some keep
-// blocks of their own by it: the order and the sizes stay as they are.
-uint64_t lay_out(GraphInternal& context, std::byte* block) {
+// What every context has, by function and subgraph.
+void lay_out_arrays(GraphInternal& context, Cursor& cursor) {
   const uint64_t functions = context.functions.size(), subgraphs = context.subgraphs.size();
   uint64_t most_outputs = 0;
   for (const IR::SerializedFunction& function : context.functions)
     most_outputs = std::max(most_outputs, function.output_count);
 
-  Cursor cursor(block);
-  cursor.take<GraphInternal>(1);
   context.function_workspace_sizes = cursor.take<uint64_t>(functions);
   context.shapes_supplied = cursor.take<uint8_t>(functions);
   context.shape_deduction_needed = cursor.take<uint8_t>(subgraphs);
@@ -70,6 +67,14 @@ uint64_t lay_out(GraphInternal& context, std::byte* block) {
   context.workspace_bindings = cursor.take<WorkspaceBinding>(functions);
   if (subgraphs > 1) context.subgraph_workspaces = cursor.take<MemoryBlock>(subgraphs);
   context.subgraph_outputs = cursor.take<MemoryBlock>(subgraphs);
+}
+
+// Points the head's arrays into the block and answers the bytes used. Callers see this number, and some keep
+// blocks of their own by it: the order and the sizes stay as they are.
+uint64_t lay_out(GraphInternal& context, std::byte* block) {
+  Cursor cursor(block);
+  cursor.take<GraphInternal>(1);
+  lay_out_arrays(context, cursor);
   context.shape_workspace = cursor.take<std::byte>(context.shape_workspace_size, 8);
   if (any_function_has_dynamic_sizes(context)) {
     context.tensors = context.own_tensors = cursor.take<IR::SerializedTensor>(context.declared_tensors.size());
@@ -112,21 +117,24 @@ void make_tensor_capacities(GraphInternal& context) {
         capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
 }
 
-void fill(GraphInternal& context) {
+void begin_functions(GraphInternal& context) {
   for (const IR::SerializedFunction& function : context.functions) {
     context.function_workspace_sizes[function.position] = function.workspace_size;
     context.shapes_supplied[function.position] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.position] = &context;
   }
+  context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));
+}
+
+void fill(GraphInternal& context) {
+  begin_functions(context);
   context.memory->plans.resize(context.operations.size());
   if (context.subgraphs.size() > context.functions.size()) context.memory->ready.resize(context.operations.size());
   context.memory->help.resize(context.functions.size());
-  context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));
   if (any_function_has_dynamic_sizes(context)) {
     copy_dynamic_shape_tables(context);
     make_tensor_capacities(context);
   }
-  context.memory->operand_counts = count_operands(context);      // reads the tensors that have just been copied
   context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
   // What keeps state without being able to begin afresh is reported, and fails when it runs.
   if (context.persistent_memory) init_persistent_memory(context);
@@ -144,6 +152,17 @@ GraphInternal* place_context(void* block, const GraphView& view) {
 }
 
 }  // namespace
+
+BriefContext::BriefContext(const GraphView& view) : GraphInternal(view) {
+  memory = &memory_;
+  Cursor measured(nullptr);
+  lay_out_arrays(*this, measured);
+  arrays_.resize(measured.used() / sizeof(uint64_t) + 1);
+  Cursor cursor(reinterpret_cast<std::byte*>(arrays_.data()));
+  lay_out_arrays(*this, cursor);
+  outputs_to_allocate = {};
+  begin_functions(*this);
+}
 
 uint64_t context_size(const void* graph, size_t size) {
   const auto measure = [&] {
@@ -196,16 +215,13 @@ bool gives_outputs(const GraphInternal& context, const Allocator& allocator) {
 }
 
 void destroy_graph_view(GraphInternal& context) noexcept {
-  if (context.memory) {
-    const ContextSettings& settings = context.settings;
-    const auto release = [](const Allocator& allocator) {
-      if (allocator.release) allocator.release(allocator.context, allocator.context_size);
-    };
-    if (!gives_outputs(context, settings.workspace_allocator)) release(settings.workspace_allocator);
-    release(settings.output_allocator);
-    std::ranges::for_each(context.memory->replaced_allocators, release, &ReplacedAllocator::allocator);
-    delete std::exchange(context.memory, nullptr);
-  }
+  const auto release = [](const Allocator& allocator) {
+    if (allocator.release) allocator.release(allocator.context, allocator.context_size);
+  };
+  if (!gives_outputs(context, context.settings.workspace_allocator)) release(context.settings.workspace_allocator);
+  release(context.settings.output_allocator);
+  std::ranges::for_each(context.memory->replaced_allocators, release, &ReplacedAllocator::allocator);
+  delete std::exchange(context.memory, nullptr);
   release_streaming_states(context);
   release_pool(context.pool);
 }

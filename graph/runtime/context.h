@@ -71,8 +71,8 @@ struct GraphInternal : GraphView {
   std::span<IR::SerializedTensor> own_tensors;
   std::span<std::byte> own_shape_area;
   ContextSettings settings;
-  ContextMemory* memory = nullptr;                          // what a context keeps beside its block, or null
-  uint32_t block_pages = 0;                           // mapped for the context; 0: its block is the caller's
+  ContextMemory* memory = nullptr;                // what a context keeps beside its block
+  uint32_t block_pages = 0;                       // mapped for the context; 0: its block is the caller's
   uint32_t unplanned_from = ~0u;                  // while shapes are deduced ahead: workspaces from this subgraph on
                                                   // have no place yet, and their tensors no data
   uint8_t busy = 0;
@@ -82,7 +82,6 @@ struct GraphInternal : GraphView {
   std::span<GraphInternal*> function_contexts;
   std::span<uint64_t> tensor_capacities;          // bytes the planner gave each workspace tensor; ~0: no place
   std::span<velt_graph_argument_t> bound_arguments;   // empty between executions: arguments have no data then
-  WorkspaceBinding single_workspace;
   std::span<WorkspaceBinding> workspace_bindings;
   std::span<std::byte> shape_workspace;
   std::byte* persistent_memory = nullptr;
@@ -93,7 +92,7 @@ struct GraphInternal : GraphView {
   std::span<uint8_t> outputs_to_allocate;
   MemoryPool pool = {};
   std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
-  uint8_t reserved[8] = {};                            // callers have room for a head of this size
+  uint8_t reserved[32] = {};                      // callers know the size of a context: the head keeps its own
 
   operator PlannedGraph();                        // for plans of its workspaces
 };

@@ -1,6 +1,7 @@
 // What a context keeps beside its block, whose size its callers know: memory that follows what runs ask for.
 #pragma once
 
+#include "foundation/short_list.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/help_choice.h"
 
@@ -73,9 +74,9 @@ struct ContextMemory {
   std::vector<bool> estimates;                 // by tensor, once there are any: whether the run may change its sizes
   bool may_not_run = false;                    // the function whose sizes are deduced: a branch calls it
   bool has_asked_for_too_much = false;         // the same function, for estimates that together exceed all memory
-  std::vector<uint32_t> operand_counts;        // by tensor
-  std::vector<KeptPlan> plans;                 // by operation
-  std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks
+  std::vector<uint32_t> operand_counts;        // by tensor, once somebody has asked
+  std::vector<KeptPlan> plans;                 // by operation; none in a brief context
+  std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks; some read its plan
   std::vector<HelpChoice> help;                // by function, for the current sizes
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
@@ -93,6 +94,18 @@ struct ContextMemory {
   }
 };
 
+// A context for one call, which lies where it is made. Only functions whose sizes are known run in it, and nobody
+// provides memory for their outputs.
+class BriefContext : public GraphInternal {
+ public:
+  explicit BriefContext(const GraphView& view);
+  BriefContext(const BriefContext&) = delete;
+
+ private:
+  ContextMemory memory_;
+  short_list<uint64_t, 32> arrays_;
+};
+
 // Puts back what a variable held before.
 template <class T> struct Restored {
   T& variable;
@@ -102,12 +115,11 @@ template <class T> struct Restored {
 
 // After arguments, workspaces or tensors were given other memory.
 inline void forget_places(GraphInternal& context) {
-  if (context.memory) ++context.memory->binding;
+  ++context.memory->binding;
 }
 
 // After a size or stride has changed: what was planned for others is planned anew.
 inline void forget_plans(GraphInternal& context) {
-  if (!context.memory) return;
   ++context.memory->sizes;
   for (HelpChoice& choice : context.memory->help) choice = {};
 }

@@ -110,7 +110,7 @@ int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t ar
                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
   return with_graph(graph, {"VELTGraphExecute"}, -1, [&](const GraphView& view) {
     if (view.status != ViewStatus::valid) return -1;
-    GraphInternal context(view);
+    BriefContext context(view);
     if (!view.hardware_supported)
       return refuse(context, "VELT: VELT IR contains operations unsupported by this device");
     if (view.weights_size_needed && !view.data_section.data())

@@ -108,7 +108,9 @@ std::vector<uint32_t> count_operands(const GraphView& context) {
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
                        const IR::SerializedOperationV3& first, size_t count) {
   const uint64_t index = tensor.id.index();
-  uint32_t others = context.memory ? context.memory->operand_counts[index] : count_operands(context)[index];
+  std::vector<uint32_t>& counts = context.memory->operand_counts;
+  if (counts.empty()) counts = count_operands(context);
+  uint32_t others = counts[index];
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count))
     for (const IR::TensorId id : get_op_operands(context, op)) others -= memory_of(context, id).id == tensor.id;
   return others != 0;
@@ -140,7 +142,7 @@ bool ShapeCall::has_values(size_t i) const {
   if (executing || tensor.sd_available || tensor.id.storage() == IR::Storage::constant) return true;
   const uint32_t subgraph = get_tensor_subgraph(context, tensor);
   const bool is_there = is_input(tensor) ? !plans_whole_function(context) : subgraph < context.unplanned_from;
-  if (is_there && context.memory) context.memory->values_told_sizes = true;
+  if (is_there) context.memory->values_told_sizes = true;
   return is_there;
 }
 

@@ -83,12 +83,11 @@ template <class Plan> class SizedPlan {
   // `make(plan)` fills it, and answers whether it could. It serves for any first size of the operands in `lists`.
   template <class Make> SizedPlan(const OpCall& call, Make&& make, std::span<const size_t> lists = {}) {
     ContextMemory* const memory = call.context.memory;
-    KeptPlan* const kept =
-        memory && !memory->plans.empty() ? &memory->plans[get_op_index(call.context, call.op)] : nullptr;
-    if (!kept) {
+    if (memory->plans.empty()) {
       plan_ = make(own_.emplace()) ? &*own_ : nullptr;
       return;
     }
+    KeptPlan* const kept = &memory->plans[get_op_index(call.context, call.op)];
     if (kept->sizes != memory->sizes && kept->sizes != KeptPlan::for_any_sizes) {
       const bool is_first = !kept->plan;         // only then is it open whether sizes can change
       if (is_first) kept->plan = std::make_unique<std::byte[]>(sizeof(Plan));

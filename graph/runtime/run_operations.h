@@ -20,7 +20,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   std::span<std::byte> scratch;
   if (!find_scratch(context, function, scratch)) return -1;
   // What the deduction of shapes has run already is not run again, unless shapes are deduced on the way.
-  const bool deduce = !context.shape_deduction_needed.empty() && context.shape_deduction_needed[subgraph];
+  const bool deduce = context.shape_deduction_needed[subgraph];
   const bool skip_shape_pass = !deduce && function.has_dynamic_sizes();
 
   const uint64_t sent = messages_sent();
@@ -29,7 +29,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
       !hooks.wants_every_operation)
     --end;
-  const bool may_repeat = context.memory && !context.memory->ready.empty() && !hooks.wants_every_operation && !deduce;
+  const bool may_repeat = !context.memory->ready.empty() && !hooks.wants_every_operation && !deduce;
   const ReadyCall* const ready = may_repeat ? context.memory->ready.data() : nullptr;
   for (uint64_t i = begin; i < end; ++i) {
     if (ready && context.memory->is_current(ready[i])) {

@@ -183,7 +183,7 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
 }  // namespace
 
 OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  if (context.memory && !context.memory->op_shapes.empty())
+  if (!context.memory->op_shapes.empty())
     return context.memory->op_shapes[get_op_index(context, op)];
   const auto is_dynamic = [&](IR::TensorId id) {
     const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));

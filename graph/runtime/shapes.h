@@ -49,8 +49,7 @@ bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph);
 
 OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperationV3& op);
 inline bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const bool all_are_known = context.memory && context.memory->op_shapes.empty();
-  return !all_are_known && shapes_of_op(context, op).has_dynamic_outputs;
+  return !context.memory->op_shapes.empty() && shapes_of_op(context, op).has_dynamic_outputs;
 }
 
 // Whether a tensor, with the size that it has got since the last planning, stays inside its memory. An argument in

@@ -14,11 +14,8 @@ inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedT
   if (tensor.subgraph >= context.unplanned_from) return nullptr;
   if (!context.tensor_capacities.empty() && context.tensor_capacities[tensor.id.index()] == IR::none) return nullptr;
   const uint32_t function = context.subgraphs[tensor.subgraph].function;
-  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function])
-    return reinterpret_cast<void*>(tensor.data_offset);
-  const WorkspaceBinding& binding =
-      context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function];
-  return binding.address + tensor.data_offset;
+  if (context.workspace_addresses_resolved[function]) return reinterpret_cast<void*>(tensor.data_offset);
+  return context.workspace_bindings[function].address + tensor.data_offset;
 }
 
 // The first element of a floating-point tensor; nothing without data.

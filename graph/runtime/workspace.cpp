@@ -71,10 +71,9 @@ uint64_t bytes_ahead(const Callee& callee, bool outermost) {
 }
 
 uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
-  if (context.function_workspace_sizes.empty()) return function.workspace_size;
   const uint64_t& size = context.function_workspace_sizes[function.position];
-  if (size == IR::none && deduce_function_shapes(context, function) < 0)
-    return IR::none;
+  const bool can_deduce = !context.own_tensors.empty();
+  if (size == IR::none && !(can_deduce && deduce_function_shapes(context, function) >= 0)) return IR::none;
   return size;
 }
 
@@ -123,8 +122,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
   }
   if (binding.address != before) forget_places(context);
   // Tensors that hold addresses instead of offsets move along.
-  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function.position] &&
-      binding.address != before)
+  if (context.workspace_addresses_resolved[function.position] && binding.address != before)
     rebase_subgraph_tree_workspace(context, function.top_subgraph,
                                    reinterpret_cast<uintptr_t>(binding.address) - reinterpret_cast<uintptr_t>(before));
   return 0;
@@ -135,7 +133,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call) {
   const char* name = name_of_callee(context, call);
   const IR::SerializedFunction* function = find_function(context, name);
-  if (!function || context.function_contexts.empty()) return {&context, function};
+  if (!function) return {&context, nullptr};
   GraphInternal& other = *context.function_contexts[function->position];
   return {&other, &other == &context ? function : find_function(other, name)};
 }

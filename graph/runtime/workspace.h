@@ -34,7 +34,7 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
 int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function);
 
 inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR::SerializedFunction& function) {
-  return context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function.position];
+  return context.workspace_bindings[function.position];
 }
 
 // Workspace tensors hold offsets until some part of the function is planned while it runs; then all of them hold

@@ -41,10 +41,9 @@ int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, 
   const int64_t bytes = shape_byte_size(from_shape);
   if (bytes >= 0 && bytes <= 4096 && to.layout == IR::Layout::plain && from.layout == IR::Layout::plain) {
     again = {copy_bytes, {to_data, const_cast<void*>(from_data)}, static_cast<size_t>(bytes), 0, 0};
-    if (const ContextMemory* const memory = context.memory) {
-      const bool is_fixed = to.rank == 0 || context.tensor_capacities.empty();
-      again.binding = memory->binding, again.sizes = is_fixed ? KeptPlan::for_any_sizes : memory->sizes;
-    }
+    const bool is_fixed = to.rank == 0 || context.tensor_capacities.empty();
+    again.binding = context.memory->binding;
+    again.sizes = is_fixed ? KeptPlan::for_any_sizes : context.memory->sizes;
     return copy_bytes(to_data, &from_data, again.n), 0;
   }
   const auto plan = plan_copy(make_tensor_shape_view(context, to), make_tensor_shape_view(context, from));
@@ -107,7 +106,7 @@ class Loop {
   template <class Source> int set_variables(Source&& source) {
     for (uint32_t i = 0; i < loop_.variables; ++i) {
       ReadyCall& copy = copies_[i];
-      if (context_.memory && context_.memory->is_current(copy)) copy.run(copy.data[0], &copy.data[1], copy.n);
+      if (context_.memory->is_current(copy)) copy.run(copy.data[0], &copy.data[1], copy.n);
       else if (const int result = copy_loop_tensor(call_, loop_.variable(i), source(i), loop_.single_thread, copy))
         return result;
     }

@@ -183,7 +183,7 @@ struct weight_reading {
     in_place = of.steps <= most_steps && of.steps * of.batch <= gemm_line_columns;
     ContextMemory* const memory = call.context.memory;
     // Halves would be more to read when they are packed.
-    if (!memory || memory->plans.empty() || !are_constant || (in_place && is_half(type))) return;
+    if (memory->plans.empty() || !are_constant || (in_place && is_half(type))) return;
     const std::byte *const graph = call.context.graph, *const constants = call.context.data_section.data();
     if (constants < graph || constants >= graph + call.context.graph_size) return;     // the caller may change them
     KeptPlan& plan = memory->plans[get_op_index(call.context, call.op)];

@@ -175,7 +175,7 @@ class CompiledModel {
   }
 
   // Results go into memory of the library, or, where `results` has their sizes, of the caller, which has no byte more
-  // than they need.
+  // than they need. Without a context the graph runs alone, which is refused where sizes are open.
   Answer answer(velt_graph_context_t context, const std::string& name, const Values& inputs,
                 const Values& results = {}) const {
     const char* function = name.c_str();
@@ -198,7 +198,11 @@ class CompiledModel {
         bind(tensor, {expected.sizes, std::vector<double>(expected.count(), -1)}, answer.data[i]);
       }
     }
-    answer.is_refused = VELTGraphContextExecute_v2(context, function, count, arguments.data(), 0, nullptr) != 0;
+    if (!context.data)
+      for (size_t i = 0; i < count; ++i) arguments[i] = {answer.tensors[i].data, answer.tensors[i].data_size_in_bytes};
+    answer.is_refused =
+        (context.data ? VELTGraphContextExecute_v2(context, function, count, arguments.data(), 0, nullptr)
+                      : VELTGraphExecute_v2(graph_, function, count, arguments.data(), 0, nullptr)) != 0;
     return answer;
   }
 
@@ -208,6 +212,8 @@ class CompiledModel {
     inputs.insert(left_.begin(), left_.end());
     const Answer got = answer(context_, test.function, inputs, into_own_memory ? test.outputs : Values());
     ASSERT_FALSE(got.is_refused);
+    const Answer alone = into_own_memory ? answer({}, test.function, inputs, test.outputs) : Answer();
+    EXPECT_TRUE(alone.is_refused || alone.data == got.data);
     left_ = got.values();
     for (const auto& [name, value] : test.outputs) {
       ASSERT_TRUE(left_.contains(name)) << "no output " << name;

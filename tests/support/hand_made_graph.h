@@ -146,13 +146,13 @@ class HandMadeGraph {
     GraphView view;
     init_graph_view(view, image().data, image().size);
     if (view.status != ViewStatus::valid) return -1;
-    GraphInternal context(view);
+    BriefContext context(view);
     std::vector<velt_graph_argument_t> bound;
     for (void* argument : arguments) bound.push_back({argument, SIZE_MAX});
     context.bound_arguments = bound;
     std::vector<std::max_align_t> workspace(blocks(view.functions[0].workspace_size)),
         scratch(blocks(view.functions[0].scratch_size));
-    context.single_workspace = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
+    context.workspace_bindings[0] = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
     for (const IR::SerializedOperationV3& op : view.operations) {
       const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->execute) return -1;

@@ -61,7 +61,7 @@ TEST(Image, NoNumberIsReadFromAnEmptyTensor) {
   graph.constant<float>({1}, {3});
   const GraphView view = open(graph);
   ASSERT_EQ(view.status, ViewStatus::valid);
-  const GraphInternal context(view);
+  const BriefContext context(view);
   EXPECT_EQ(get_tensor_scalar_as_float(context, view.tensors[1]), std::nullopt);
   EXPECT_EQ(get_tensor_scalar_as_float(context, view.tensors[2]), 3);
 }
