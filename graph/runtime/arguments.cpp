@@ -109,9 +109,9 @@ bool holds(const MemoryBlock& block, const void* data) {
 // Whether the library gave this memory to outputs, which hold their values until the next execution.
 bool is_provided_memory(const GraphInternal& context, const void* data) {
   const auto is_inside = [&](const MemoryBlock& block) { return holds(block, data); };
-  const auto holds_it = [&](const auto& outputs, const std::vector<NumberedBlock>& more_outputs) {
+  const auto holds_it = [&](const auto& outputs, const std::vector<OutputBlock>& more_outputs) {
     return std::ranges::any_of(outputs, is_inside) ||
-           std::ranges::any_of(more_outputs, is_inside, &NumberedBlock::block);
+           std::ranges::any_of(more_outputs, is_inside, &OutputBlock::block);
   };
   if (!data) return false;
   return holds_it(context.subgraph_outputs, context.memory->more_outputs) ||
@@ -120,24 +120,23 @@ bool is_provided_memory(const GraphInternal& context, const void* data) {
          });
 }
 
-// A state goes from output to input, step by step: while an input lies in a slot's block, the outputs go into another
-// one.
-MemoryBlock& free_output_block(GraphInternal& context, const IR::SerializedFunction& function, uint64_t slot) {
+// A state goes from output to input, step by step: while an input lies in a block, the outputs go into another one.
+MemoryBlock& free_output_block(GraphInternal& context, const IR::SerializedFunction& function,
+                               OutputBlock::Purpose purpose) {
   const auto is_read = [&](const MemoryBlock& block) {
     return with_argument_type(context, [&]<class Argument> {
       return std::ranges::any_of(context.bound_arguments.subspan(function.output_count, function.input_count),
                                  [&](velt_graph_argument_t& input) { return holds(block, Argument(input).data()); });
     });
   };
-  // Whoever runs this context keeps its results while others call its functions.
-  const bool is_called = context.memory->is_called;
-  if (is_called) slot += context.subgraphs.size() + context.tensors.size();
-  MemoryBlock* const first = slot < context.subgraph_outputs.size() ? &context.subgraph_outputs[slot] : nullptr;
+  purpose.is_called = context.memory->is_called;
+  const bool is_usual = purpose.kind == OutputBlock::Purpose::subgraph && !purpose.is_called;
+  MemoryBlock* const first = is_usual ? &context.subgraph_outputs[purpose.index] : nullptr;
   if (first && !is_read(*first)) return *first;
-  std::vector<NumberedBlock>& more = context.memory->more_outputs;
+  std::vector<OutputBlock>& more = context.memory->more_outputs;
   auto next = std::ranges::find_if(
-      more, [&](const NumberedBlock& other) { return other.number == slot && !is_read(other.block); });
-  if (next == more.end()) next = more.insert(next, {slot, {}});
+      more, [&](const OutputBlock& other) { return other.purpose == purpose && !is_read(other.block); });
+  if (next == more.end()) next = more.insert(next, {purpose, {}});
   if (!first) return next->block;
   std::swap(*first, next->block);
   return *first;
@@ -378,10 +377,10 @@ void provide_output(GraphInternal& context, const IR::SerializedFunction& functi
   forget_places(context);
 }
 
-// Gives memory to those of a function's outputs that wait for it, are wanted and have a known size. `slot` is the
-// number of the block that it becomes.
+// Gives memory to those of a function's outputs that wait for it, are wanted and have a known size.
 template <class Wanted>
-int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& function, uint64_t slot, Wanted&& wanted) {
+int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& function,
+                     const OutputBlock::Purpose& purpose, Wanted&& wanted) {
   const auto for_each = [&](auto&& visit) {
     for (uint64_t i = 0; i < std::min<uint64_t>(function.output_count, context.outputs_to_allocate.size()); ++i) {
       const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
@@ -399,7 +398,7 @@ int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& funct
   if (total == 0 && !too_large) return 0;
 
   const Allocator& allocator = context.settings.output_allocator;
-  MemoryBlock& block = free_output_block(context, function, slot);
+  MemoryBlock& block = free_output_block(context, function, purpose);
   if (too_large || reallocate(allocator, block, total, output_alignment) != 0)
     return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total});
 
@@ -450,7 +449,7 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   if (std::ranges::count(context.outputs_to_allocate, 0) == std::ssize(context.outputs_to_allocate)) return 0;
   const auto written = outputs_written_in(context, subgraph);
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
-  return allocate_outputs(context, function, subgraph, [&](const IR::SerializedTensor& tensor) {
+  return allocate_outputs(context, function, {OutputBlock::Purpose::subgraph, subgraph}, [&](const IR::SerializedTensor& tensor) {
     // What a part before has written stays where it is.
     const bool has_memory = !context.tensor_capacities.empty() && tensor_fits(context, tensor);
     return written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
@@ -463,9 +462,9 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
   if (tensor.id.storage() == Storage::workspace) return move_tensor(context, tensor);
   if (tensor.id.storage() != Storage::user_output) return -1;
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
-  const uint64_t slot = context.subgraphs.size() + tensor.id.index();      // called functions share the context
+  const OutputBlock::Purpose purpose{OutputBlock::Purpose::tensor, tensor.id.index()};
   const auto is_it = [&](const IR::SerializedTensor& output) { return &output == &tensor; };
-  return allocate_outputs(context, function, slot, is_it) == 0 && tensor_fits(context, tensor) ? 0 : -1;
+  return allocate_outputs(context, function, purpose, is_it) == 0 && tensor_fits(context, tensor) ? 0 : -1;
 }
 
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {

@@ -71,7 +71,7 @@ int set_option(velt_graph_context_t context, const char* name, Value ContextSett
 void give_up_workspaces(GraphInternal& context, const Allocator& old) {
   const bool is_pool = old.context == &context.pool, stays = !is_pool && gives_outputs(context, old);
   std::vector<SpareBlock>& spare = context.memory->spare_workspaces;
-  std::vector<NumberedBlock>& outgrown = context.memory->outgrown_tensors;
+  std::vector<GrownBlock>& outgrown = context.memory->outgrown_tensors;
   if (stays)
     spare.reserve(spare.size() + context.workspace_bindings.size() + context.subgraph_workspaces.size() +
                   outgrown.size());
@@ -82,7 +82,7 @@ void give_up_workspaces(GraphInternal& context, const Allocator& old) {
   // The address in use stays: tensors with resolved addresses are moved by its difference to the next one.
   for (WorkspaceBinding& binding : context.workspace_bindings) give_up(binding.own);
   for (MemoryBlock& block : context.subgraph_workspaces) give_up(block.address), block = {};
-  for (NumberedBlock& own : outgrown) give_up(own.block.address);
+  for (GrownBlock& own : outgrown) give_up(own.block.address);
   outgrown.clear();
   if (!is_pool && !stays) old.release(old.context, old.context_size);
 }

@@ -26,9 +26,21 @@ struct OpShapes {
   bool are_deduced = false;                    // or those of the operations that it runs
 };
 
-// A block for some purpose, which a number tells.
-struct NumberedBlock {
-  uint64_t number;
+// A block for a tensor that has outgrown its place.
+struct GrownBlock {
+  uint64_t tensor;
+  MemoryBlock block;
+};
+
+// A block for the outputs that a subgraph writes, or for one that has outgrown its place there.
+struct OutputBlock {
+  struct Purpose {
+    enum : uint8_t { subgraph, tensor } kind;
+    uint64_t index;
+    bool is_called = false;                    // by a graph: users keep what they got
+    friend bool operator==(const Purpose&, const Purpose&) = default;
+  };
+  Purpose purpose;
   MemoryBlock block;
 };
 
@@ -37,7 +49,7 @@ struct NumberedBlock {
 struct ReplacedAllocator {
   Allocator allocator;
   std::vector<MemoryBlock> outputs;            // by subgraph
-  std::vector<NumberedBlock> more_outputs;
+  std::vector<OutputBlock> more_outputs;
 };
 
 // A workspace's block from an allocator that others have replaced.
@@ -82,10 +94,8 @@ struct ContextMemory {
   std::vector<uint64_t> tensor_capacities;
   std::pair<const IR::SerializedFunction*, uint64_t> asked;      // for sizes last, after so many changed contexts
   bool is_called = false;                      // a graph has called what runs, not a user
-  // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs
-  // that have outgrown their places. Behind these, in the same order: for what graphs call.
-  std::vector<NumberedBlock> more_outputs;
-  std::vector<NumberedBlock> outgrown_tensors; // by tensor
+  std::vector<OutputBlock> more_outputs;       // some wait while an input lies in them
+  std::vector<GrownBlock> outgrown_tensors;
   std::vector<ReplacedAllocator> replaced_allocators;
   std::vector<SpareBlock> spare_workspaces;    // of allocators that also gave outputs, and so release nothing yet
 

@@ -235,9 +235,9 @@ int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, uint
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return -1;
   // Blocks lose their content when they grow: what is kept goes to and fro between two.
   const void* const before = kept ? get_tensor_data(context, tensor) : nullptr;
-  std::vector<NumberedBlock>& known = context.memory->outgrown_tensors;
-  auto own = std::ranges::find_if(known, [&](const NumberedBlock& other) {
-    return other.number == tensor.id.index() && (!before || other.block.address != before);
+  std::vector<GrownBlock>& known = context.memory->outgrown_tensors;
+  auto own = std::ranges::find_if(known, [&](const GrownBlock& other) {
+    return other.tensor == tensor.id.index() && (!before || other.block.address != before);
   });
   if (own == known.end()) own = known.insert(own, {tensor.id.index(), {}});
   const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (kept ? 2 : 1), 1);
