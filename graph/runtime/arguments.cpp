@@ -449,7 +449,8 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   if (std::ranges::count(context.outputs_to_allocate, 0) == std::ssize(context.outputs_to_allocate)) return 0;
   const auto written = outputs_written_in(context, subgraph);
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
-  return allocate_outputs(context, function, {OutputBlock::Purpose::subgraph, subgraph}, [&](const IR::SerializedTensor& tensor) {
+  const OutputBlock::Purpose purpose{OutputBlock::Purpose::subgraph, subgraph};
+  return allocate_outputs(context, function, purpose, [&](const IR::SerializedTensor& tensor) {
     // What a part before has written stays where it is.
     const bool has_memory = !context.tensor_capacities.empty() && tensor_fits(context, tensor);
     return written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;

@@ -78,6 +78,13 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
   return true;
 }
 
+int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint64_t sent) {
+  if (const int result = deduce_op_shapes(context, op, true)) return fail_operation(context, op, result, sent);
+  if (outputs_fit(context, op) || make_room(context, op) == 0) return 0;
+  const char* const message = "VELT Graph Execute: a tensor has outgrown the memory that was planned for it";
+  return log_graph_message(context, error, message, &op), -1;
+}
+
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory)

@@ -12,6 +12,10 @@ namespace velt {
 // The function's scratch memory, behind its planned workspace. False, after a message, when that has no room.
 bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch);
 
+// For an operation whose sizes the run tells: deduces them, and makes room for its outputs. 0, or a failure that is
+// told unless somebody has since `sent`.
+int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint64_t sent);
+
 // `hooks` has begin(op), run(op), skip(op), end(op): `run` and `skip` tell what happens between `begin` and `end`.
 // Unless it wants every operation, some may run as one.
 template <class Hooks>
@@ -29,8 +33,8 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
       !hooks.wants_every_operation)
     --end;
-  const bool may_repeat = !context.memory->ready.empty() && !hooks.wants_every_operation && !deduce;
-  const ReadyCall* const ready = may_repeat ? context.memory->ready.data() : nullptr;
+  const bool one_by_one = deduce || hooks.wants_every_operation;
+  const ReadyCall* const ready = one_by_one || context.memory->ready.empty() ? nullptr : context.memory->ready.data();
   for (uint64_t i = begin; i < end; ++i) {
     if (ready && context.memory->is_current(ready[i])) {
       ready[i].run(ready[i].data[0], &ready[i].data[1], ready[i].n);
@@ -39,20 +43,14 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
     const KernelRow* const row = find_kernel(op.kernel_id);
-    if (row && row->join && !hooks.wants_every_operation && !deduce)
+    if (!one_by_one && row && row->join)
       if (const size_t done = row->join(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += done - 1;
         continue;
       }
     hooks.begin(op);
-    if (deduce) {
-      if (const int result = deduce_op_shapes(context, op, true))
-        return fail_operation(context, op, result, sent);
-      if (!outputs_fit(context, op) && make_room(context, op) != 0)
-        return log_graph_message(context, error,
-                                 "VELT Graph Execute: a tensor has outgrown the memory that was planned for it", &op),
-               -1;
-    }
+    if (deduce)
+      if (const int result = prepare_outputs(context, op, sent)) return result;
     if (skip_shape_pass && op.shape_pass) {
       hooks.skip(op);
     } else {

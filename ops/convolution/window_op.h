@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
+#include "graph/ir/messages.h"
 #include "ops/convolution/records.h"
 
 #include <algorithm>
