@@ -92,6 +92,7 @@ struct ContextMemory {
   std::vector<HelpChoice> help;                // by function, for the current sizes
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
+  std::vector<uint64_t> awaited;               // tensors from around a part that is planned, which it writes itself
   std::pair<const IR::SerializedFunction*, uint64_t> asked;      // for sizes last, after so many changed contexts
   bool is_called = false;                      // a graph has called what runs, not a user
   std::vector<OutputBlock> more_outputs;       // some wait while an input lies in them

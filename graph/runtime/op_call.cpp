@@ -140,8 +140,10 @@ static bool plans_whole_function(const GraphInternal& context) {
 bool ShapeCall::has_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_version(context, input(i));
   if (executing || tensor.sd_available || tensor.id.storage() == IR::Storage::constant) return true;
-  const uint32_t subgraph = get_tensor_subgraph(context, tensor);
-  const bool is_there = is_input(tensor) ? !plans_whole_function(context) : subgraph < context.unplanned_from;
+  const IR::SerializedTensor& memory = memory_of(context, tensor.id);
+  const bool is_there = is_input(tensor) ? !plans_whole_function(context)
+                                         : memory.subgraph < context.unplanned_from &&
+                                               std::ranges::count(context.memory->awaited, memory.id.index()) == 0;
   if (is_there) context.memory->values_told_sizes = true;
   return is_there;
 }

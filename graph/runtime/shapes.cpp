@@ -281,6 +281,7 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
 
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   const Restored<uint32_t> unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
+  context.memory->awaited.clear();
   const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;
@@ -315,6 +316,18 @@ static void note_estimates(GraphInternal& context, const IR::SerializedOperation
   }
 }
 
+// The result of a branch lies around the part that writes it: its values are not there before that runs.
+static void note_awaited(GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto shows_what_is_there = [&] {
+    const KernelRow* const row = find_kernel(op.kernel_id);
+    return op.shape_pass || (row && row->is_alias);
+  };
+  for (const IR::TensorId id : get_op_outputs(context, op))
+    if (const IR::SerializedTensor& memory = memory_of(context, id);
+        memory.subgraph < context.unplanned_from && !shows_what_is_there())
+      context.memory->awaited.push_back(memory.id.index());
+}
+
 // Estimates must not ask for all memory: the branch that they come from may never run. Whoever writes such a tensor
 // makes room for the size that it has by then, which no other tensor shares.
 static bool asks_for_too_much(const GraphInternal& context, const IR::SerializedOperationV3& op) {
@@ -345,6 +358,7 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
       if (result < 0) deduced = 2;
     }
     note_estimates(context, op, deduced > 0 || is_estimated);
+    note_awaited(context, op);
     all.result = std::max(all.result, deduced);
     all.is_open |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
   }
