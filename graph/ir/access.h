@@ -66,10 +66,6 @@ bool any_function_has_dynamic_sizes(const GraphView& graph);
 std::span<const uint32_t> get_function_attributes(const GraphView& graph, const IR::SerializedFunction& function);
 bool function_is_streaming(const GraphView& graph, const IR::SerializedFunction& function);
 
-// The subgraph a tensor's memory belongs to: a view answers for what it looks into.
-inline uint32_t get_tensor_subgraph(const GraphView& graph, const IR::SerializedTensor& tensor) {
-  return memory_of(graph, tensor.id).subgraph;
-}
 inline const IR::SerializedFunction& get_subgraph_function(const GraphView& graph, uint32_t subgraph) {
   return graph.functions[graph.subgraphs[subgraph].function];
 }
