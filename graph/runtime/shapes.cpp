@@ -281,7 +281,8 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
 
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   const Restored<uint32_t> unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
-  context.memory->awaited.clear();
+  // A branch may call a function of the same context, which has a list of its own.
+  const Restored<std::vector<uint64_t>> awaited{context.memory->awaited, std::exchange(context.memory->awaited, {})};
   const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;

@@ -438,7 +438,8 @@ TEST_P(Models, StaysNearInHalfPrecision) {
 // The second case asks for other sizes than the first, which memory for the largest has room for.
 TEST(BoundedShapes, FollowTheValuesOfEveryExecution) {
   for (const std::string path :
-       {"tests/models/data_movement/slice_by_index.qef", "tests/models/control/bounds.qef"}) {
+       {"tests/models/data_movement/slice_by_index.qef", "tests/models/control/bounds.qef",
+        "tests/models/control/called_bounds.qef"}) {
     CompiledModel compiled(path, 0, true);
     ASSERT_TRUE(compiled.ready());
     for (const Case& test : read_cases(path)) compiled.run(test);
