@@ -131,19 +131,13 @@ OutputSizes::~OutputSizes() {
   forget_plans(context_);
 }
 
-// Whether a function is planned as a whole, which is done once for any values of its inputs.
-static bool plans_whole_function(const GraphInternal& context) {
-  const uint32_t first = context.unplanned_from;
-  return first < context.subgraphs.size() && get_subgraph_function(context, first).top_subgraph == first;
-}
-
 bool ShapeCall::has_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_version(context, input(i));
   if (executing || tensor.sd_available || tensor.id.storage() == IR::Storage::constant) return true;
   const IR::SerializedTensor& memory = memory_of(context, tensor.id);
-  const bool is_there = is_input(tensor) ? !plans_whole_function(context)
-                                         : memory.subgraph < context.unplanned_from &&
-                                               std::ranges::count(context.memory->awaited, memory.id.index()) == 0;
+  // A function as a whole is planned once, for any values of its inputs.
+  const bool is_there = memory.subgraph < context.unplanned_from &&
+                        std::ranges::count(context.memory->awaited, memory.id.index()) == 0;
   if (is_there) context.memory->values_told_sizes = true;
   return is_there;
 }

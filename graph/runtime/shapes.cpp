@@ -350,6 +350,8 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const bool is_estimated = reads_estimates(context, op), is_uncertain = is_estimated || may_not_run;
+    // What the variables of a loop hold now tells its blocks nothing: each round changes them.
+    if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) note_awaited(context, op);
     int deduced = deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
     if (op.shape_pass) {
