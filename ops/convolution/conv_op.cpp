@@ -118,7 +118,7 @@ conv_choice conv::choice(TargetUnit unit) const {
 // The one that the scheduler counted on; only those of the matrix extension have others in their place.
 uint32_t conv::choose_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape())
-    return input("input")->has_dynamic_shape() || output("output")->has_dynamic_shape()
+    return has_unknown_sizes(input("input"), 1) || has_unknown_sizes(output("output"), 1)
                ? KERNEL_CONV_VERSION_2_DYNAMIC
                : KERNEL_CONV_VERSION_2;
   const conv_layer_parameters layer = make_layer_parameters();
