@@ -2,6 +2,7 @@
 // written.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/insert_copy.h"
+#include "ops/quantization/expand_op.h"
 
 #include <algorithm>
 #include <deque>
@@ -10,10 +11,32 @@ namespace velt::graph_compiler {
 
 namespace {
 
+using operations = block_set<const Operation*>;
+
+// What the bitmaps of a small graph are made of. They have no kernel, so none of this can wait for a run.
+operations sources_of_bitmaps(const Function& function) {
+  std::vector<const Operation*> readers;
+  if (function.options()->wants_small_graph())
+    pre_order(function, [&](const Subgraph& block) {
+      for (const Operation* op : block.all_operations())
+        if (dynamic_cast<const op::sparse_to_dense*>(op)) readers.push_back(op);
+      return true;
+    });
+  operations sources;
+  while (!readers.empty()) {
+    const Operation* const reader = readers.back();
+    readers.pop_back();
+    for (const auto& [name, tensor] : reader->inputs())
+      if (const Operation* source = reader->owner->unique_producer_of(tensor); source && sources.insert(source).second)
+        readers.push_back(source);
+  }
+  return sources;
+}
+
 class folding {
  public:
-  explicit folding(Subgraph& block)
-      : block_(block), small_graph_(block.options()->wants_small_graph()) {}
+  folding(Subgraph& block, const operations& for_bitmaps)
+      : block_(block), for_bitmaps_(for_bitmaps), small_graph_(block.options()->wants_small_graph()) {}
 
   bool run() {
     block_.visit_operations([&](Operation* op) { return consider(op), 0; });
@@ -25,15 +48,18 @@ class folding {
 
  private:
   void consider(Operation* op) {
-    if (accepted_.contains(op) || rejected_.contains(op) || !may_go(*op)) return;
+    if (accepted_.contains(op) || !may_go(*op)) return;
     if (op->must_constexpr_replace()) accept(op);
     else if (!can_fold(*op)) return;
-    else if (small_graph_) accept_if_smaller(op);
+    else if (small_graph_ && !for_bitmaps_.contains(op)) accept_if_smaller(op);
     else if (has_room_for(*op)) accept(op);
   }
 
-  // A function's results get a copy of the constant; those of a block are written by the operation itself.
+  // A function's results get a copy of the constant; those of a block are written by the operation itself. Weights of
+  // few bits stay as they are in a small graph.
   bool may_go(const Operation& op) const {
+    if (small_graph_ && op.restores_weights() && !op.must_constexpr_replace() && !for_bitmaps_.contains(&op))
+      return false;
     const auto is_own = [&](const auto& entry) { return block_.keeps_to_itself(entry.second); };
     return !block_.parent || std::ranges::all_of(op.outputs(), is_own);
   }
@@ -66,8 +92,9 @@ class folding {
   // Constants only go away when nobody reads them any more, so operations that share some are folded together,
   // or not at all: when their results take more room than the constants that disappear.
   void accept_if_smaller(Operation* first) {
+    if (rejected_.contains(first)) return;
     std::vector<Operation*> group{first};
-    block_set<const Operation*> members{first};
+    operations members{first};
     TensorSet constants;
     int64_t saved = 0;
     for (size_t i = 0; i < group.size(); ++i) {
@@ -106,8 +133,9 @@ class folding {
   static constexpr int64_t usual_room = 64 << 20;
 
   Subgraph& block_;
+  const operations& for_bitmaps_;
   const bool small_graph_;
-  block_set<const Operation*> accepted_, rejected_;
+  operations accepted_, rejected_;
   std::deque<Operation*> queue_;           // accepted, still to be replaced
 };
 
@@ -115,8 +143,10 @@ class folding {
 
 int constexpr_opt_pass(Program& program) {
   int changed = 0;
-  for (const auto& function : program.functions)
-    post_order(*function, [&](Subgraph& block) { return changed |= folding(block).run(), true; });
+  for (const auto& function : program.functions) {
+    const operations for_bitmaps = sources_of_bitmaps(*function);
+    post_order(*function, [&](Subgraph& block) { return changed |= folding(block, for_bitmaps).run(), true; });
+  }
   return changed;
 }
 

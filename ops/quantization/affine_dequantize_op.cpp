@@ -1,6 +1,6 @@
 #include "ops/quantization/affine_dequantize_op.h"
 
-#include "graph/compiler/subgraph.h"
+#include "graph/compiler/rewrite.h"
 #include "ops/data_movement/static_copy.h"
 #include "ops/one_thread.h"
 #include "ops/quantization/quantize_op.h"
@@ -41,6 +41,15 @@ int affine_dequantize::validate() {
   const char* const complaint =
       complaint_about(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
   return complaint ? invalid(*this, error, complaint) : 0;
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize::constexpr_replace_op() const {
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  const auto operand = [&](const char* name) -> const TensorConstant& {
+    return static_cast<const TensorConstant&>(*input(name));
+  };
+  set_dequantized(*constant, {operand("quantized_data"), operand("scale"), operand("zero_point")}, axis);
+  return replaced_by(*this, std::move(constant));
 }
 
 template <class Record>

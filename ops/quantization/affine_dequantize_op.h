@@ -17,6 +17,8 @@ class affine_dequantize : public Operation {
   int validate() override;
   bool knows_bf16() const override { return false; }
   bool restores_weights() const override { return true; }
+  bool can_constexpr_replace() const override { return true; }
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
   // Whether the rows of a matrix have an int8 zero point and an fp16 scale each: what products read without restoring.

@@ -105,8 +105,6 @@ int block_depalettize::check_blocks() {
   return 0;
 }
 
-bool block_depalettize::can_constexpr_replace() const { return !owner->options()->wants_small_graph(); }
-
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> block_depalettize::constexpr_replace_op() const {
   return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dense, {"input", "lut"});
 }

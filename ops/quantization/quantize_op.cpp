@@ -133,8 +133,7 @@ const char* quantize::limit_of_kernel() const {
 
 bool quantize::can_constexpr_replace() const {
   using enum quantization_scheme;
-  return is_dequantize && kbit_style && (scheme == symmetric_full || scheme == asymmetric_scale_outside) &&
-         (!owner->options()->wants_small_graph() || limit_of_kernel());       // which small graphs rather use
+  return is_dequantize && kbit_style && (scheme == symmetric_full || scheme == asymmetric_scale_outside);
 }
 
 bool quantize::must_constexpr_replace() const {
