@@ -110,6 +110,7 @@ int quantize::validate() {
 }
 
 const char* quantize::limit_of_kernel() const {
+  if (get_target_hardware(target_of(*this)).host) return nullptr;            // they take any blocks here
   const Tensor& in = *input("input");
   using enum quantization_scheme;
   if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
