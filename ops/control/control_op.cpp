@@ -87,9 +87,9 @@ Tensor* copied_value(const Subgraph& branch) {
 }  // namespace
 
 bool cond::find_fusion() {
-  // Unknown sizes may differ between the branches, which a select would broadcast.
-  return outputs().size() == 1 && !output("output0")->has_dynamic_shape() && copied_value(*then_branch) &&
-         copied_value(*else_branch);
+  // Unknown sizes may differ between the branches, which a select would broadcast. It moves whole bytes.
+  return outputs().size() == 1 && !output("output0")->has_dynamic_shape() &&
+         element_bytes(output("output0")->data_type) > 0 && copied_value(*then_branch) && copied_value(*else_branch);
 }
 
 bool cond::apply_fusion() {
