@@ -154,7 +154,7 @@ constexpr Row table[] = {
      "x", infer<upsample>},
     {"resize_nearest_neighbor", "x, target_size_height=i, target_size_width=i", "x", infer<resize_to>},
     {"resize_bilinear", "x, target_size_height=i, target_size_width=i, sampling_mode=s?", "x", infer<resize_to>},
-    {"resize", "x, shape~I[], resized_dims=u, interpolation_mode=s, sampling_mode=s?", "x", infer<resize>},
+    {"resize", "x, shape~n[], resized_dims=u, interpolation_mode=s, sampling_mode=s?", "x", infer<resize>},
     {"crop_resize",
      "x, roi?, boxes?, box_indices?, target_height=i, target_width=i, normalized_coordinates=b?, spatial_scale=f?, "
      "pad_value=f?, box_coordinate_mode=s?, sampling_mode=s?",

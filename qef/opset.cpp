@@ -31,6 +31,8 @@ struct Kind {
 constexpr Kind kinds[] = {
     {'i', IRParameter::Accepts::scalar, bits_of({IRDataType::Int32})},
     {'I', IRParameter::Accepts::scalar, bits_of({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32})},
+    {'n', IRParameter::Accepts::scalar,
+     bits_of({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32, IRDataType::UInt16, IRDataType::UInt32})},
     {'u', IRParameter::Accepts::scalar, bits_of({IRDataType::UInt32})},
     {'l', IRParameter::Accepts::scalar, bits_of({IRDataType::Int64})},
     {'U', IRParameter::Accepts::scalar, bits_of({IRDataType::UInt64})},

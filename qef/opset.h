@@ -29,9 +29,9 @@ struct IRParameter {
   //   name:kind  a tensor of kind  name~kind  constant or not    ?    may be left out and then means what follows
   //   @name      an attribute
   //   *          any other name
-  // Kinds of one element, or, with [] behind, of a list: i int32, I int8, int16 or int32, l int64, u uint32, U uint64,
-  // b bool, s string, f a number, e anything. Of whole tensors: F bf16, fp16 or fp32, H fp16, B uint8. Besides:
-  // L a list of tensors, S a state, M a buffer, * a tensor or a list.
+  // Kinds of one element, or, with [] behind, of a list: i int32, I int8, int16 or int32, n these, uint16 or uint32,
+  // l int64, u uint32, U uint64, b bool, s string, f a number, e anything. Of whole tensors: F bf16, fp16 or fp32,
+  // H fp16, B uint8. Besides: L a list of tensors, S a state, M a buffer, * a tensor or a list.
   static std::vector<IRParameter> Parse(std::string_view text);
   std::string Describe() const;       // "a list of int32 values", for messages
   friend bool operator==(const IRParameter&, const IRParameter&) = default;
