@@ -38,21 +38,16 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
     for (size_t i = 0; i < positions.size(); ++i) positions[i] = static_cast<float>(place(static_cast<double>(i)));
     return true;
   };
-  const auto steps = [&](double first, double step) {
-    return fill([=](double i) { return std::fma(i, step, first); });
-  };
+  // One division for each place, so that those on a pixel are exact: one just in front of the first would be outside.
   switch (mode) {
-    case 0: return steps(s, m > 1 ? (e - s + 1) / m : 0);        // as many pixels as the box has
+    case 0:                                                  // as many pixels as the box has
+      return fill([=](double i) { return m == 1 ? s : (s * m + i * (e - s + 1)) / m; });
     case 1:
     case 3:
-      if (m == 1) return steps(mode == 1 ? (s + e) * 0.5 : s, 0);
-      // One division, so that places on a pixel are exact: one just in front of the first pixel would be outside.
+      if (m == 1) return fill([=](double) { return mode == 1 ? (s + e) * 0.5 : s; });
       return fill([=](double i) { return (s * (m - 1 - i) + e * i) / (m - 1); });
     case 2: return fill([=](double i) { return ((2 * i + 1) * n - m) / (2 * m); });
-    case 4: {
-      const double step = std::max(e - s, 1.0) / m;
-      return steps(std::fma(step, 0.5, s), step);
-    }
+    case 4: return fill([=](double i) { return (2 * s * m + (2 * i + 1) * std::max(e - s, 1.0)) / (2 * m); });
     default: return false;
   }
 }
