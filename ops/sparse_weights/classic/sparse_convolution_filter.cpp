@@ -40,9 +40,8 @@ bool complete_layer(conv_layer_parameters& layer) {
   layer.activation = without_channels(layer.activation);
   // As for dense weights, softmax takes no bias.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
-  const auto has_floats = [](const VELTNDArrayDescriptor& d) { return is_floating(d.data_type); };
-  return (has_floats(layer.i_desc) && has_floats(layer.o_desc) && (!layer.bias.data || has_floats(layer.bias))) ||
-         refuse<false>("VELT Sparse Convolution Create: only floating-point types are supported");
+  return is_floating(layer.o_desc.data_type) ||
+         refuse<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
 }
 
 bool reads_bias_in_place(const filter_parameters* parameters) {
@@ -83,15 +82,19 @@ view images(const VELTNDArrayDescriptor& d, const void* data, const filter_call&
   return with_batch(v, call.batch_size, stride);
 }
 
+view packed_like(view v, VELTDataType type) {
+  v.data_type = type;
+  ptrdiff_t packed = 1;
+  for (size_t k = 0; k < v.rank; packed *= static_cast<ptrdiff_t>(v.size[k++])) v.stride[k] = packed;
+  return v;
+}
+
 // Images of another type than the kernel's own take a copy.
 class own_images {
  public:
   own_images(const view& of, VELTDataType type) : of_(of) {
     if (of.data_type == type) return;
-    copy_ = of;
-    copy_.data_type = type;
-    ptrdiff_t packed = 1;
-    for (size_t k = 0; k < of.rank; packed *= static_cast<ptrdiff_t>(of.size[k++])) copy_.stride[k] = packed;
+    copy_ = packed_like(of, type);
     memory_.resize(element_count(of) * element_bytes(type));
     copy_.data = memory_.data();
   }
@@ -119,7 +122,15 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
   const VELTDataType type = filter.encoding->has_halves ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
   const bool widens = type == VELTDataTypeFloat32;            // which the convolution does itself, and on the way back
-  const own_images in(images(layer.i_desc, call.in, call, call.in_stride), widens ? layer.i_desc.data_type : type),
+  const size_t threads = thread_count_of(filter.parameters);
+  view given = images(layer.i_desc, call.in, call, call.in_stride);
+  packed_data floats;                                         // that integers stand for
+  if (!is_floating(given.data_type)) {
+    floats = pack_images(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
+    given = packed_like(given, VELTDataTypeFloat32);
+    given.data = const_cast<float*>(floats.data);
+  }
+  const own_images in(given, widens ? given.data_type : type),
       out(images(layer.o_desc, call.out, call, call.out_stride), widens ? layer.o_desc.data_type : type);
   in.load();
   const size_t outputs = layer.o_desc.size[2];
@@ -139,13 +150,12 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
                                .listed = &filter.weights,
                                .bias = layer.bias.data ? bias.data() : nullptr,
                                .activation = takes_planes ? VELTActivation{} : layer.activation,
-                               .threads = thread_count_of(filter.parameters)});
+                               .threads = threads});
   if (status != 0) return status;
   out.store();
   if (!takes_planes) return 0;
   const view results = images(layer.o_desc, call.out, call, call.out_stride);
-  return apply_softmax(layer.activation, 0b11, {results, results}, filter.parameters,
-                       thread_count_of(filter.parameters));
+  return apply_softmax(layer.activation, 0b11, {results, results}, filter.parameters, threads);
 }
 
 int apply_sparse_convolution(const filter_record& record, const filter_call& call) {

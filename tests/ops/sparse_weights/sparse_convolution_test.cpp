@@ -187,6 +187,23 @@ TEST(SparseConvolution, TypesOfImagesAreConverted) {
   }
 }
 
+TEST(SparseConvolution, ImagesOfIntegersAreWhatTheyStandFor) {
+  for (const uint32_t kind : {4, 5}) {
+    Layer layer({}, kind == 5 ? VELTDataTypeFloat16 : VELTDataTypeFloat32, 100);
+    const std::vector<std::byte> block = layer.encode(kind);
+    layer.p.w_desc = layer.with_block(block);
+    numbers x(VELTDataTypeInt8, layer.x.size());
+    for (size_t i = 0; i < x.size(); ++i) {
+      const int whole = static_cast<int>(i % 11) - 5;
+      x.data[i] = static_cast<std::byte>(whole);
+      layer.x.set(i, 0.5f * static_cast<float>(whole) + 1);
+    }
+    const std::vector<float> expected = Layer::run(layer.p, layer.x);
+    layer.p.i_desc.data_type = VELTDataTypeInt8, layer.p.i_desc.data_scale = 0.5f, layer.p.i_desc.data_bias = 1;
+    EXPECT_EQ(Layer::run(layer.p, x), expected) << kind;
+  }
+}
+
 TEST(SparseConvolution, BiasAndActivationAreThoseOfTheDenseLayer) {
   for (const auto function : {VELTActivationFunctionSoftmax, VELTActivationFunctionPReLUPerChannel}) {
     Layer layer({}, VELTDataTypeFloat32, 100);
