@@ -24,10 +24,11 @@ bool runs_alone(const Operands& operands, uint32_t subgraph) {
          (!operands.is_run || !std::exchange((*operands.is_run)[subgraph], uint8_t{1}));
 }
 
-// A part that is planned while the function runs has memory of its own; the blocks of a conditional or a loop lie in
-// that of the subgraph around them, and move with it.
+// A part that is planned while the function runs, for which some size is open, has memory of its own; the blocks of a
+// conditional or a loop lie in that of the subgraph around them, and move with it.
 bool has_own_memory(const Operands& operands, uint32_t subgraph) {
-  return is_nested(operands, subgraph) && !operands.graph.subgraphs[subgraph].nested;
+  return is_nested(operands, subgraph) && !operands.graph.subgraphs[subgraph].nested &&
+         get_subgraph_function(operands.graph, subgraph).has_dynamic_sizes();
 }
 bool is_block(const Operands& operands, uint32_t subgraph) {
   return runs_alone(operands, subgraph) && operands.graph.subgraphs[subgraph].nested;

@@ -210,11 +210,12 @@ TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
   }
 }
 
-// A block lies in the memory of what stands around it, a part that is planned later in its own.
+// A block lies in the memory of what stands around it, a part that is planned later in its own: there is none where all
+// sizes are known.
 TEST(ControlFlow, BlocksAreNoParts) {
-  for (const bool is_block : {false, true}) {
+  for (const auto& [size, is_block] : {std::pair(-1, false), {-1, true}, {2, false}}) {
     HandMadeGraph graph;
-    auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1});
+    auto *z = graph.output("z", fp32, {size}), *x = graph.input("x", fp32, {size});
     auto* plan = graph.intermediate(raw_bytes, {1});
     const uint32_t part = graph.begin_block(is_block);
     graph.call(ADD, {z}, {x, x});
@@ -223,7 +224,7 @@ TEST(ControlFlow, BlocksAreNoParts) {
     graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, x});
     GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
-    EXPECT_EQ(view.status, is_block ? ViewStatus::invalid : ViewStatus::valid);
+    EXPECT_EQ(view.status, size < 0 && !is_block ? ViewStatus::valid : ViewStatus::invalid);
   }
 }
 
