@@ -196,7 +196,8 @@ view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& 
   result.data_type = shape.data_type;
   size_t packed = 1;
   for (uint32_t i = shape.rank; i-- > 0;) {
-    result.size[i] = static_cast<size_t>(shape.sizes[i]);
+    // An even multiple of the lowest number is 0, but nothing of unknown size is empty.
+    result.size[i] = static_cast<size_t>(std::max<int64_t>(shape.sizes[i], -1));
     result.stride[i] = shape.strides ? shape.strides[i] : static_cast<ptrdiff_t>(packed);
     packed *= result.size[i];
   }

@@ -377,7 +377,7 @@ class planner {
       const auto operands = get_op_operands(graph_, op);
       const IR::SerializedTensor *out = own_tensor(operands[0]), *in = own_tensor(operands[op.output_count]);
       if (!in || !out || in == out || in->link < out->link || !lie_alike(*in, *out) ||
-          runtime_tensor_bytes(graph_, *in) != runtime_tensor_bytes(graph_, *out))
+          get_tensor_byte_size(graph_, *in) != get_tensor_byte_size(graph_, *out))
         continue;
       const bool is_read_twice = std::ranges::any_of(operands.subspan(op.output_count + 1), [&](IR::TensorId id) {
         return storage_of(graph_, get_tensor(graph_, id)).tensor == in;
@@ -422,7 +422,8 @@ class planner {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
     planned_.tensors[tensor.index].data_offset = offset;
-    planned_.capacities[tensor.index] = tensor.bytes;
+    const bool is_known = tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]);
+    planned_.capacities[tensor.index] = tensor.bytes | (is_known ? 0 : outgrown);
     b.bytes = std::max(b.bytes, *end);
     return true;
   }

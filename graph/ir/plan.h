@@ -10,6 +10,9 @@
 
 namespace velt {
 
+// Set in the capacity of a tensor that needs more by now, or whose size isn't known. `IR::none` has it, too.
+inline constexpr uint64_t outgrown = uint64_t{1} << 63;
+
 // A graph, and what planning writes: places and sizes in its current tensors, which whoever plans may change.
 struct PlannedGraph {
   const GraphView& view;

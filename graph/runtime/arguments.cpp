@@ -452,27 +452,29 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   const OutputBlock::Purpose purpose{OutputBlock::Purpose::subgraph, subgraph};
   return allocate_outputs(context, function, purpose, [&](const IR::SerializedTensor& tensor) {
     // What a part before has written stays where it is.
-    const bool has_memory = !context.tensor_capacities.empty() && tensor_fits(context, tensor);
+    const bool has_memory = !context.tensor_capacities.empty() && has_room(context, tensor);
     return written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
   });
 }
 
-int make_room(GraphInternal& context, const IR::SerializedTensor& version) {
+int make_room(GraphInternal& context, const IR::SerializedTensor& version, bool keeps) {
   const IR::SerializedTensor& tensor = resolve_version(context, version);
-  if (tensor_fits(context, tensor)) return 0;
-  if (tensor.id.storage() == Storage::workspace) return move_tensor(context, tensor);
-  if (tensor.id.storage() != Storage::user_output) return -1;
+  const Storage storage = tensor.id.storage();
+  if (storage != Storage::workspace && storage != Storage::user_output) return 0;
+  if (has_room(context, tensor) || has_unknown_size(context, tensor)) return 0;
+  if (storage == Storage::workspace) return move_tensor(context, tensor, keeps);
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+  if (!context.outputs_to_allocate[tensor.id.index() - function.first_tensor]) return 0;
   const OutputBlock::Purpose purpose{OutputBlock::Purpose::tensor, tensor.id.index()};
   const auto is_it = [&](const IR::SerializedTensor& output) { return &output == &tensor; };
-  return allocate_outputs(context, function, purpose, is_it) == 0 && tensor_fits(context, tensor) ? 0 : -1;
+  return allocate_outputs(context, function, purpose, is_it);
 }
 
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
-  // A view has room where whoever owns the memory has made it, maybe the operation itself: a list that grows in place.
-  const auto has_room = [&](IR::TensorId id) {
-    return id.storage() == Storage::view || make_room(context, get_tensor(context, id)) == 0;
-  };
+  // What runs other operations leaves it to them.
+  if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return 0;
+  if (!op_has_dynamic_outputs(context, op)) return 0;
+  const auto has_room = [&](IR::TensorId id) { return make_room(context, get_tensor(context, id)) == 0; };
   return std::ranges::all_of(get_op_outputs(context, op), has_room) ? 0 : -1;
 }
 
@@ -484,7 +486,7 @@ int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, co
   if (tensor.id.storage() == Storage::workspace) {
     place_tensor(context, tensor, {data, result.data_ptr_size});
   } else {
-    if (tensor.id.storage() == Storage::user_output && make_room(context, tensor) != 0) return -1;
+    if (make_room(context, tensor) != 0) return -1;
     void* const to = get_tensor_data(context, tensor);
     if (!to || !is_packed(make_tensor_shape_view(context, tensor))) return -1;
     std::memcpy(to, data, static_cast<size_t>(bytes));

@@ -17,9 +17,9 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 // size is known. 0 or -1.
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 
-// Memory of its own for a tensor that has turned out larger than planned, and for all such outputs of an operation, but
-// for inputs that it changes where they lie: those may keep what they hold. 0 or -1.
-int make_room(GraphInternal& context, const IR::SerializedTensor& tensor);
+// Memory of its own for a tensor that has turned out larger than planned, and for all such outputs of an operation.
+// `keeps`: what it holds, for one that grows step by step. A part of a tensor has room where that has it. 0 or -1.
+int make_room(GraphInternal& context, const IR::SerializedTensor& tensor, bool keeps = false);
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op);
 
 // Gives a tensor of this context what a called function has left. An output gets a copy, for the function may soon

@@ -80,7 +80,7 @@ struct GraphInternal : GraphView {
   std::span<uint8_t> shapes_supplied;             // `ShapesFrom`, by function
   std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
   std::span<GraphInternal*> function_contexts;
-  std::span<uint64_t> tensor_capacities;          // bytes the planner gave each workspace tensor; ~0: no place
+  std::span<uint64_t> tensor_capacities;          // bytes that tensors have got; ~0: no place. See `has_room`
   std::span<velt_graph_argument_t> bound_arguments;   // empty between executions: arguments have no data then
   std::span<WorkspaceBinding> workspace_bindings;
   std::span<std::byte> shape_workspace;

@@ -80,7 +80,7 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
 
 int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint64_t sent) {
   if (const int result = deduce_op_shapes(context, op, true)) return fail_operation(context, op, result, sent);
-  if (outputs_fit(context, op) || make_room(context, op) == 0) return 0;
+  if (make_room(context, op) == 0) return 0;
   const char* const message = "VELT Graph Execute: a tensor has outgrown the memory that was planned for it";
   return log_graph_message(context, error, message, &op), -1;
 }

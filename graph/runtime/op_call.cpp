@@ -129,6 +129,7 @@ OutputSizes::~OutputSizes() {
   if (!changed_) return;
   if (tensor_.layout != IR::Layout::plain) update_tensor_strides(context_, tensor_);
   forget_plans(context_);
+  note_room(context_, tensor_);
 }
 
 bool ShapeCall::has_values(size_t i) const {

@@ -102,26 +102,17 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
 // output of the same size.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto bytes_of = [&](IR::TensorId id) { return get_tensor_byte_size(context, memory_of(context, id)); };
-  const bool can_change = op_has_dynamic_outputs(context, op);
-  const auto has_place = [&](IR::TensorId output) {
-    const IR::TensorId id = memory_of(context, output).id;
-    if (id.storage() != Storage::workspace) return true;
-    const uint64_t capacity = context.tensor_capacities[id.index()];
-    if (!can_change || capacity == IR::none) return capacity != IR::none;
-    const int64_t bytes = bytes_of(id);
-    return bytes >= 0 && static_cast<uint64_t>(bytes) <= capacity;
-  };
   // Scratch memory may be an input, which no other operation has as its output.
-  const auto is_planned = [&](IR::TensorId input) {
-    return input.storage() != Storage::workspace || context.tensor_capacities[input.index()] != IR::none;
+  const auto has_place = [&](IR::TensorId id) {
+    const IR::SerializedTensor& memory = memory_of(context, id);
+    return memory.id.storage() != Storage::workspace || has_room(context, memory);
   };
   const auto operands = get_op_operands(context, op);
   const std::byte* uses = context.layout_info.data() + op.layout_offset;
   for (size_t k = op.output_count; k < operands.size(); ++k)
-    if (!is_planned(operands[k]) ||
-        (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && bytes_of(operands[k]) != bytes_of(operands[0])))
+    if (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && bytes_of(operands[k]) != bytes_of(operands[0]))
       return false;
-  return std::ranges::all_of(get_op_outputs(context, op), has_place);
+  return std::ranges::all_of(operands, has_place);
 }
 
 // Whether everything still fits where the last planning put it.
@@ -343,6 +334,11 @@ static bool asks_for_too_much(const GraphInternal& context, const IR::Serialized
   });
 }
 
+static bool has_unknown_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return std::ranges::any_of(get_op_outputs(context, op),
+                             [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); });
+}
+
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   Deduction all;
   const bool may_not_run = context.subgraphs[subgraph].nested || context.memory->may_not_run;
@@ -355,8 +351,8 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
     int deduced = deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
     if (op.shape_pass) {
-      const bool fits = outputs_fit(context, op);
-      const int result = fits ? execute_op({context, op, {}, nullptr}, find_kernel(op.kernel_id)) : -1;
+      const bool is_known = !has_unknown_outputs(context, op);
+      const int result = is_known ? execute_op({context, op, {}, nullptr}, find_kernel(op.kernel_id)) : -1;
       if (result < 0 && !is_uncertain) return {result, false, i, true};
       if (result < 0) deduced = 2;
     }
@@ -387,38 +383,7 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
     for (size_t i = 0; i < op.output_count; ++i) leave_unknown(call, i);
     return 2;
   }
-  const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
-  return result == 0 && !executing && std::ranges::any_of(get_op_outputs(context, op), is_unknown) ? 2 : result;
-}
-
-bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& version) {
-  const IR::SerializedTensor& tensor = resolve_version(context, version);
-  if (tensor.id.storage() == Storage::view)
-    return view_fits(context, tensor) && tensor_fits(context, get_tensor(context, tensor.target()));
-  const int64_t bytes = get_tensor_byte_size(context, tensor);
-  if (bytes < 0) return false;
-  const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
-  switch (tensor.id.storage()) {
-    case Storage::workspace: return capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity;
-    case Storage::user_output: {
-      // The library's memory has a size; the caller's is checked when the data is asked for.
-      const uint64_t position = tensor.id.index() - get_subgraph_function(context, tensor.subgraph).first_tensor;
-      return !context.outputs_to_allocate[position] ||
-             (capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity);
-    }
-    default: return true;
-  }
-}
-
-bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  // What runs other operations leaves it to them.
-  if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return true;
-  if (!op_has_dynamic_outputs(context, op)) return true;
-  return std::ranges::all_of(get_op_outputs(context, op), [&](IR::TensorId id) {
-    const IR::SerializedTensor& tensor = get_tensor(context, id);
-    // A called function provides the memory for results whose sizes only it can tell.
-    return (op.kernel_id == KERNEL_CALL && has_unknown_size(context, tensor)) || tensor_fits(context, tensor);
-  });
+  return result == 0 && !executing && has_unknown_outputs(context, op) ? 2 : result;
 }
 
 bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {

@@ -52,10 +52,6 @@ inline bool op_has_dynamic_outputs(const GraphInternal& context, const IR::Seria
   return !context.memory->op_shapes.empty() && shapes_of_op(context, op).has_dynamic_outputs;
 }
 
-// Whether a tensor, with the size that it has got since the last planning, stays inside its memory. An argument in
-// the caller's memory is checked when its data is asked for.
-bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& tensor);
-bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op);
 // Whether what a subgraph and those nested in it write may stay where the last planning put it.
 bool fits_last_plan(const GraphInternal& context, uint32_t subgraph);
 

@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "graph/ir/lookup.h"
+#include "graph/runtime/context_memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -97,6 +98,7 @@ void* argument_data(const GraphInternal& context, const IR::SerializedTensor& te
   // The memory that the library provides is described again when the run ends.
   const bool is_provided = tensor.id.storage() == IR::Storage::user_output &&
                            position < context.outputs_to_allocate.size() && context.outputs_to_allocate[position];
+  if (is_provided && !has_room(context, tensor)) return nullptr;
   const bool validate = (settings.internal_validation & 1) && !is_provided;
   switch (settings.argument_type) {
     case VELTGraphArgumentTypeNDArray:
@@ -116,6 +118,19 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 }
 
 }  // namespace
+
+void note_room(GraphInternal& context, const IR::SerializedTensor& version) {
+  if (context.tensor_capacities.empty()) return;
+  const IR::SerializedTensor& tensor = resolve_version(context, version);
+  uint64_t& capacity = context.tensor_capacities[tensor.id.index()];
+  if (capacity == IR::none) return;
+  // An unknown size is -1: larger than any memory.
+  const bool fits = static_cast<uint64_t>(get_tensor_byte_size(context, tensor)) <= (capacity & ~outgrown);
+  if (fits == has_room(context, tensor)) return;
+  capacity ^= outgrown;
+  // What is being planned gets new places when it doesn't fit.
+  if (!fits && tensor.subgraph < context.unplanned_from) forget_places(context);
+}
 
 void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   switch (tensor.id.storage()) {

@@ -2,9 +2,18 @@
 #pragma once
 
 #include "graph/ir/access.h"
+#include "graph/ir/plan.h"
 #include "graph/runtime/context.h"
 
 namespace velt {
+
+// Whether a tensor for which the library finds memory has enough for its current size, which is known then. Else it has
+// no data until whoever writes it calls `make_room`: who forgets that gets a failed run, and writes nowhere.
+inline bool has_room(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return context.tensor_capacities.empty() || !(context.tensor_capacities[tensor.id.index()] & outgrown);
+}
+// Finds that out anew. Whatever changes a size in a run does so through `OutputSizes`, which calls this.
+void note_room(GraphInternal& context, const IR::SerializedTensor& tensor);
 
 void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
 // The first element, or null when the caller's argument does not fit (a message tells why) or there is none.
@@ -12,7 +21,7 @@ inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedT
   if (tensor.id.storage() != IR::Storage::workspace) return get_other_tensor_data(context, tensor);
   // Nearly every operand of every operation comes this way.
   if (tensor.subgraph >= context.unplanned_from) return nullptr;
-  if (!context.tensor_capacities.empty() && context.tensor_capacities[tensor.id.index()] == IR::none) return nullptr;
+  if (!has_room(context, tensor)) return nullptr;
   const uint32_t function = context.subgraphs[tensor.subgraph].function;
   if (context.workspace_addresses_resolved[function]) return reinterpret_cast<void*>(tensor.data_offset);
   return context.workspace_bindings[function].address + tensor.data_offset;

@@ -230,17 +230,20 @@ void place_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, co
   context.workspace_addresses_resolved[function.position] = addresses_moved;
 }
 
-int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, uint64_t kept) {
+int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keeps) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
-  if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return -1;
+  const uint64_t capacity = context.tensor_capacities[tensor.id.index()], kept = keeps ? capacity & ~outgrown : 0;
+  // In damaged graphs, some tensors are in no plan. The next one would move them nonetheless.
+  if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || capacity == IR::none) return -1;
+  resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));
   // Blocks lose their content when they grow: what is kept goes to and fro between two.
-  const void* const before = kept ? get_tensor_data(context, tensor) : nullptr;
+  const void* const before = kept ? reinterpret_cast<const void*>(tensor.data_offset) : nullptr;
   std::vector<GrownBlock>& known = context.memory->outgrown_tensors;
   auto own = std::ranges::find_if(known, [&](const GrownBlock& other) {
     return other.tensor == tensor.id.index() && (!before || other.block.address != before);
   });
   if (own == known.end()) own = known.insert(own, {tensor.id.index(), {}});
-  const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (kept ? 2 : 1), 1);
+  const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (keeps ? 2 : 1), 1);
   // The block of an earlier run is mostly large enough, and then the tensor grows into all of it.
   if (own->block.size < size && reallocate_workspace(context, own->block, size) != 0)
     return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});

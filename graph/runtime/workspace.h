@@ -44,7 +44,7 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
 
 // A block of its own for a workspace tensor that has outgrown its place. One that grows step by step keeps its first
 // bytes, and gets room for further steps. 0 or -1.
-int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, uint64_t kept = 0);
+int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keeps);
 // Puts such a tensor into a block.
 void place_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, const MemoryBlock& block);
 

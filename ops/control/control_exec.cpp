@@ -63,7 +63,6 @@ int execute_subgraph_cond_op(const OpCall& call) {
 // What a part writes outside of itself, such as the result of a branch, had no size yet when its place was planned.
 // What is planned on its own within the part is asked by then: it still has the sizes of the last run.
 static int make_room_for_results(GraphInternal& context, uint32_t part) {
-  const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
   for (uint32_t block = part; block <= context.subgraphs[part].nested_end; ++block) {
     if (block != part && !context.subgraphs[block].nested) {
       block = context.subgraphs[block].nested_end;
@@ -71,9 +70,7 @@ static int make_room_for_results(GraphInternal& context, uint32_t part) {
     }
     const auto [begin, end] = context.subgraphs[block].operations();
     for (const IR::SerializedOperationV3& op : context.operations.subspan(begin, end - begin))
-      if (!outputs_fit(context, op) && std::ranges::none_of(get_op_outputs(context, op), is_unknown) &&
-          make_room(context, op) != 0)
-        return -1;
+      if (make_room(context, op) != 0) return -1;
   }
   return 0;
 }

@@ -119,7 +119,7 @@ class Loop {
       const IR::SerializedTensor& variable = operand(loop_.variable(i));
       if (variable.rank == 0) continue;
       propagate_dynamic_sizes(context_, operand(source(i)), variable);
-      if (!lie_together(context_, operand(source(i)).id, variable.id) && make_room(context_, variable) != 0) return -1;
+      if (make_room(context_, variable) != 0) return -1;
     }
     return 0;
   }

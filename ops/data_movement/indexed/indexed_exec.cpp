@@ -5,7 +5,6 @@
 #include "graph/runtime/execute.h"
 #include "graph/runtime/shape_routines.h"
 #include "graph/runtime/shapes.h"
-#include "graph/runtime/workspace.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/indexed/updater.h"
@@ -76,9 +75,10 @@ auto with_operands(const OpCall& call, const Record& record, size_t indexed, siz
   of.indexed.data = call.data(indexed), of.packed.data = call.data(packed);
   of.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
                                                 : call.data(call.output_count() + 1);
-  if (of.access && is_list)
-    of.indexed.size[0] = of.access->components[0].size =
-        static_cast<size_t>(get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed))[0]);
+  if (of.access && is_list) {
+    const int64_t length = get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed))[0];
+    of.indexed.size[0] = of.access->components[0].size = static_cast<size_t>(std::max<int64_t>(length, 0));
+  }
   return use(of);
 }
 
@@ -186,8 +186,9 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   const IR::SerializedTensor* given = nullptr;
   if (!record.has_inline_indices()) {
     given = &get_op_tensor(context, op, op.output_count + 1);
-    if (given->rank > 1) return -1;
-    n = given->rank == 0 ? 1 : static_cast<size_t>(get_tensor_sizes(context, *given)[0]);
+    const int64_t count = given->rank == 0 ? 1 : get_tensor_sizes(context, *given)[0];
+    if (given->rank > 1 || count < 0) return -1;
+    n = static_cast<size_t>(count);
   }
   int64_t one;
   std::vector<int64_t> several(n > 1 ? n : 0);
@@ -248,12 +249,10 @@ bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64
     return to && from && std::memmove(to, from, static_cast<size_t>(before * rows.bytes));
   }
   if (after == before) return true;
-  const IR::SerializedTensor& list = memory_of(context, call.input().id);
-  OutputSizes(context, list).force(0, after);
-  const uint64_t capacity = context.tensor_capacities[list.id.index()];
-  return list.id.storage() == IR::Storage::workspace &&
-         ((capacity != IR::none && capacity >= static_cast<uint64_t>(after * rows.bytes)) ||
-          move_tensor(context, list, static_cast<uint64_t>(before * rows.bytes)) == 0);
+  const IR::SerializedTensor& memory = memory_of(context, call.input().id);
+  if (!op_has_dynamic_outputs(context, call.op) || memory.id.storage() != IR::Storage::workspace) return false;
+  OutputSizes(context, memory).force(0, after);
+  return make_room(context, memory, true) == 0;
 }
 
 // What is new and not written holds zeros.
@@ -269,7 +268,9 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
   if (before < 0 || after < before || __builtin_mul_overflow(after, row, &bytes)) return -1;
   if (bytes == 0) return 0;
   if (!place_list(call, *rows, before, after)) return -1;
-  auto* const to = static_cast<std::byte*>(call.data(rows->lie_there ? call.output_count() : 0));
+  // A list that is no part of another tensor has just got room for the new rows; else the result has to fit.
+  const bool is_whole = rows->lie_there && call.input().id.storage() == IR::Storage::workspace;
+  auto* const to = static_cast<std::byte*>(call.data(is_whole ? call.output_count() : 0));
   const auto* value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
   if (!to || !value) return -1;
   // A single index that makes the list longer names its last row.

@@ -1,6 +1,8 @@
 // Kernels that pad, repeat and rearrange tensors, or keep a band of them: what their records must say, executors and
 // shapes.
 #include "foundation/config.h"
+#include "graph/runtime/arguments.h"
+#include "graph/runtime/execute.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_plan.h"
 #include "ops/data_movement/pad/band_part.h"
@@ -139,7 +141,9 @@ int execute_shuffle_op(const OpCall& call, const view& to, const view& from) {
   if (record.mode <= space_to_depth)
     return shuffle_channels(record.mode, to, from, record.single_thread) == 0 ? 0 : refuse();
 
-  // The tensor for padded images is part of the record's form; elements go straight to their places.
+  // The tensor for padded images is part of the record's form; elements go straight to their places. It counts as an
+  // input, and nobody else makes room for it.
+  if (make_room(writable_context(call), call.input(1)) != 0) return -1;
   const view padded = make_tensor_view(call.context, call.input(1));
   if (!padded.data)
     return call.fail(error, "batch_to_space/space_to_batch kernels expect non-null padding tensors.");

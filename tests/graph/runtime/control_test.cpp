@@ -228,6 +228,22 @@ TEST(ControlFlow, BlocksAreNoParts) {
   }
 }
 
+// A version of a tensor is the tensor itself, unlike a part of one: whoever writes it makes room for it.
+TEST(ControlFlow, AVersionGrowsWithItsTensor) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", VELTDataTypeInt32, {-1}), *length = graph.input("length", VELTDataTypeInt32, {1});
+  auto *between = graph.intermediate(VELTDataTypeInt32, {-1}), *next = graph.intermediate(VELTDataTypeInt32, {-1});
+  next->storage = IR::Storage::view;
+  next->target = between;
+  next->version = 1;
+  graph.call(VALUE_LENGTH, {next}, {length});
+  graph.call(VALUE_LENGTH, {z}, {next});
+  Context context(graph);
+  std::vector<int32_t> number{100000}, result(100000);
+  ASSERT_EQ(context.run({bytes_of(result), bytes_of(number)}), 0) << context.last_message;
+  EXPECT_EQ(result.back(), 100000);
+}
+
 TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   HandMadeGraph graph;                                 // z: as long as the input says
   auto* z = graph.output("z", VELTDataTypeInt32, {-1});

@@ -1,10 +1,14 @@
 // Which kernels models come to, and those kernels that only graphs from elsewhere use.
 #include "graph/ir/control_flow.h"
+#include "ops/activation/records.h"
 #include "ops/data_movement/copy_plan.h"
 #include "ops/data_movement/fill/records.h"
+#include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/records.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/support/text_model.h"
+
+#include <velt/tensors.h>
 
 #include <gmock/gmock.h>
 
@@ -167,6 +171,103 @@ TEST(Kernels, NonZeroOfWhatIsNotThereYet) {
   Context context(graph);
   std::vector<int32_t> places(100), one{1};
   EXPECT_EQ(context.run({bytes_of(places), bytes_of(one)}), -1);
+}
+
+struct ListWrite {
+  velt_graph_scatter_params record{
+      0, scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate), 1, 1, 0, 1, 1};
+  int32_t index = 100000;
+};
+
+// Damaged graphs write to lists that lie in memory of another kind, which can't grow with them.
+TEST(Kernels, ListsInOtherMemory) {
+  const auto run = [](VELTDataType type, std::vector<int64_t> sizes, int64_t length, uint64_t offset) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", int32, {1}), *row = graph.input("row", fp32, {4});
+    auto* memory = graph.intermediate(type, std::move(sizes));
+    const auto list_of = [&](int64_t rows) {
+      auto* list = graph.intermediate(fp32, {rows, 4});
+      list->storage = IR::Storage::view;
+      list->target = memory;
+      list->data_offset = offset;
+      return list;
+    };
+    auto *before = list_of(2), *after = list_of(length);
+    graph.call(KERNEL_SCATTER, ListWrite(), {after}, {before, row});
+    graph.call(KERNEL_MISC_LIST_LENGTH, {z}, {after});
+    Context context(graph);
+    std::vector<int32_t> count(1);
+    std::vector<float> values(4);
+    return context.run({bytes_of(count), bytes_of(values)});
+  };
+  EXPECT_EQ(run(fp32, {8, 4}, 5, 0), -1);              // of known sizes
+  EXPECT_EQ(run(VELTDataTypeUInt8, {64}, -1, 0), -1);
+  EXPECT_EQ(run(fp32, {8, 4}, -1, 64), -1);            // behind something else
+}
+
+// Or their length is the same tensor's before and behind the write: it has grown before anybody writes.
+TEST(Kernels, ListsWithOneLength) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", int32, {1}), *row = graph.input("row", fp32, {4}), *at = graph.input("at", int32, {1}),
+       *list = graph.intermediate(fp32, {-1, 4});
+  velt_graph_scatter_params write = ListWrite().record;
+  write.index_from_input = 1, write.scalar_indices = 0;
+  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {list}, {graph.constant<float>({1, 4}, {1, 2, 3, 4})});
+  graph.call(KERNEL_SCATTER, write, {list}, {list, at, row});
+  graph.call(KERNEL_MISC_LIST_LENGTH, {z}, {list});
+  Context context(graph);
+  std::vector<int32_t> count(1), index{100000};
+  std::vector<float> values(4);
+  EXPECT_EQ(context.run({bytes_of(count), bytes_of(values), bytes_of(index)}), 0) << context.last_message;
+  EXPECT_EQ(count[0], 100001);
+}
+
+// Or lists and indices are read that nobody has written.
+TEST(Kernels, ListsOfUnknownLength) {
+  const struct {
+    velt_graph_gather_params record{1, 0, 1, 0, 0, 1, 1};
+    int32_t index = 5;
+  } read;
+  velt_graph_scatter_params write = ListWrite().record;
+  write.index_from_input = 1, write.scalar_indices = 0;
+  for (const bool writes : {false, true}) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {1, 4}), *memory = graph.intermediate(fp32, {8, 4}),
+         *unknown = writes ? graph.intermediate(int32, {-1}) : graph.intermediate(fp32, {-1, 4});
+    unknown->storage = IR::Storage::view;
+    unknown->target = memory;
+    if (writes) graph.call(KERNEL_SCATTER, write, {z}, {memory, unknown, memory});
+    else graph.call(KERNEL_GATHER, read, {z}, {unknown});
+    Context context(graph);
+    std::vector<float> values(4);
+    EXPECT_NE(context.run({bytes_of(values)}), 0);
+  }
+}
+
+// An empty result that works in place where its input lies, whose size isn't known yet, has memory all the same.
+TEST(Kernels, AnEmptyTensorInAPlaceOfUnknownSize) {
+  for (const bool is_found : {true, false}) {          // or its size is the open one
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {0}), *n = graph.input("n", int32, {1});
+    auto *from = graph.intermediate(fp32, {is_found ? -1 : 0}), *to = graph.intermediate(fp32, {is_found ? 0 : -1});
+    velt_graph_fill_params fill{};
+    fill.shape_from_input = 1, fill.value_type = fp32;
+    velt_graph_activation_params relu{};
+    relu.data_type = fp32, relu.function = VELTActivationFunctionReLU;
+    struct { uint64_t length = 1; char name[8] = "f"; } callee;
+    graph.call(KERNEL_MISC_FILL, fill, {from}, {n});
+    graph.call(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, relu, {to}, {from});
+    graph.call(KERNEL_CALL, callee, {z}, {to});
+    graph.function("f");
+    auto *b = graph.output("b", fp32, {0}), *a = graph.input("a", fp32, {is_found ? 0 : -1});
+    graph.call(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, relu, {b}, {a});
+    Context context(graph);
+    std::vector<int32_t> count{0};
+    std::vector<float> result(1);
+    velt_graph_argument_t arguments[] = {bytes_of(result), bytes_of(count)};
+    EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr), 0)
+        << is_found << context.last_message;
+  }
 }
 
 TEST(Kernels, ShapesAsValues) {
