@@ -24,6 +24,16 @@ Index index_of(const view& tensor, uint64_t element) {
   return index;
 }
 
+// Where an element lies, in elements.
+ptrdiff_t place_of(const TracedTensor& tensor, uint64_t element) {
+  if (!tensor.factors) return element_offset(tensor, element);
+  const Index index = index_of(tensor, element);
+  ptrdiff_t place = 0;
+  for (size_t k = 0; k < tensor.rank; ++k)
+    place += ptrdiff_t(index[k] / tensor.factors[k]) * tensor.stride[k] + ptrdiff_t(index[k] % tensor.factors[k]);
+  return place;
+}
+
 template <class T> constexpr bool is_compared = std::is_same_v<T, half> || std::is_same_v<T, float> ||
                                                 std::is_same_v<T, int8_t> || std::is_same_v<T, int32_t> ||
                                                 std::is_same_v<T, uint8_t> || std::is_same_v<T, boolean>;
@@ -37,14 +47,14 @@ void print_place(const view& tensor, uint64_t element) {
   for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", index[k]);
 }
 
-template <class T> Difference compare(const view& tensor, const T* expected) {
+template <class T> Difference compare(const TracedTensor& tensor, const T* expected) {
   const uint64_t count = element_count(tensor);
   const T* observed = static_cast<const T*>(tensor.data);
   float max_difference = 0, max_expected = 0;
   double signal = 0, noise = 0, peak = 0;
   bool reported = false;
   for (uint64_t i = 0; i < count; ++i) {
-    const auto offset = static_cast<size_t>(element_offset(tensor, i));
+    const auto offset = static_cast<size_t>(place_of(tensor, i));
     const float e = static_cast<float>(to_float(expected[i])), o = static_cast<float>(to_float(observed[offset]));
     const float difference = std::fabs(e - o);
     // A NaN counts as the largest difference, and stays it.
@@ -66,11 +76,11 @@ template <class T> Difference compare(const view& tensor, const T* expected) {
 }
 
 // Truth values differ or don't; there is no noise to measure.
-template <> Difference compare(const view& tensor, const boolean* expected) {
+template <> Difference compare(const TracedTensor& tensor, const boolean* expected) {
   const auto* observed = static_cast<const boolean*>(tensor.data);
   bool differs = false;
   for (uint64_t i = 0; i < element_count(tensor) && !differs; ++i) {
-    const auto offset = static_cast<size_t>(element_offset(tensor, i));
+    const auto offset = static_cast<size_t>(place_of(tensor, i));
     differs = !observed[offset].value != !expected[i].value;
     if (!differs) continue;
     print_place(tensor, i);
@@ -94,9 +104,9 @@ int log_if_verbose(const text<256>& message) {
   return 0;
 }
 
-float read_element_as_float(const view& tensor, uint64_t element) {
+float read_element_as_float(const TracedTensor& tensor, uint64_t element) {
   float value = 0;
-  const auto offset = element_offset(tensor, element);
+  const auto offset = place_of(tensor, element);
   const bool known = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> ||
                   std::is_same_v<T, int32_t>)
@@ -128,7 +138,7 @@ class Tracing {
     std::printf("Input datahashes:\n");
     for (uint64_t i = 0; i < function.input_count; ++i) {
       const uint64_t index = function.first_tensor + function.output_count + i;
-      const view tensor = make_tensor_view(context_, context_.tensors[index]);
+      const TracedTensor tensor = tensor_of(context_.tensors[index]);
       if (!tensor.data) return false;
       print_hash(IR::TensorId::make(IR::Storage::user_input, index), tensor);
       if (i == 0 && function.output_count == 0) dump_tensor_text(tensor, stdout);
@@ -155,7 +165,7 @@ class Tracing {
     for (const IR::TensorId id : get_op_outputs(context_, op)) {
       const IR::SerializedTensor& record = get_tensor(context_, id);
       if (has_unknown_size(context_, record)) continue;
-      const view tensor = make_tensor_view(context_, record);
+      const TracedTensor tensor = tensor_of(record);
       if (!tensor.data) continue;
       if (expected_) print_hash(id, tensor);
       if (producer_[id.index()] != &op) continue;
@@ -172,13 +182,15 @@ class Tracing {
   number_type operations() const { return context_.operations.size(); }
   const char* name_of(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
 
-  void print_hash(IR::TensorId id, const view& tensor) const {
-    const uint16_t* factors = get_tensor_interleave_factors(context_, get_tensor(context_, id));
-    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", name_of(id), number_type{id.word},
-                tensor_data_hash(tensor, factors));
+  TracedTensor tensor_of(const IR::SerializedTensor& record) const {
+    return {make_tensor_view(context_, record), get_tensor_interleave_factors(context_, record)};
   }
 
-  void print_comparison(IR::TensorId id, const view& tensor) const {
+  void print_hash(IR::TensorId id, const TracedTensor& tensor) const {
+    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", name_of(id), number_type{id.word}, tensor_data_hash(tensor));
+  }
+
+  void print_comparison(IR::TensorId id, const TracedTensor& tensor) const {
     const std::string full_name = name_of(id);
     std::string name = full_name;
     auto found = expected_->find(name_ + name);
@@ -196,7 +208,7 @@ class Tracing {
                 double(difference.absolute), double(difference.relative));
   }
 
-  void print_not_finite(IR::TensorId id, const view& tensor) const {
+  void print_not_finite(IR::TensorId id, const TracedTensor& tensor) const {
     const NotFinite found = nan_inf_scan(tensor);
     if (found.kind == NotFinite::none) return;
     const bool is_nan = found.kind == NotFinite::nan;
@@ -223,19 +235,19 @@ int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_vie
   return run_operations(context, subgraph, tracing);
 }
 
-NotFinite nan_inf_scan(const view& tensor) {
+NotFinite nan_inf_scan(const TracedTensor& tensor) {
   NotFinite result;
   with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>)
       for (uint64_t i = 0; i < element_count(tensor) && result.kind == NotFinite::none; ++i) {
-        const float value = to_float(static_cast<const T*>(tensor.data)[element_offset(tensor, i)]);
+        const float value = to_float(static_cast<const T*>(tensor.data)[place_of(tensor, i)]);
         if (!std::isfinite(value)) result = {std::isnan(value) ? NotFinite::nan : NotFinite::infinity, i};
       }
   });
   return result;
 }
 
-Difference compare_with_expected(const view& tensor, const VELTDebugIntermediateValue& expected) {
+Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugIntermediateValue& expected) {
   if (expected.data_type != tensor.data_type) {
     log_if_verbose(text<256>("VELT: DEBUG INTERMEDIATE TYPE %u DOES NOT MATCH TENSOR TYPE %u\n", expected.data_type,
                              tensor.data_type));
@@ -262,12 +274,13 @@ Difference compare_with_expected(const view& tensor, const VELTDebugIntermediate
   return result;
 }
 
-uint32_t tensor_data_hash(const view& tensor, const uint16_t* factors) {
+uint32_t tensor_data_hash(const TracedTensor& tensor) {
   if (element_count(tensor) == 0) return 1;
   const size_t bytes = element_bytes(tensor.data_type);
   view rows = tensor;
   size_t run = 1;                                   // elements that lie side by side
-  for (size_t k = 0; factors && k < rows.rank; ++k) run *= factors[k], rows.size[k] /= factors[k];
+  for (size_t k = 0; tensor.factors && k < rows.rank; ++k)
+    run *= tensor.factors[k], rows.size[k] /= tensor.factors[k];
   if (rows.rank && rows.stride[rows.rank - 1] == static_cast<ptrdiff_t>(run))
     run *= std::exchange(rows.size[rows.rank - 1], 1);
   uint32_t hash = 1;
@@ -277,7 +290,7 @@ uint32_t tensor_data_hash(const view& tensor, const uint16_t* factors) {
   return hash;
 }
 
-void dump_tensor_text(const view& tensor, std::FILE* file) {
+void dump_tensor_text(const TracedTensor& tensor, std::FILE* file) {
   if (tensor.rank == 0) {
     std::fprintf(file, "scalar %.6f\n", double(read_element_as_float(tensor, 0)));
     return;

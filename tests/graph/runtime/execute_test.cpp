@@ -1,4 +1,5 @@
 // Contexts and executions through the C interface, with graphs made by hand.
+#include "graph/runtime/debug_tools.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
 #include "tests/support/marks.h"
@@ -425,6 +426,13 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
       HasSubstr("first big diff at ( 1 1) observed = 3.000000e+00 [offset=4] expected = 3.500000e+00 [offset=4]\n"));
   EXPECT_THAT(printed,
               HasSubstr("final generator of sum [id=0x4000000000000003] abs_diff=5.00e-01 rel_diff=1.25e-01\n"));
+}
+
+TEST(Execute, ChecksReadInterleavedTensorsWhereTheyLie) {
+  std::vector<float> pairs = {0, 0, 0, NAN, 0, 0};      // the rows 0 0 0 and 0 NaN 0
+  const uint16_t factors[] = {2, 1};
+  const view tensor{.rank = 2, .size = {2, 3}, .stride = {6, 2}, .data = pairs.data(), .data_type = fp32};
+  EXPECT_EQ(nan_inf_scan({tensor, factors}).index, 4);
 }
 
 TEST(Execute, ChecksNeedDebugInformation) {
