@@ -13,7 +13,8 @@ namespace {
 
 class variable_updates {
  public:
-  explicit variable_updates(op::while_loop& loop) : loop_(loop) {}
+  explicit variable_updates(op::while_loop& loop)
+      : loop_(loop), readers_left_(100'000 + 100 * loop.body_block->operation_count()) {}
 
   bool run(size_t number) {
     Subgraph& body = *loop_.body_block;
@@ -63,8 +64,9 @@ class variable_updates {
     std::string first_value;                       // where the update is a loop itself
     if (const auto* loop = dynamic_cast<const op::while_loop*>(&update)) {
       if (loop->has_dynamic_loop_vars() || std::ranges::count(loop->body_results, result)) return nullptr;
-      for (size_t i = 0; i < loop->body_results.size(); ++i)
-        if (loop->output(op::numbered("output", i)) == result) first_value = op::numbered("loop_var", i);
+      constexpr std::string_view variable = "output";
+      for (const auto& [name, output] : loop->outputs())
+        if (output == result) first_value = "loop_var" + std::string(name).substr(variable.size());
     }
     const bool is_copy = dynamic_cast<const op::copy*>(&update);         // which has nothing to do then
     for (const auto& [name, binding] : update.inputs()) {
@@ -81,7 +83,8 @@ class variable_updates {
   }
 
   // Those who read a tensor besides the operation that overwrites it. Whoever may let its output be a view of the
-  // tensor hands it on to readers of its own. None where somebody can't run before the update.
+  // tensor hands it on to readers of its own. None where somebody can't run before the update, or once the search has
+  // taken very long: thousands of variables may follow from one long chain.
   std::optional<OperationSet> earlier_readers(const Subgraph& block, const Tensor* overwritten,
                                               const Operation* update) {
     OperationSet readers;
@@ -90,6 +93,8 @@ class variable_updates {
       const Tensor* tensor = open.back();
       open.pop_back();
       for (Operation* user : block.users_of(tensor)) {
+        if (readers_left_ == 0) return std::nullopt;
+        --readers_left_;
         if ((user == update && tensor == overwritten) || !user->reads(tensor)) continue;   // some merely wait for it
         if (user->outputs().empty() || !orders_.try_emplace(&block, block).first->second.demand(user, update))
           return std::nullopt;
@@ -105,6 +110,7 @@ class variable_updates {
   Tensor* variable_ = nullptr;
   std::vector<step> steps_;                        // the last one first
   std::map<const Subgraph*, Ordering> orders_;     // of the body and of branches in it
+  uint64_t readers_left_;                          // that may still be looked at
 };
 
 }  // namespace
