@@ -63,6 +63,7 @@ class precision_change {
     if (to_ == from_) return 0;
     if (!settle_callees()) return -1;
     find_boundary();
+    find_loop_variables();
     find_counts(false);
     for (Tensor* output : function_.outputs)
       if (counts_.contains(output)) function_.counts->insert(output);
@@ -92,6 +93,10 @@ class precision_change {
 
  private:
   using Replacements = std::map<Tensor*, Tensor*, TensorById>;
+  struct loop_variable {
+    const op::while_loop* loop;
+    Tensor *first, *variable, *next;               // values
+  };
 
   std::string verb() const { return down_ ? "downconvert" : "upconvert"; }
   std::string reverse_verb() const { return down_ ? "upconvert" : "downconvert"; }
@@ -147,7 +152,7 @@ class precision_change {
   // would not stream if all of them had to be converted. So does what may be such numbers. As it may also be large, it
   // comes last: variables of loops that only compute with it take the new type.
   void find_counts(bool with_possible) {
-    bool changed;
+    std::vector<Tensor*> found;                    // whose readers are still to be looked at
     // States and resulting buffers are arguments themselves; other results are cast from what computes them.
     const auto changes = [&](const Tensor& tensor) {
       return mode_ & convert_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
@@ -155,40 +160,56 @@ class precision_change {
     const auto add = [&](Tensor* tensor) {
       if (tensor->data_type != from_ || counts_.contains(tensor) || changes(*tensor)) return;
       MutableTensor* state = tensor->as_mutable();
-      if (!state) counts_.insert(tensor);
+      if (!state) counts_.insert(tensor), found.push_back(tensor);
       else
-        for (state = state->first(); state; state = state->next()) counts_.insert(state);
-      changed = true;
+        for (state = state->first(); state; state = state->next()) counts_.insert(state), found.push_back(state);
     };
     if (function_.options()->state_mode == StateMode::streaming && !(mode_ & convert_arguments))
       for (const Tensor* input : function_.inputs)
         if (input->as_mutable())
           for (Operation* user : function_.users_of(input))
             if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
-    const auto add_results = [&](Operation* op) {
-      const bool keeps = (op->moves_elements() && has_counts(op->inputs())) || (with_possible && may_count(*op));
-      for (const auto& [name, tensor] : op->outputs())
-        if (keeps || (down_ && op->stays_fp32(name, VELTDataTypeFloat16)) || returns_count(*op, name)) add(tensor);
-      if (const auto* loop = dynamic_cast<const op::while_loop*>(op)) {
-        const TensorSet needed = with_possible ? needed_values(*loop) : TensorSet();
-        for (size_t i = 0; i < loop->body_results.size(); ++i) {
-          Tensor *const variable = op->output(op::numbered("output", i)), *const next = loop->body_results[i];
-          const bool begins = counts_.contains(op->input(op::numbered("loop_var", i)));
-          if (counts_.contains(variable) || counts_.contains(next) ||
-              (begins && (!with_possible || needed.contains(variable))))
-            add(variable), add(next);
+    post_order(function_, [&](Subgraph& block) {
+      block.visit_operations([&](Operation* op) {
+        for (const auto& [name, tensor] : op->outputs())
+          if ((with_possible && may_count(*op)) || (down_ && op->stays_fp32(name, VELTDataTypeFloat16)) ||
+              returns_count(*op, name))
+            add(tensor);
+        return 0;
+      });
+      return true;
+    });
+    while (!found.empty()) {
+      const Tensor* count = found.back();
+      found.pop_back();
+      for (const Operation* reader : function_.bound_by(count))
+        if (reader->moves_elements() && reader->reads(count))
+          for (const auto& [name, result] : reader->outputs()) add(result);
+      const auto [begin, end] = loop_variables_.equal_range(count);
+      for (const auto& [tensor, of] : std::ranges::subrange(begin, end))
+        if (count != of.first || !with_possible || needed_values(*of.loop).contains(of.variable))
+          add(of.variable), add(of.next);
+    }
+  }
+  void find_loop_variables() {
+    post_order(function_, [&](const Subgraph& block) {
+      block.visit_operations([&](const Operation* op) {
+        const auto* loop = dynamic_cast<const op::while_loop*>(op);
+        for (size_t i = 0; loop && i < loop->body_results.size(); ++i) {
+          const loop_variable of{loop, op->input(op::numbered("loop_var", i)), op->output(op::numbered("output", i)),
+                                 loop->body_results[i]};
+          for (const Tensor* tensor : {of.first, of.variable, of.next}) loop_variables_.emplace(tensor, of);
         }
-      }
-      return 0;
-    };
-    do {
-      changed = false;
-      post_order(function_, [&](Subgraph& block) { return block.visit_operations(add_results), true; });
-    } while (changed);
+        return 0;
+      });
+      return true;
+    });
   }
   // What the blocks of a loop hand on, compare or cast, rather than only compute with it.
-  static TensorSet needed_values(const op::while_loop& loop) {
-    TensorSet needed;
+  const TensorSet& needed_values(const op::while_loop& loop) {
+    const auto [known, is_new] = needed_.try_emplace(&loop);
+    TensorSet& needed = known->second;
+    if (!is_new) return needed;
     const auto is_needed = [&](const auto& operand) { return needed.contains(operand.second); };
     for (const Subgraph* block : {loop.cond_block, loop.body_block})
       for (const Operation* op : block->dag.dependency_order() | std::views::reverse)
@@ -402,6 +423,8 @@ class precision_change {
   const VELTDataType from_, to_;
   TensorSet inputs_, outputs_;
   TensorSet counts_;                                   // that keep their type
+  std::multimap<const Tensor*, loop_variable> loop_variables_;   // by each of their values
+  std::map<const op::while_loop*, TensorSet> needed_;  // by the blocks of a loop
   Replacements originals_;                             // by what they became
   std::map<const Subgraph*, Replacements> rounded_;    // counts, for the operations of each block
   std::map<const Subgraph*, Operation*> runners_;      // of the blocks
