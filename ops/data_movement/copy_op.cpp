@@ -101,12 +101,14 @@ bool copy::find_fusion() { return mover_behind_cast() || producer_that_can_write
 bool copy::apply_fusion() {
   Tensor *from = input("input"), *to = output("output");
   if (Operation* mover = mover_behind_cast()) {
-    Tensor* result = mover->output("output");
-    Tensor* narrow = add_clone(*owner, *result, "cast_input_slice(" + from->name() + ")", from->data_type);
-    narrow->qef_name = from->name();
-    mover->set_input("input", from);
-    mover->set_output("output", narrow);
-    insert_copy(*owner, {kind, type, location}, narrow, result)->attributes = attributes;
+    for (; mover; mover = mover_behind_cast()) {         // all at once: there may be thousands
+      Tensor* result = mover->output("output");
+      Tensor* narrow = add_clone(*owner, *result, "cast_input_slice(" + from->name() + ")", from->data_type);
+      narrow->qef_name = from->name();
+      mover->set_input("input", from);
+      mover->set_output("output", narrow);
+      insert_copy(*owner, {kind, type, location}, narrow, result)->attributes = attributes;
+    }
   } else if (Operation* producer = producer_that_can_write_output()) {
     owner->drop_operation(this);
     producer->rebind_outputs(from, to);
