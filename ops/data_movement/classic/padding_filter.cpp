@@ -145,8 +145,9 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   const auto refuse_call = [](const char* reason) {
     return refuse_with_errno("VELT Padding Apply Backward: %s", reason);
   };
-  if (!g.in_delta) return refuse_call("input descriptor is NULL");
-  if (!g.in_delta->data) return refuse_call("input data pointer is NULL");
+  if (!g.in_delta || !g.in_delta->data)
+    return refuse("VELT Padding: backward pass requires in_delta and in_delta->data to be non-NULL.");
+  if (g.bias_delta) return refuse("VELT Padding filter has no bias: bias_delta must be NULL.");
   if (call.batch_size > 1 && g.in_delta_stride == 0) return refuse_call("batch_size>1 and in_stride is 0");
   if (call.batch_size > 1 && g.out_delta_stride == 0) return refuse_call("batch_size>1 and out_delta_stride is 0");
   view in, out;

@@ -99,6 +99,9 @@ TEST(ClassicMovement, PadsAndTheirGradient) {
     const auto in = describe(gradient, matrix, {3, 4}), out = describe(weights, layout, {7, 8});
     ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in, 12, nullptr, 0, &out, 56, nullptr, nullptr), 0);
     expect_gradient(x, weights, gradient, pad);
+    test::LogCapture log;
+    EXPECT_EQ(VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in, 12, nullptr, 0, &out, 56, nullptr, &in), -1);
+    EXPECT_THAT(log.take(), testing::HasSubstr("bias_delta must be NULL"));
     VELTFilterDestroy(filter);
   }
 }
