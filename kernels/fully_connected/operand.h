@@ -25,6 +25,9 @@ struct element_codes {
   void read(const char* data, size_t first, size_t n, float* out) const;
 };
 
+// Whether the values of a tensor can be read: not those of 3 or 6 bits, which cross bytes.
+bool is_readable(const view& tensor);
+
 struct operand : matrix {
   VELTDataType data_type = 0;
   quantization quantized;

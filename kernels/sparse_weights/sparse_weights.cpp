@@ -122,6 +122,7 @@ int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out
   if (!out) return refuse("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   const auto weights = dense_weights_of(*in);
   if (!weights) return -1;
+  if (!is_readable(weights->w)) return refuse("VELT Fully Connected Sparsify: data type of weights isn't supported");
   constexpr size_t large_batch = 5;
   try {
     if (request.batch_size >= large_batch && is_dense(*weights)) return -1;

@@ -11,6 +11,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
+#include "kernels/fully_connected/operand.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 
 #include <algorithm>
@@ -134,7 +135,7 @@ bool check_types(const layer_parameters& layer) {
     return refuse<false>("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
   const VELTDataType weights = effective_type(w, x.data_type);
   if ((!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16) ||
-      !find_element(w.data_type) || !find_element(weights))
+      !is_readable(weights_view(w)))
     return refuse<false>(
         "VELT Fully Connected: Input/Weight data types supported in this version: "
         "Float32, Float16, BFloat16, Int8, Int16");

@@ -148,6 +148,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
        "Float16 output isn't supported with bias"},
       {[](auto& l) { l.i_desc.data_type = VELTDataTypeInt32; }, "Input/Weight data types supported"},
       {[](auto& l) { l.w_desc.data_type = 0x12345; }, "Input/Weight data types supported"},
+      {[](auto& l) { l.w_desc.data_type = VELTDataTypeUInt3; }, "Input/Weight data types supported"},
       {[&](auto& l) {
          l.w_desc.data_type = VELTDataTypeIndexed4;
          l.w_desc.table_data = const_cast<float*>(w), l.w_desc.table_data_type = 0x12345;
@@ -447,6 +448,9 @@ TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
   std::swap(ends[1], ends[2]);
   --ends.back();
   EXPECT_EQ(from_rows(out), -1);
+  VELTNDArrayDescriptor unreadable = matrix_of(64, 40, layer.w.data());
+  unreadable.data_type = VELTDataTypeUInt3;
+  EXPECT_EQ(VELTNDArrayFullyConnectedSparsify(&unreadable, &out, nullptr, 1, nullptr, 0, nullptr), -1);
   EXPECT_FALSE(out.data);
 }
 
