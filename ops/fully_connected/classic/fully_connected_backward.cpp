@@ -117,9 +117,10 @@ class gradients_of {
     const size_t line =
         delta.stride[1] != 0 ? delta.stride[1] : (by_columns || is_last_major ? outputs : inputs) * step;
     // Lines of inputs, which a last-major descriptor has, don't fit a gradient that is written in lines of neurons.
-    // Strides that are too short for such lines can only be meant as they are used.
-    const bool has_lines_of_inputs = is_last_major && inputs > 1 && line >= inputs * step;
-    if (has_lines_of_inputs && (inputs > outputs || line < outputs * step))
+    // Strides that are too short for such lines can only be meant as they are used, if no two elements meet then.
+    const bool has_lines_of_inputs = line >= inputs * step;
+    const bool lies_apart = line >= outputs * step || step >= inputs * line;
+    if (is_last_major && inputs > 1 && (!lies_apart || (has_lines_of_inputs && inputs > outputs)))
       return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
     view dw = vector_rows(delta, delta.data, outputs, line);
     dw.size[0] = inputs;

@@ -298,8 +298,12 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
   EXPECT_EQ(backward({&delta, 0}, {.in_delta = {&gradient, 0}}), 1);    // 2 elements for 3 inputs
   EXPECT_EQ(log.take(), "VELT Fully Connected Backward: failed to compute input delta");
   dw.layout = VELTDataLayout2DLastMajor, dw.stride[1] = 3;              // three lines would end behind it
-  EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, data, 0, nullptr, 0, {&delta, 0}, {.weights_delta = &dw}), 1);
-  EXPECT_EQ(log.take(), "VELT Fully Connected Backward: unsupported weights delta layout");
+  for (const size_t step : {1, 2}) {                                    // also where they cross each other
+    dw.stride[0] = step;
+    const fully_connected_gradients wanted{.weights_delta = &dw};
+    EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, data, 0, nullptr, 0, {&delta, 0}, wanted), 1);
+    EXPECT_EQ(log.take(), "VELT Fully Connected Backward: unsupported weights delta layout");
+  }
   EXPECT_EQ(backward({&delta, 0}, {.bias_delta = &gradient}), 0);      // no bias: its gradient is cleared
   EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f}));
   dw.stride[0] = 3, dw.stride[1] = 1;                                   // rows of inputs, told in that layout
