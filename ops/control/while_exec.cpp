@@ -29,7 +29,10 @@ int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, 
   const GraphInternal& context = loop.context;
   const IR::SerializedTensor &to = resolve_version(context, get_op_tensor(context, loop.op, destination)),
                              &from = resolve_version(context, get_op_tensor(context, loop.op, source));
-  if (lie_together(context, from.id, to.id)) return 0;
+  if (lie_together(context, from.id, to.id)) {           // updated in place, whatever its size
+    again = {[](void*, const void* const*, size_t) {}, {}, 0, context.memory->binding, KeptPlan::for_any_sizes};
+    return 0;
+  }
   void* const to_data = loop.data(destination);
   const void* const from_data = loop.data(source);
   if (!to_data || !from_data) return -1;
