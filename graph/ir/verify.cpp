@@ -26,7 +26,10 @@ constexpr uint32_t most_functions = 1 << 14, most_attributes = 64;
 constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) {
   return offset <= limit && size <= limit - offset;
 }
-constexpr bool is_alignment(uint64_t value) { return value == 0 || std::has_single_bit(value); }
+// Larger ones would leave no room for sums of places.
+constexpr bool is_alignment(uint64_t value) {
+  return value == 0 || (std::has_single_bit(value) && value <= uint64_t{1} << 32);
+}
 
 bool is_argument(Storage kind) {
   return kind == Storage::user_output || kind == Storage::user_input || kind == Storage::user_in_out;

@@ -115,7 +115,15 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
   return std::ranges::all_of(operands, has_place);
 }
 
-// Whether everything still fits where the last planning put it.
+// Whether what a subgraph and those nested in it write still fits where the last planning put it.
+bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
+  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.nested_end];
+  return std::ranges::all_of(
+      context.operations.subspan(first.first_operation, last.operations().end - first.first_operation),
+      [&](const IR::SerializedOperationV3& op) { return fits_last_plan(context, op); });
+}
+
+// The same of a whole function.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   if (context.function_workspace_sizes[function.position] == IR::none) return false;
@@ -386,11 +394,11 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   return result == 0 && !executing && has_unknown_outputs(context, op) ? 2 : result;
 }
 
-bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
-  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.nested_end];
-  return std::ranges::all_of(
-      context.operations.subspan(first.first_operation, last.operations().end - first.first_operation),
-      [&](const IR::SerializedOperationV3& op) { return fits_last_plan(context, op); });
+bool keep_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner) {
+  uint64_t& memory = context.subgraph_workspaces[owner].size;
+  const bool is_kept = memory != 0 && fits_last_plan(context, subgraph);
+  if (!is_kept) memory = 0;
+  return is_kept;
 }
 
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

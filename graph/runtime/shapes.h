@@ -52,8 +52,9 @@ inline bool op_has_dynamic_outputs(const GraphInternal& context, const IR::Seria
   return !context.memory->op_shapes.empty() && shapes_of_op(context, op).has_dynamic_outputs;
 }
 
-// Whether what a subgraph and those nested in it write may stay where the last planning put it.
-bool fits_last_plan(const GraphInternal& context, uint32_t subgraph);
+// Whether what a subgraph and those nested in it write may stay where the last planning put it, in the memory of
+// `owner`. Otherwise that counts as empty until they are planned anew: if this fails, some places lie in no memory.
+bool keep_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner);
 
 // The sizes that `destination` leaves open, from `source`.
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

@@ -91,7 +91,7 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
            deduced.result;
 
   // In most iterations of a loop everything fits where it was before.
-  if (!context.subgraph_workspaces[subgraph].size || !fits_last_plan(context, subgraph)) {
+  if (!keep_last_plan(context, subgraph, subgraph)) {
     const uint64_t size = plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
     if (size == IR::none) return fail("determine layout");
     resolve_workspace_addresses(context, function);

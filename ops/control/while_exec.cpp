@@ -143,8 +143,7 @@ class Loop {
     context_.memory->values_told_sizes = false;
     if (deduce_ahead(context_, block.subgraph).result < 0) return -1;
     block.deduced_for = context_.memory->values_told_sizes ? 0 : context_.memory->sizes;
-    const bool has_memory = context_.subgraph_workspaces[loop_.own_subgraph].size;
-    return has_memory && fits_last_plan(context_, block.subgraph) ? 0 : place_blocks();
+    return keep_last_plan(context_, block.subgraph, loop_.own_subgraph) ? 0 : place_blocks();
   }
 
   // The blocks lie in the loop's workspace tensor, which lies in a subgraph with memory of its own.

@@ -79,6 +79,7 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"interleaved by 0", [](Records& r) { r.shape_word(2, 5) = 0; }, "tensor 2"},
       {"a stripe without width", [](Records& r) { r.shape_word(4, 1) = 0; }, "tensor 4"},
       {"an alignment of 3", [](Records& r) { r.tensors[6].link = 3; }, "tensor 6"},
+      {"an alignment of 2^60", [](Records& r) { r.tensors[6].link = uint64_t{1} << 60; }, "tensor 6"},
       {"an unknown size where none may be", [](Records& r) { r.shape_word(11, 1) = ~uint64_t{0}; }, "tensor 11"},
       {"a size that does not fit", [](Records& r) { r.shape_word(3, 1) = uint64_t{1} << 62; }, "tensor 3"},
       {"a step that no memory is long enough for",

@@ -173,6 +173,28 @@ TEST(Kernels, NonZeroOfWhatIsNotThereYet) {
   EXPECT_EQ(context.run({bytes_of(places), bytes_of(one)}), -1);
 }
 
+// A part whose tensors need more than any memory has isn't planned. The next run plans it again.
+TEST(Kernels, FillAfterTooLargeSizes) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", int32, {2}), *sizes = graph.input("sizes", int32, {2});
+  auto* plan = graph.intermediate(VELTDataType{1}, {1});
+  const uint32_t part = graph.begin_block(false);
+  velt_graph_fill_params fill{};
+  fill.shape_from_input = 1, fill.value_type = fp32;
+  std::vector<HandMadeGraph::Tensor*> filled(9);
+  for (auto*& tensor : filled)
+    graph.call(KERNEL_MISC_FILL, fill, {tensor = graph.intermediate(fp32, {-1, -1})}, {sizes});
+  graph.call(KERNEL_MISC_SHAPE, {z}, filled);
+  graph.end_block();
+  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {sizes});
+  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, sizes});
+  Context context(graph);
+  for (const int32_t size : {3, (1 << 29) - 1, 3}) {
+    std::vector<int32_t> found(2), given{size, size};
+    EXPECT_EQ(context.run({bytes_of(found), bytes_of(given)}), size == 3 ? 0 : -1) << context.last_message;
+  }
+}
+
 struct ListWrite {
   velt_graph_scatter_params record{
       0, scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate), 1, 1, 0, 1, 1};
