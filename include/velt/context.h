@@ -49,8 +49,8 @@ VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 VELT_API int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
                                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
-/* The same without a context, for functions with fixed shapes and without state. The graph is checked anew on
-   every call: make a context to run it often. */
+/* The same without a context, for functions with fixed shapes and without state that call no others. The graph is
+   checked anew on every call: make a context to run it often. */
 VELT_API int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
                                  velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
