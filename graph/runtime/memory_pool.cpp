@@ -31,16 +31,19 @@ void unmap(MemoryBlock& block) {
 }
 
 // Results that keep the tokens before grow with every run. A block takes its pages along, which the system would have
-// to clear again, unless the caller has locked some of them or the like.
+// to clear again, unless the caller has locked some of them or the like. Moving them costs time, too, in some virtual
+// machines a lot: a block gets room to grow further. Pages that nobody touches take no memory.
 bool resize(MemoryBlock& block, uint64_t size) {
   size = align_up(size, uint64_t{page_size});
-  void* address = block.address ? mremap(block.address, block.size, size, MREMAP_MAYMOVE) : MAP_FAILED;
+  uint64_t room = std::max(size, align_up(block.size + block.size / 2, uint64_t{page_size}));
+  void* address = block.address ? mremap(block.address, block.size, room, MREMAP_MAYMOVE) : MAP_FAILED;
   if (address == MAP_FAILED) {
     unmap(block);
-    address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    room = size;
+    address = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   }
   if (address == MAP_FAILED) return false;
-  block = {static_cast<std::byte*>(address), size};
+  block = {static_cast<std::byte*>(address), room};
   return true;
 }
 
