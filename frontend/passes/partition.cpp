@@ -5,6 +5,7 @@
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
+#include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/data_movement/shape_op.h"
 
 #include <algorithm>
@@ -273,12 +274,48 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
   return partition(block, inputs, told, moves).run();
 }
 
+bool restores_constants(const Operation& op) {
+  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
+  return op.restores_weights() && std::ranges::all_of(op.inputs(), is_constant);
+}
+
+// Whether an operation takes rows of the weights: a few, or as many as the run says.
+bool looks_up_rows(const Operation& op, const Tensor& weights) {
+  const auto* rows = dynamic_cast<const op::gather*>(&op);
+  return rows && rows->input("input") == &weights && weights.rank() == 2 && rows->form == index_form::slices &&
+         rows->axis == 0 && rows->batch_dims == 0 &&
+         rows->output("output")->data_size_in_bytes() <= weights.data_size_in_bytes() / 4;
+}
+
+// Language models look up rows in the table that is also the weights of their last layer. Either reader alone takes what
+// it wants part by part; for both together, all of the table would lie in memory.
+void restore_rows_apart(Subgraph& block) {
+  std::vector<std::pair<const Operation*, Operation*>> found;
+  block.visit_operations([&](const Operation* op) {
+    if (!restores_constants(*op)) return 0;
+    const Tensor* const weights = op->output("output");
+    std::vector<Operation*> readers;
+    for (Operation* reader : block.users_of(weights))
+      if (looks_up_rows(*reader, *weights)) readers.push_back(reader);
+    if (readers.size() == 1 && !sole_user(weights)) found.emplace_back(op, readers[0]);
+    return 0;
+  });
+  for (const auto& [restoring, reader] : found) {
+    std::unique_ptr<Operation> again = restoring->restore_again();
+    if (!again) continue;
+    for (const auto& [name, tensor] : restoring->inputs()) again->set_input(name, tensor);
+    Tensor *const weights = restoring->output("output"), *const table = add_clone(block, *weights);
+    again->set_output("output", table);
+    block.add_operation(std::move(again));
+    reader->rebind_inputs(weights, table);
+  }
+}
+
 // Weights that are restored when the graph runs wait for what their only reader multiplies them with, also for the part
 // that it belongs to. Otherwise those of a whole model would come first, and all lie in memory at once.
 void restore_weights_late(Subgraph& block) {
-  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
   block.visit_operations([&](Operation* op) {
-    if (!op->restores_weights() || !std::ranges::all_of(op->inputs(), is_constant)) return 0;
+    if (!restores_constants(*op)) return 0;
     const Tensor* weights = op->output("output");
     if (const Operation* reader = sole_user(weights))
       for (const auto& [name, tensor] : reader->inputs())
@@ -320,7 +357,7 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   std::vector<Function*> order;
   for (const auto& function : program.functions) add_in_order(program, *function, order);
   for (Function* function : order) {
-    post_order(*function, [](Subgraph& block) { return restore_weights_late(block), true; });
+    post_order(*function, [](Subgraph& block) { return restore_rows_apart(block), restore_weights_late(block), true; });
     if (!function->has_dynamic_shapes()) continue;
     mark_calls(program, *function);
     const partition_result result = partition_subgraph(*function, function->inputs, {}, moves);

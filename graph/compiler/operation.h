@@ -154,6 +154,8 @@ class Operation : public in_block_memory {
   virtual bool compares_elements() const { return false; }
   // Whether each run makes weights from fewer bits: they wait for their reader, as few should lie in memory at once.
   virtual bool restores_weights() const { return false; }
+  // The same operation without operands, for one more reader of the weights; null for those that have a single one.
+  virtual std::unique_ptr<Operation> restore_again() const { return nullptr; }
 
   // Rules of single classes.
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls

@@ -29,6 +29,12 @@ void set_dequantized(TensorConstant& constant, const affine_weights& weights, ui
                          {weights.quantized_data.source, weights.scale.source, weights.zero_point.source}, how);
 }
 
+std::unique_ptr<Operation> affine_dequantize::restore_again() const {
+  auto again = make_internal<affine_dequantize>(kind, location);
+  again->axis = axis;
+  return again;
+}
+
 std::string affine_dequantize::to_string() const {
   return std::string(output("output")->name()) + " = affine_dequantize(" +
          std::string(input("quantized_data")->name()) + ")";

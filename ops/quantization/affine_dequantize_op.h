@@ -17,6 +17,7 @@ class affine_dequantize : public Operation {
   int validate() override;
   bool knows_bf16() const override { return false; }
   bool restores_weights() const override { return true; }
+  std::unique_ptr<Operation> restore_again() const override;
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
@@ -37,6 +38,7 @@ class affine_dequantize_weights_repack : public affine_dequantize {
   // of as many elements.
   void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, GenerateFunction generate,
                               std::shared_ptr<const GeneratorRecord> record);
+  std::unique_ptr<Operation> restore_again() const override { return nullptr; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

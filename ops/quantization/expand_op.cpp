@@ -38,6 +38,12 @@ constexpr uint32_t depalettize_kernels[9] = {0,
 
 // --- Palettes --------------------------------------------------------------------------------------------------------
 
+std::unique_ptr<Operation> block_depalettize::restore_again() const {
+  auto again = make_internal<block_depalettize>(kind, location);
+  again->block_sizes = block_sizes, again->vector_axis = vector_axis;
+  return again;
+}
+
 std::string block_depalettize::to_string() const {
   return std::string(output("output")->name()) + " = block_depalettize(input=" + std::string(input("input")->name()) +
          ", lut=" + std::string(input("lut")->name()) +

@@ -16,6 +16,7 @@ class block_depalettize : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   bool restores_weights() const override { return true; }
+  std::unique_ptr<Operation> restore_again() const override;
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

@@ -32,6 +32,12 @@ quantize::quantize(const std::string& name)
     : is_dequantize(name == "dequantize" || name == "kbit_dequantize" || name == "constexpr_blockwise_shift_scale"),
       kbit_style(name != "dequantize" && name != "quantize") {}
 
+std::unique_ptr<Operation> quantize::restore_again() const {
+  auto again = make_internal<quantize>(kind, location, std::string(kind));
+  again->scheme = scheme, again->block_sizes = block_sizes, again->packed_bits = packed_bits;
+  return again;
+}
+
 bool quantize::has_zero_point() const {
   using enum quantization_scheme;
   return scheme != symmetric_full && scheme != symmetric_restricted && scheme != symmetric_lut;

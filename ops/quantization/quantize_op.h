@@ -34,6 +34,7 @@ class quantize : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   bool restores_weights() const override { return is_dequantize; }
+  std::unique_ptr<Operation> restore_again() const override;
   bool can_constexpr_replace() const override;
   bool must_constexpr_replace() const override;          // constants that no kernel restores at run time
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;

@@ -56,6 +56,28 @@ TEST(RestoredWeights, TouchLittleMemory) {
                                "quantized_data: int8[1024, 1024]{4}, zero_point: int8[1024]{3})"), little);
 }
 
+// Rows are looked up in the table that is also the weights of the last layer, as in language models.
+TEST(RestoredWeights, TouchLittleMemoryForTwoReaders) {
+  model_settings settings;
+  settings.single_thread = true, settings.optimization_preference = 1;
+  const std::string codes = "int8[1024, 1024]{4}", scale = "scale: fp32[1024]{0.5}";
+  const std::string tables[] = {
+      "dequantize(input: " + codes + ", axis: 0, " + scale + ")",
+      "constexpr_blockwise_shift_scale(data: " + codes + ", scale: fp32[1024, 32]{0.5})",
+      "constexpr_lut_to_dense(indices: uint4[1024, 1024]{4}, lut: fp32[1, 1, 16, 1]{2.0})",
+      "constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " + codes + ", zero_point: int8[1024]{0}, " +
+          scale + ")"};
+  for (const std::string& table : tables) {
+    text_model model("function main(i: int32[?]) opset tza18 {\n  w = " + table + "\n  x = gather(x: w, indices: i)\n"
+                     "  h = relu(x: x)\n  y = linear(x: h, weight: w)\n  return y\n}", settings);
+    const text_model::arguments inputs{{"i", {{2}, {1023, 0}}}};
+    const auto touched = model.count_touched(inputs);
+    ASSERT_TRUE(touched) << model.error;
+    EXPECT_LT(*touched, 1 << 20) << table;
+    EXPECT_EQ(model.run(inputs).at("y").values, std::vector<float>(2048, 4096)) << table;
+  }
+}
+
 TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
   std::byte memory[16];
   const auto line = [&](size_t place, VELTDataType type, size_t count) {
