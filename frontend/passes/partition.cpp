@@ -279,10 +279,10 @@ bool restores_constants(const Operation& op) {
   return op.restores_weights() && std::ranges::all_of(op.inputs(), is_constant);
 }
 
-// Whether an operation takes rows of the weights: a few, or as many as the run says.
+// Whether an operation takes rows of the weights, or some of several matrices: a few, or as many as the run says.
 bool looks_up_rows(const Operation& op, const Tensor& weights) {
   const auto* rows = dynamic_cast<const op::gather*>(&op);
-  return rows && rows->input("input") == &weights && weights.rank() == 2 && rows->form == index_form::slices &&
+  return rows && rows->input("input") == &weights && weights.rank() > 1 && rows->form == index_form::slices &&
          rows->axis == 0 && rows->batch_dims == 0 &&
          rows->output("output")->data_size_in_bytes() <= weights.data_size_in_bytes() / 4;
 }
@@ -294,17 +294,16 @@ void restore_rows_apart(Subgraph& block) {
   block.visit_operations([&](const Operation* op) {
     if (!restores_constants(*op)) return 0;
     const Tensor* const weights = op->output("output");
-    std::vector<Operation*> readers;
     for (Operation* reader : block.users_of(weights))
-      if (looks_up_rows(*reader, *weights)) readers.push_back(reader);
-    if (readers.size() == 1 && !sole_user(weights)) found.emplace_back(op, readers[0]);
+      if (looks_up_rows(*reader, *weights)) found.emplace_back(op, reader);
     return 0;
   });
   for (const auto& [restoring, reader] : found) {
-    std::unique_ptr<Operation> again = restoring->restore_again();
+    Tensor* const weights = restoring->output("output");
+    std::unique_ptr<Operation> again = sole_user(weights) ? nullptr : restoring->restore_again();
     if (!again) continue;
     for (const auto& [name, tensor] : restoring->inputs()) again->set_input(name, tensor);
-    Tensor *const weights = restoring->output("output"), *const table = add_clone(block, *weights);
+    Tensor* const table = add_clone(block, *weights);
     again->set_output("output", table);
     block.add_operation(std::move(again));
     reader->rebind_inputs(weights, table);

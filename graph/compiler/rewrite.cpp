@@ -6,11 +6,10 @@ namespace velt::graph_compiler {
 
 Operation* sole_user(const Tensor* tensor, std::string_view kind) {
   const Subgraph* block = tensor->owner;
-  if (!block || !block->keeps_to_itself(tensor)) return nullptr;
-  const OperationList& users = block->users_of(tensor);
+  if (!block || !block->users_of(tensor).has(1) || !block->keeps_to_itself(tensor)) return nullptr;
+  Operation* const user = block->users_of(tensor).front();
   // The write of a state is among them when it only waits for the tensor.
-  return users.has(1) && (kind.empty() || users.front()->kind == kind) && users.front()->reads(tensor) ? users.front()
-                                                                                                       : nullptr;
+  return (kind.empty() || user->kind == kind) && user->reads(tensor) ? user : nullptr;
 }
 
 std::optional<float> scalar_constant(const Tensor* tensor) {

@@ -3,6 +3,7 @@
 // thread takes a part of it, and nothing else is touched. Elements and the order of sums are the same, so that results
 // are the same bits.
 #include "foundation/config.h"
+#include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "kernels/quantization/expand.h"
 #include "ops/data_movement/arrange.h"
@@ -94,8 +95,8 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
   });
 }
 
-// Takes the place of a gather that looks up rows of a table: only these are restored, where they are wanted. False,
-// perhaps with some of them written, where that is not possible.
+// Takes the place of a gather that looks up rows of a table, or some of several matrices: only these are restored, where
+// they are wanted. False, perhaps with some of them written, where that is not possible.
 bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   const view& table = stored.all;
   const indexed_operands of = read_gather(gather);
@@ -104,7 +105,10 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
     return false;
   const auto [size, distance] = of.access->components[0];
   const auto slice = of.access->slice_axes();
-  if (of.access->component_count != 1 || size != table.size[0] || slice.size() != 1 || slice[0].to != 1) return false;
+  if (of.access->component_count != 1 || size != table.size[0] || slice.size() + 1 != table.rank) return false;
+  size_t row = 1;                                    // which has to lie in one piece
+  for (size_t k = slice.size(); k-- > 0; row *= slice[k].size)
+    if (slice[k].size != 1 && slice[k].to != static_cast<ptrdiff_t>(row)) return false;
   struct named_rows final : slice_mover {
     view to;
     ptrdiff_t distance = 1;                          // from row to row of the table
@@ -117,7 +121,15 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   } rows;
   rows.to = of.packed, rows.distance = distance;
   rows.all.reserve(element_count(of.indices));
-  return for_each_index(*of.access, of.indices, of.rule, rows) == 0 && stored.restore(1, rows.all) == 0;
+  if (for_each_index(*of.access, of.indices, of.rule, rows) != 0) return false;
+  constexpr size_t most_shares = 64;
+  const size_t shares = element_count(of.packed) < least_shared_elements ? 1 : std::min(rows.all.size(), most_shares);
+  std::atomic<bool> is_done = true;
+  parallel_apply(shares, op_params<velt_graph_gather_params>(gather).single_thread, [&](size_t i, size_t) {
+    const range some = even_share(rows.all.size(), i, shares);
+    if (stored.restore(1, std::span(rows.all).subspan(some.begin, some.end - some.begin)) != 0) is_done = false;
+  });
+  return is_done;
 }
 
 // Some rows of a tensor whose rows have whole bytes.
@@ -157,14 +169,14 @@ bool lie_apart(const view& results, std::initializer_list<view> operands) {
 
 size_t run_joined_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const IR::SerializedTensor& weights = call.output();
-  if (behind.empty() || behind[0].input_count < 2 || weights.rank != 2 ||
+  if (behind.empty() || behind[0].input_count < 2 || weights.rank < 2 ||
       weights.id.storage() != IR::Storage::workspace)
     return 0;
   const OpCall product{call.context, behind[0], call.scratch};
   const bool is_layer = product.input(1).id == weights.id;
   if (product.input(!is_layer).id == weights.id || is_used_elsewhere(call.context, weights, call.op, 2)) return 0;
   const bool is_table = behind[0].kernel_id == KERNEL_GATHER;
-  if (is_table && is_layer) return 0;                // the table names places
+  if (is_table ? is_layer : weights.rank != 2) return 0;             // a table may also name places
   const view results = make_tensor_view(call.context, product.output());
   const auto run = [&](const stored_weights& stored) -> size_t {
     const bool is_done = is_table   ? look_up_rows(stored, product)

@@ -78,6 +78,22 @@ TEST(RestoredWeights, TouchLittleMemoryForTwoReaders) {
   }
 }
 
+// As in a layer of experts.
+TEST(RestoredWeights, TouchLittleMemoryForSomeOfSeveralMatrices) {
+  model_settings settings;
+  settings.optimization_preference = 1;
+  text_model model("function main(x: fp32[1, 256], i: int32[1], j: int32[1]) opset tza18 {\n"
+                   "  w = dequantize(input: int8[16, 256, 256]{4}, scale: fp32[16]{0.5}, axis: 0)\n"
+                   "  e = gather(x: w, indices: i)\n  f = gather(x: w, indices: j)\n"
+                   "  h = matmul(x: x, y: e)\n  y = matmul(x: h, y: f)\n  return y\n}", settings);
+  const text_model::arguments inputs{
+      {"x", {{1, 256}, std::vector<float>(256, 1)}}, {"i", {{1}, {15}}}, {"j", {{1}, {0}}}};
+  const auto touched = model.count_touched(inputs);
+  ASSERT_TRUE(touched) << model.error;
+  EXPECT_LT(*touched, 1 << 20);
+  EXPECT_EQ(model.run(inputs).at("y").values, std::vector<float>(256, 512 * 512));
+}
+
 TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
   std::byte memory[16];
   const auto line = [&](size_t place, VELTDataType type, size_t count) {
