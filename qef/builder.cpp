@@ -57,10 +57,7 @@ class ProgramBuilder::Maker : Options, Parser {
              std::to_string(data.size()));
     if (type == IRDataType::Bool && std::ranges::any_of(data, [](std::byte b) { return b > std::byte{1}; }))
       refuse("truth values are 0 or 1");
-    elements_.start(type);
-    elements_.bytes.assign(data.begin(), data.end());
-    elements_.count = element_count(kept);
-    return finish(kept);
+    return copy_elements(kept, data, element_count(kept));
   }
   const IRValue& string(const char* text) {
     elements_.start(IRDataType::String);

@@ -166,6 +166,8 @@ class Parser {
   const IRValue& typed_literal();
   const IRValue& external(const IRTensorValueType& type, position at);
   const IRValue& finish(const IRTensorValueType& type, bool filled = false);
+  const IRValue& copy_elements(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
+                               bool filled = false);
   const IRValue& list_or_tuple(bool tuple);
   const IRValue& dictionary();
 

@@ -311,10 +311,15 @@ const IRValue& Parser::finish(const IRTensorValueType& type, bool filled) {
     const std::span<const std::string> texts = storage_->keep(std::move(elements_.texts));
     return *storage_->make<IRTensorValue>(*storage_, type, texts.data(), texts.size(), nullptr, filled);
   }
+  return copy_elements(type, elements_.bytes, elements_.count, filled);
+}
+
+const IRValue& Parser::copy_elements(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
+                                     bool filled) {
   // Aligned for vectors, but a single number need not take a cache line.
-  const size_t alignment = std::clamp(std::bit_ceil(elements_.bytes.size()), size_t{8}, Storage::data_alignment);
-  const auto data = storage_->copy(std::span<const std::byte>(elements_.bytes), alignment);
-  return *storage_->make<IRTensorValue>(*storage_, type, data.data(), elements_.count, nullptr, filled);
+  const size_t alignment = std::clamp(std::bit_ceil(bytes.size()), size_t{8}, Storage::data_alignment);
+  const auto data = storage_->copy(bytes, alignment);
+  return *storage_->make<IRTensorValue>(*storage_, type, data.data(), count, nullptr, filled);
 }
 
 // Behind the opening bracket. The first pass finds the common type.
