@@ -4,6 +4,7 @@
 #include "foundation/thread_memory.h"
 
 #include <algorithm>
+#include <array>
 
 namespace velt {
 namespace {
@@ -52,6 +53,17 @@ window_axis axis_of_maxima(window_axis axis, bool is_line) {
   axis.out = (axis.out - 1) * axis.step + 1;
   axis.step = 1;
   return axis;
+}
+
+// Whether adding up what the windows see takes no longer than laying out the image. A sum costs as much as 50 more
+// elements.
+bool has_few_sums(const pooling& pool) {
+  const auto count = [&](int64_t window_axis::* n) {
+    const auto [depth, rows, columns] = std::array{pool.depth.*n, pool.rows.*n, pool.columns.*n};
+    return static_cast<double>(depth) * static_cast<double>(rows) * static_cast<double>(columns);
+  };
+  return pool.function.adds &&
+         count(&window_axis::out) * (count(&window_axis::window) + 50) <= 1.6 * count(&window_axis::in);
 }
 
 }  // namespace
@@ -201,8 +213,9 @@ void pool_planes::set_distances(pool_room& room) const {
 }
 
 // Looks for as many outputs as the nearest cache has memory for, unless their windows then reach much further than they
-// do. False where there is no room for a single window.
+// do. False where there is no room for a single window, or no need for any.
 bool pool_planes::lay_out() {
+  if (has_few_sums(pool_)) return false;
   auto& [depth, rows, columns, data] = room_;
   tile_ = {pool_.depth, pool_.rows, pool_.columns};
   if (is_flat_) tile_.depth.in = tile_.depth.out = 1 << 10;

@@ -2,6 +2,7 @@
 
 #include "foundation/loop_nest.h"
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/load_eight.h"
 #include "kernels/simd/math.h"
 #include "kernels/simd/parted.h"
 #include "kernels/simd/row_sum.h"
@@ -539,38 +540,60 @@ void write(const pool_room& room, const pool_results& r) {
 
 // --- Windows of any size -------------------------------------------------------------------------------------------
 
+// Each sum waits for its last addition, so those of some images and neighbours take turns.
 template <class In> void one_by_one(const pool_call& call) {
+  constexpr size_t together = lanes_of<lanes>;
+  using windows = const typename In::type* [together];
   const pool_strides& in = call.strides;
   const auto& [out, strides, axes, scale, narrows] = call.results;
   const auto& [depth, rows, columns] = axes;
-  const auto pool_window = [&](const auto* first, int64_t deep, int64_t high, int64_t wide) {
-    ptrdiff_t down = rows.dilation * in.line, right = columns.dilation * in.column;
+  const auto reduce = [&](const windows& first, int64_t deep, int64_t high, int64_t wide) {
+    ptrdiff_t down = rows.dilation * in.line, right = columns.dilation * in.column, behind = depth.dilation * in.depth;
     if (call.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
-    float result = call.function.adds ? 0 : -infinity;
+    if (deep == 1) std::swap(deep, wide), behind = right;
+    lanes result(call.function.adds ? 0 : -infinity);
     for (int64_t i = 0; i < high; ++i)
       for (int64_t k = 0; k < wide; ++k)
         for (int64_t z = 0; z < deep; ++z) {
-          const auto x = first[i * down + k * right + z * depth.dilation * in.depth];
-          const float element = prepared(call.function, to_float(x));
+          const ptrdiff_t at = i * down + k * right + z * behind;
+          const lanes element = prepared(call.function, load_eight<In>([&](int n) { return first[n][at]; }));
           result = call.function.adds ? element + result : max(element, result);
         }
     return result * scale.factor;
   };
-  for (ptrdiff_t image = 0; image < static_cast<ptrdiff_t>(call.images); ++image)
+  for (size_t image = 0; image < call.images; image += together) {
+    const size_t images = std::min(together, call.images - image);
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t y = 0; y < rows.out; ++y)
-        for (int64_t x = 0; x < columns.out; ++x) {
+        for (int64_t x = 0, neighbours; x < columns.out; x += neighbours) {
           const window_axis::taps deep = taps_inside(depth, z), high = taps_inside(rows, y),
                                   wide = taps_inside(columns, x);
-          const auto* const first = static_cast<const typename In::type*>(call.in) + image * in.image +
-                                    deep.place * in.depth + high.place * in.line + wide.place * in.column;
-          float result = pool_window(first, deep.count, high.count, wide.count);
-          if (scale.columns) result /= scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
-          if (scale.roots) result = sqrt(result);
-          const ptrdiff_t at = image * strides.image + z * strides.depth + y * strides.line + x * strides.column;
-          if (narrows) static_cast<half*>(out)[at] = to_half(result);
-          else static_cast<float*>(out)[at] = result;
+          const int64_t most = std::min<int64_t>(together / images, columns.out - x);
+          neighbours = 1;
+          while (neighbours < most && taps_inside(columns, x + neighbours).count == wide.count) ++neighbours;
+          const size_t count = images * static_cast<size_t>(neighbours);
+          windows first;
+          for (size_t n = 0; n < together; ++n) {
+            const size_t k = std::min(n, count - 1);
+            first[n] = static_cast<const typename In::type*>(call.in) +
+                       static_cast<ptrdiff_t>(image + k % images) * in.image + deep.place * in.depth +
+                       high.place * in.line +
+                       taps_inside(columns, x + static_cast<int64_t>(k / images)).place * in.column;
+          }
+          float results[together];
+          reduce(first, deep.count, high.count, wide.count).store(results);
+          for (size_t n = 0; n < count; ++n) {
+            const int64_t column = x + static_cast<int64_t>(n / images);
+            float result = results[n];
+            if (scale.columns) result /= scale.columns[column] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
+            if (scale.roots) result = sqrt(result);
+            const ptrdiff_t at = static_cast<ptrdiff_t>(image + n % images) * strides.image + z * strides.depth +
+                                 y * strides.line + column * strides.column;
+            if (narrows) static_cast<half*>(out)[at] = to_half(result);
+            else static_cast<float*>(out)[at] = result;
+          }
         }
+  }
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {

@@ -74,8 +74,8 @@ constexpr pool_pair pool_pairs[] = {{0, 0}, {1, 1}, {1, 0}, {2, 0}};
 
 // Several images against plain windows, in every way that takes them: whole, and as pieces of some rows, which threads
 // share. Lines have a gap behind them. No element beside the outputs changes.
-void expect_plain_windows(const pooling& pool, pool_pair types, size_t gap, shapes& random, const std::string& name) {
-  constexpr size_t images = 3;
+void expect_plain_windows(const pooling& pool, pool_pair types, size_t gap, shapes& random, const std::string& name,
+                          size_t images = 3) {
   const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap,
              plane = height * width, image = static_cast<size_t>(pool.depth.in) * plane;
   std::vector<float> values(images * image);
@@ -136,7 +136,7 @@ TEST(Pooling, EqualsPlainWindows) {
 }
 
 // Threads lay out windows in a small memory: long lines, tall images and deep ones go through it in parts. Steps may be
-// larger than any memory, and so may windows be. An image may be empty beside its padding.
+// larger than any memory, and so may windows be. An image may be empty beside its padding. Some images take turns.
 TEST(Pooling, EqualsPlainWindowsInParts) {
   shapes random(2);
   const auto same = [](int64_t in, int64_t window, int64_t step = 1) {
@@ -153,7 +153,7 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
           pooling{.order = pool_order::columns, .depth = same(45, 3), .rows = same(44, 3), .columns = same(43, 3)}}) {
       pooling of = pool;
       of.function = function, of.divisor = pool_divisor::inside;
-      expect_plain_windows(of, {0, 0}, 0, random, std::to_string(pool.columns.in) + " columns");
+      expect_plain_windows(of, {0, 0}, 0, random, std::to_string(pool.columns.in) + " columns", 9);
     }
 }
 
