@@ -107,19 +107,23 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
       for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
       i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
     };
+    const size_t whole = details.items - details.narrow_items(columns);
     // Side by side no sum waits for the step before; short ones overlap anyway.
-    while (columns <= 8 && lines > 32 && details.items - i > 4) fold_items(std::integral_constant<size_t, 4>{});
-    while (columns <= 8 && i + 1 < details.items) fold_items(std::integral_constant<size_t, 1>{});
-    for (; i + 1 < details.items; ++i, item += details.item_step, state += columns)
+    while (columns <= 8 && lines > 32 && whole - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
+    while (columns <= 8 && i < whole) fold_items(std::integral_constant<size_t, 1>{});
+    for (; i < whole; ++i, item += details.item_step, state += columns)
       each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t first, size_t count, auto load) {
         V folded = first == 0 ? start : V::load(state + column);
         for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter(i, column)));
         store(state + column, folded);
       });
-    store(state, start);
-    fold_details last = details.from((details.items - 1) * columns);
-    last.items = 1;
-    return fold_columns<Step, E>(state, item, columns, lines, line_step, last);
+    for (; i < details.items; ++i, item += details.item_step, state += columns) {
+      store(state, start);
+      fold_details last = details.from(i * columns);
+      last.items = 1;
+      fold_columns<Step, E>(state, item, columns, lines, line_step, last);
+    }
+    return;
   }
   each_strip<E>(in, columns, lines, line_step, [=](size_t column, auto count, auto load) {
     const lanes parameter = details.shifts ? lanes::load(details.shifts + column) : lanes(details.epsilon);
@@ -214,17 +218,22 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
     const auto* item = static_cast<const typename E::type*>(in);
     const V start = V::load(best);
     scalar<V>* state = best;
-    for (size_t i = 1; i < details.items; ++i, item += details.item_step, state += columns)
+    size_t i = 0;
+    for (; i < details.items - details.narrow_items(columns); ++i, item += details.item_step, state += columns)
       each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t line, size_t count, auto load) {
         V value = line == 0 ? start : V::load(places + column), place = line == 0 ? V(0) : V::load(state + column);
         search(value, place, line, count, load);
         value.store(places + column);
         place.store(state + column);
       });
-    start.store(state);
-    find_in_columns<Step, E>(state, item, columns, lines, line_step, {0, details.positions, 0});
-    return static_cast<void>(std::transform(details.positions, details.positions + columns, state,
-                                            [](uint64_t place) { return static_cast<scalar<V>>(place); }));
+    for (; i < details.items; ++i, item += details.item_step, state += columns) {
+      start.store(state);
+      std::fill_n(details.positions, columns, 0);
+      find_in_columns<Step, E>(state, item, columns, lines, line_step, {0, details.positions, 0});
+      std::transform(details.positions, details.positions + columns, state,
+                     [](uint64_t place) { return static_cast<scalar<V>>(place); });
+    }
+    return;
   }
   constexpr size_t countable = 1 << 20;      // in fp32 too
   for (; lines != 0;) {

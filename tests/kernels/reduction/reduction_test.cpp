@@ -230,8 +230,8 @@ TEST(Reduction, BuildsAgree) {
 // Neighbours beside many short columns are folded together: as many as fit, and the last ones.
 TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
   for (const auto& [items, lines, neighbours] :
-       std::initializer_list<std::array<size_t, 3>>{{3000, 2, 16}, {1030, 3, 1}, {700, 40, 3}, {401, 32, 100},
-                                                    {90, 2, 256}, {90, 5, 257}})
+       std::initializer_list<std::array<size_t, 3>>{{3000, 2, 16}, {1030, 3, 1}, {700, 40, 3}, {900, 2, 2},
+                                                    {401, 32, 100}, {90, 2, 256}, {90, 5, 257}})
     for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeInt32})
       for (const auto function : {VELTReductionSum, VELTReductionMax, VELTReductionArgMax, VELTReductionArgMin}) {
         const size_t results = items * neighbours, count = results * lines;
