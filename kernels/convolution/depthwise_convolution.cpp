@@ -133,7 +133,7 @@ class depthwise_convolution {
   void add_dense(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
                  size_t count) const {
     const result_bounds bounds = bounds_of(of_.activation);
-    kernels_.add[of_.columns.window == 5][of_.columns.step - 1](
+    kernels_.add[(of_.columns.window - 3) / 2][of_.columns.step - 1](
         {.in = in.data,
          .outside = zeros_.data() + before_,
          .out = out.data,
@@ -169,15 +169,18 @@ bool has_small_windows(const convolution& of) {
   const auto is_small = [&](const window_axis& axis) {
     return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
   };
-  return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
-         is_small(of.rows) && is_small(of.columns) && of.input.column == 1 && of.output.column == 1;
+  const bool has_kernel = of.columns.window == 3 || of.columns.window == 5 || of.columns.window == 7;
+  return of.inputs == 1 && has_kernel && of.columns.step <= 2 && is_small(of.rows) && is_small(of.columns) &&
+         of.input.column == 1 && of.output.column == 1;
 }
 
+// Large windows have many rows that only some results see.
 float time_of_depthwise(const convolution& of, const layer_size& size) {
   const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), 16)),
-             sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out));
+             sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out)),
+             rows = size.rows + static_cast<float>(of.rows.window == 7 ? 6 / of.rows.step : 0);
   const float calls = sets * (of.outputs > 1 ? size.outputs : std::min(1.0f, size.positions / most_results));
-  return size.planes * (0.016f * size.outputs * size.rows * width * (size.weights + 4) + 90 * calls) + 120;
+  return size.planes * (0.016f * size.outputs * rows * width * (size.weights + 4) + 90 * calls) + 120;
 }
 
 }  // namespace

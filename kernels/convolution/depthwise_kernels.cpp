@@ -93,21 +93,27 @@ template <int K, int S> struct window_reader {
   window_reader(int64_t first, int64_t end) {
     const uint64_t all = first_bits(end) & ~first_bits(first);
     for (int i = 0; i < S; ++i) inside[i] = static_cast<lane_mask>(all >> i * n);
-    inside_behind = all >> S * n & 15;
+    inside_behind = all >> S * n & (K == 7 ? 255 : 15);
+  }
+  lane_pair load_behind(const float* from) const {       // so few that they rarely lie in two lines of the cache
+    const auto mask = static_cast<__mmask8>(inside_behind);
+    if constexpr (K == 7) return _mm512_zextps256_ps512(_mm256_maskz_loadu_ps(mask, from));
+    else return _mm512_zextps128_ps512(_mm_maskz_loadu_ps(mask, from));
   }
   void read(const float* from, lane_pair (&x)[K]) const {
-    const lane_pair behind =                             // so few that they rarely lie in two lines of the cache
-        _mm512_zextps128_ps512(_mm_maskz_loadu_ps(static_cast<__mmask8>(inside_behind), from + S * n));
+    const lane_pair behind = load_behind(from + S * n);
     if constexpr (S == 1) {
       x[0] = load(from, inside[0]);
       x[1] = slide<1>(x[0], behind), x[2] = slide<2>(x[0], behind);
-      if constexpr (K == 5) x[3] = slide<3>(x[0], behind), x[4] = slide<4>(x[0], behind);
+      if constexpr (K >= 5) x[3] = slide<3>(x[0], behind), x[4] = slide<4>(x[0], behind);
+      if constexpr (K == 7) x[5] = slide<5>(x[0], behind), x[6] = slide<6>(x[0], behind);
     } else {
       lane_pair even, odd;
       part(behind, behind, even, odd);
       part(load(from, inside[0]), load(from + n, inside[1]), x[0], x[1]);
       x[2] = slide<1>(x[0], even);
-      if constexpr (K == 5) x[3] = slide<1>(x[1], odd), x[4] = slide<2>(x[0], even);
+      if constexpr (K >= 5) x[3] = slide<1>(x[1], odd), x[4] = slide<2>(x[0], even);
+      if constexpr (K == 7) x[5] = slide<2>(x[1], odd), x[6] = slide<3>(x[0], even);
     }
   }
 };
@@ -363,6 +369,9 @@ template <int K, int S> void add_channels(const channel_sums& g) {
 }  // namespace
 
 constinit const depthwise_kernels depthwise_table = {
-    {{add_channels<3, 1>, add_channels<3, 2>}, {add_channels<5, 1>, add_channels<5, 2>}}, has_masks};
+    {{add_channels<3, 1>, add_channels<3, 2>},
+     {add_channels<5, 1>, add_channels<5, 2>},
+     {add_channels<7, 1>, add_channels<7, 2>}},
+    has_masks};
 
 }  // namespace velt::VELT_ISA

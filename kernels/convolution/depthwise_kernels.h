@@ -29,7 +29,7 @@ struct channel_sums {
 };
 
 struct depthwise_kernels {
-  void (*add[2][2])(const channel_sums&);              // [3 x 3, 5 x 5][step - 1]; rows have no dilation
+  void (*add[3][2])(const channel_sums&);              // [3 x 3, 5 x 5, 7 x 7][step - 1]; rows have no dilation
   bool has_masks;                                      // else the zeros beside the input's lines have to be there
 };
 

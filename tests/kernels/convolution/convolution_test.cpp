@@ -527,7 +527,7 @@ void check_channels(int64_t window, window_steps steps, int64_t size, size_t hei
 }
 
 TEST(Convolution, ChannelsOnTheirOwn) {
-  for (const int64_t window : {3, 5})
+  for (const int64_t window : {3, 5, 7})
     for (const window_steps steps : steps_of_channels)
       for (const int64_t size : {1, 7, 8, 14, 17, 40, 75}) {
         ASSERT_NO_FATAL_FAILURE(check_channels<float>(window, steps, size));
@@ -577,24 +577,24 @@ TEST(Convolution, ElementsApart) {
 // With zeros beside the lines, since not every build leaves them out; the others take lines without gaps, too.
 TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
   constexpr int64_t line = 120, lines = 9;
-  const std::vector<float> weights = numbers<float>(2 * 25), zeros(line);
-  for (const int64_t window : {3, 5})
+  const std::vector<float> weights = numbers<float>(2 * 49), zeros(line);
+  for (const int64_t window : {3, 5, 7})
     for (const window_steps steps : steps_of_channels)
       for (const int64_t size : {1, 3, 7, 14, 40}) {
         const window_axis rows = axis_around(lines, window, {steps.step}), columns = axis_around(size, window, steps);
         std::vector<float> in(2 * lines * line), expected;
         const test::PageEnd<float> packed(static_cast<size_t>(2 * lines * size));
         for (int64_t y = 0; y < 2 * lines; ++y) {
-          std::ranges::copy(numbers<float>(size), &in[y * line + 8]);
-          std::copy_n(&in[y * line + 8], size, &packed[y * size]);
+          std::ranges::copy(numbers<float>(size), &in[y * line + 9]);
+          std::copy_n(&in[y * line + 9], size, &packed[y * size]);
         }
         for (const depthwise_kernels* table : test::each_build(depthwise_table))
           for (const bool is_packed : {false, true}) {
             if (is_packed && !table->has_masks) continue;
             const int64_t in_line = is_packed ? size : line;
             const test::PageEnd<float> out(static_cast<size_t>(2 * rows.out * columns.out));
-            table->add[window == 5][steps.step - 1](
-                {.in = is_packed ? packed.data() : &in[8], .outside = &zeros[8], .out = out.data(), .in_line = in_line,
+            table->add[(window - 3) / 2][steps.step - 1](
+                {.in = is_packed ? packed.data() : &in[9], .outside = &zeros[9], .out = out.data(), .in_line = in_line,
                  .out_line = columns.out, .in_channel = lines * in_line, .out_channel = rows.out * columns.out,
                  .rows = rows, .columns = columns, .channels = 2, .weights = weights.data(), .bias = nullptr,
                  .begins_with_bias = false, .is_rectified = false});
