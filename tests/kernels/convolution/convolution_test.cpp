@@ -435,7 +435,8 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
                            {1, 64, 64, padded(14, 1), padded(14, 1), 2},
                            {1, 3, 2, padded(2, 1), padded(90000, 3), 1},
                            {1, 2, 40, padded(2, 1), padded(5000, 3), 1},
-                           {1, 3, 40, {96, 24, 4, 4, 1, 0}, {90, 22, 4, 4, 1, 0}, 1}};
+                           {1, 3, 40, {96, 24, 4, 4, 1, 0}, {90, 22, 4, 4, 1, 0}, 1},
+                           {5, 1, 2, {31, 7, 4, 4, 1, 0}, {24, 6, 4, 4, 1, 0}, 3}};
   layers[5].of.output.row = 22;                          // patches, whose rows follow each other
   for (layer<float>& each : layers) {
     ASSERT_EQ(convolve(each.of), 0);
