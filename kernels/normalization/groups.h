@@ -108,7 +108,7 @@ template <size_t N> class norm_groups {
   size_t together() const {
     if (has_parted_groups()) return std::clamp<size_t>(0x10000 / plan_.members.run, 1, most);
     if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 256);
-    return four_parts_ && plan_.groups.run == 5 ? 4 : std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
+    return std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
   }
 
   // f(offsets, n) for the runs of the first group, in order.
@@ -135,6 +135,13 @@ template <size_t N> class norm_groups {
   template <class Elements>
   void add_lines(const Elements& elements, const neighbours& groups, const float* means, float* sums,
                  range members) const {
+    if (four_parts_ && plan_.groups.run == 5 && groups.n == 5) {
+      float last[8] = {sums[4]};
+      add_lines(elements, {moved(groups.first, 4), 1}, means ? means + 4 : nullptr, last, members);
+      add_lines(elements, {groups.first, 4}, means, sums, members);     // which may write behind them
+      sums[4] = last[0];
+      return;
+    }
     const bool four_parts = four_parts_ && plan_.groups.run >= 4 && (plan_.groups.run != 5 || groups.n == 4);
     const size_t padded = (groups.n + 7) / 8 * 8;
     const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
