@@ -182,7 +182,9 @@ size_t edits_between(std::string_view a, std::string_view b) {
 
 std::string IROpset::DescribeUnknown(std::string_view name) const {
   const std::string text = "there is no operator `" + std::string(name) + "`";
-  const std::string_view plain = name.substr(name.find('.') + 1);
+  const std::string_view prefix = name.substr(0, name.find('.') + 1);        // the hint needs it, too
+  std::string plain(name.substr(prefix.size()));
+  for (char& c : plain) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;       // ReLU, Softmax
   // Of equally near ones that with which the name begins counts, as `conv` for `conv2d`, else the first in order.
   using candidate = std::tuple<size_t, bool, std::string_view>;
   candidate nearest{std::min<size_t>(plain.size() / 3, 3) + 1, false, {}};
@@ -192,7 +194,7 @@ std::string IROpset::DescribeUnknown(std::string_view name) const {
     nearest = std::min(nearest, candidate{edits_between(plain, known), !plain.starts_with(known), known});
   }
   const std::string_view found = std::get<2>(nearest);
-  return found.empty() ? text : text + ": did you mean `" + std::string(found) + "`?";
+  return found.empty() ? text : text + ": did you mean `" + std::string(prefix) + std::string(found) + "`?";
 }
 
 QEFContext::QEFContext() = default;
