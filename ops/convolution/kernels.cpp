@@ -45,7 +45,7 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
 }
 
 bool has_known_activation(uint32_t code) {
-  return find_activation_function(static_cast<VELTActivationFunction>(code)) &&
+  return is_layer_activation(static_cast<VELTActivationFunction>(code)) &&
          !is_softmax(static_cast<VELTActivationFunction>(code));
 }
 

@@ -19,7 +19,7 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
   const auto function = static_cast<VELTActivationFunction>(record.activation);
   return operands.outputs() == 1 && operands.inputs() >= (record.has_bias ? 3u : 2u) && is_image(operands.output()) &&
          is_image(operands.input()) && operands.input().rank == operands.output().rank && record.inputs - 1 < most &&
-         record.outputs - 1 < most && has_sound_windows(record, most) && find_activation_function(function) &&
+         record.outputs - 1 < most && has_sound_windows(record, most) && is_layer_activation(function) &&
          !is_softmax(function) && operands.is_static(operands.input(1)) &&
          (!record.has_bias ||
           (is_floating(record.bias_type) && operands.type_of(operands.input(2)) == record.bias_type &&

@@ -1,5 +1,6 @@
 // The product of a matrix with one row or a few: executors, shapes, and what their records must say.
 #include "graph/runtime/shape_routines.h"
+#include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/matmul/product.h"
@@ -152,11 +153,12 @@ bool is_matvec(const Operands& operands) {
 }  // namespace
 
 bool verify(const velt_graph_matvec_params& record, const Operands& operands) {
-  return is_matvec(operands) && record.sparse == (operands.op.kernel_id == KERNEL_SPARSE_MATVEC_GENERIC);
+  return is_matvec(operands) && is_layer_activation(record.activation) &&
+         record.sparse == (operands.op.kernel_id == KERNEL_SPARSE_MATVEC_GENERIC);
 }
 bool verify(const matvec_variant_dynamic_params& record, const Operands& operands) {
-  return is_matvec(operands) && (record.has_bias != 0) == (operands.inputs() > 2) &&
-         (operands.outputs() < 2 || operands.output(1).rank == 1);
+  return is_matvec(operands) && is_layer_activation(record.activation) &&
+         (record.has_bias != 0) == (operands.inputs() > 2) && (operands.outputs() < 2 || operands.output(1).rank == 1);
 }
 bool verify(const velt_graph_matvec_variant_params& record, const Operands& operands) {
   return verify(record.product, operands);
