@@ -1,6 +1,7 @@
 // The best elements of columns: the largest, or the smallest.
 #pragma once
 
+#include "foundation/places.h"
 #include "foundation/view.h"
 
 #include <velt/types.h>
@@ -14,6 +15,11 @@ namespace velt {
 bool has_top_k(VELTDataType type);      // fp32, fp16, bf16, int8, int16, int32, uint8, uint16
 // Whether results can tell where elements stood.
 constexpr bool holds_places(VELTDataType type) { return type == VELTDataTypeInt32 || type == VELTDataTypeUInt16; }
+
+// Whether columns of n elements can be searched for results of this type, or for none (0).
+constexpr bool can_search(int64_t n, VELTDataType places) {
+  return tells_places(VELTDataTypeUInt32, n) && tells_places(places, n);
+}
 
 // Finds the positions of the best `wanted` of n elements, the best first. Of equal elements the first one comes first.
 // A NaN beats all that came before it and loses to all behind it.

@@ -1,5 +1,6 @@
 #include "ops/reduction/reduce_op.h"
 
+#include "foundation/places.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
@@ -87,7 +88,12 @@ int reduce::validate() {
   if (!is_floating(from->data_type) && from->data_type != VELTDataTypeInt32)
     return invalid(*this, MessageLevel::unsupported,
                    "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
-  return check_result(*this, *to, QEF::shape_rules::reduce, shape_of(*from), axes, keep_dims);
+  if (const int status = check_result(*this, *to, QEF::shape_rules::reduce, shape_of(*from), axes, keep_dims))
+    return status;
+  const auto is_too_long = [&](int64_t axis) { return !tells_places(to->data_type, from->shape[axis]); };
+  return finds_position(function) && std::ranges::any_of(axes, is_too_long)
+             ? invalid(*this, MessageLevel::unsupported, too_many_places)
+             : 0;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr_replace_op() const {

@@ -1,5 +1,6 @@
 #include "ops/reduction/reduction_exec.h"
 
+#include "foundation/places.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/running_sum.h"
 #include "ops/reduction/graph_reduction.h"
@@ -23,6 +24,9 @@ int execute_reduce_op(const OpCall& call) {
     view input;
     if (!load_bounded(call, output, input)) return false;
     if (element_count(output) == 0) return true;
+    for (size_t k = 0; k < input.rank && finds_position(record.function); ++k)
+      if (record.axes >> k & 1 && !tells_places(output.data_type, input.size[k]))
+        return call.fail(unsupported, too_many_places) == 0;
     const auto found = size_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon,
                                        record.single_thread != 0, record.compute_type}, output, input);
     if (found) made = *found;

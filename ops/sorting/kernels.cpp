@@ -52,6 +52,8 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   view wanted = input;
   wanted.size[record.axis] = static_cast<size_t>(record.k);
   if (!same_sizes(values, wanted) || (wants_indices && !(indices.data && same_sizes(indices, wanted)))) return -1;
+  if (!can_search(input.size[record.axis], indices.data_type))
+    return call.fail(unsupported, too_many_places);
   const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
   return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending, single_thread) ? 0 : -1;
 }
@@ -61,6 +63,7 @@ int execute_argsort_op(const OpCall& call, const view& to, const view& from) {
   const auto axis = static_cast<size_t>(record.axis);
   if (!same_sizes(from, to)) return -1;
   const size_t n = from.size[axis];
+  if (!tells_places(to.data_type, n)) return call.fail(unsupported, too_many_places);
   run_plan<2> rows;
   for (size_t k = 0; k < from.rank; ++k)
     if (k != axis) rows.nest.add(from.size[k], {to.stride[k], from.stride[k]});

@@ -33,6 +33,8 @@ int topk::validate() {
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::topk(shape_of(*from), k, axis, {&result, 1});
   if (const int status = check_shape(*this, verdict, result, *values)) return status;
+  if (!can_search(from->shape[axis < 0 ? from->rank() - 1 : axis], index_type))
+    return invalid(*this, unsupported, too_many_places);
   return indices ? check_shape(*this, {}, result, *indices) : 0;
 }
 
@@ -57,7 +59,11 @@ int argsort::validate() {
   if (!can_sort_indices(from->data_type))
     return invalid(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "argsort output type has to be int32");
-  return check_result(*this, *to, QEF::shape_rules::same_along_axis, shape_of(*from), axis);
+  if (const int status = check_result(*this, *to, QEF::shape_rules::same_along_axis, shape_of(*from), axis))
+    return status;
+  return tells_places(to->data_type, from->shape[axis < 0 ? from->rank() - 1 : axis])
+             ? 0
+             : invalid(*this, unsupported, too_many_places);
 }
 
 int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

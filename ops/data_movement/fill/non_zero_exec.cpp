@@ -1,4 +1,5 @@
 #include "foundation/loop_nest.h"
+#include "foundation/places.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/fill/fill_exec.h"
 #include "qef/shape_rule_parts.h"
@@ -71,8 +72,10 @@ template <class Word> size_t count_non_zero(const view& tensor, const elements<W
 }  // namespace
 
 // A row of coordinates for each element.
-int execute_non_zero_op(const OpCall&, const view& to, const view& from) {
+int execute_non_zero_op(const OpCall& call, const view& to, const view& from) {
   if (to.size[1] != from.rank) return -1;
+  for (size_t k = 0; k < from.rank; ++k)
+    if (!tells_places(to.data_type, from.size[k])) return call.fail(unsupported, too_many_places);
   auto* const places = static_cast<int32_t*>(to.data);
   size_t found = 0;
   const bool searched = with_elements(from, [&](const auto& all) {

@@ -1,5 +1,6 @@
 #include "ops/data_movement/fill/place_ops.h"
 
+#include "foundation/places.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/fill/records.h"
@@ -54,6 +55,8 @@ int non_zero::validate() {
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "non_zero only supports int32 output");
   if (!is_one_of(from->data_type, {VELTDataTypeInt32, VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean}))
     return invalid(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
+  for (const int64_t size : from->shape)
+    if (!tells_places(to->data_type, size)) return invalid(*this, unsupported, too_many_places);
   return check_result(*this, *to, QEF::shape_rules::non_zero, shape_of(*from));
 }
 

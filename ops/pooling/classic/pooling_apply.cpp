@@ -2,6 +2,7 @@
 // once.
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/places.h"
 #include "foundation/thread_memory.h"
 #include "foundation/view.h"
 #include "kernels/activation/activation.h"
@@ -41,7 +42,11 @@ class forward_pass {
   // 0, or -1 after a message.
   int check() const {
     if (puts_back() && !places_.data) return refuse("VELT Pooling UnMax: indices array is NULL");
-    return places_.data && !places_.has_known_type() ? refuse("VELT Pooling: case not implemented") : 0;
+    if (!places_.data) return 0;
+    if (!places_.has_known_type()) return refuse("VELT Pooling: case not implemented");
+    return puts_back() || tells_places(places_.type, in_.stride[1] * in_.size[1])
+               ? 0
+               : refuse("VELT Pooling: %s", too_many_places);
   }
 
   // Only traces tell.

@@ -2,7 +2,9 @@
 
 #include "foundation/layout.h"
 #include "foundation/memory.h"
+#include "foundation/places.h"
 
+#include <bit>
 #include <new>
 
 namespace velt {
@@ -53,9 +55,12 @@ bool find_reduced(reduction& work, bool packed, bool direct) {
           i, in, out);
     }
   }
-  return reduced < 2 || !finds_position(work.function) ||
-         refuse<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis",
-                       direct ? "Direct Apply" : "Create");
+  if (!finds_position(work.function) || reduced == 0) return true;
+  const char* const call = direct ? "Direct Apply" : "Create";
+  if (reduced > 1)
+    return refuse<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis", call);
+  return tells_places(work.output.data_type, work.input.size[std::countr_zero(work.covered)]) ||
+         refuse<false>("VELT Reduction %s: %s", call, too_many_places);
 }
 
 // What a layer and its direct form have in common. False, with a message, for a layer that is not sound.

@@ -69,6 +69,8 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   if (!has_top_k(from.data_type))
     return refuse_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
+  if (!can_search(from.size[axis], indices.data_type))
+    return complain("VELT TopK: %s\n", too_many_places), -1;
   if (element_count(values) != 0 && !(values.data && (from.data || element_count(from) == 0)))
     return refuse_with_errno("VELT TopK: input and best_values must have data");
   return top_k(with_batch(from, batch_size, input_stride), with_batch(values, batch_size, values_stride),
@@ -95,6 +97,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
 
   // With fewer elements than k, every one that is a number belongs to them.
   const size_t n = from.size[axis];
+  if (!can_search(n, 0)) return complain("VELT InTopK: %s\n", too_many_places), -1;
   const ptrdiff_t step = from.stride[axis];
   top_k_search search(from.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
   if (!search) return refuse_with_errno("VELT InTopK: out of memory");

@@ -23,6 +23,14 @@ TEST(NonZero, FindsEveryPlaceInLongRows) {
 }
 
 // The index is rounded to half precision first.
+TEST(Places, FitTheirType) {
+  for (const std::string operation : {"y = non_zero(x: x)", "y = reduce_argmax(x: x)", "y = argsort(x: x)",
+                                      "best, y = topk(x: x)"}) {
+    text_model endless("function main(x: fp32[2147483649]) opset tza18 { " + operation + " return y }");
+    EXPECT_THAT(endless.error, HasSubstr("the axis has more elements than")) << operation;
+  }
+}
+
 TEST(Range, InHalfPrecision) {
   text_model model("function main(x: fp32[1]) opset tza18 { e: fp16[1] = cast(x: x) n = squeeze(x: e, axes: [0]) "
                    "const zero = fp16{0} const one = fp16{1} "

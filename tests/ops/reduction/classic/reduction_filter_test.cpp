@@ -85,7 +85,10 @@ TEST(ReductionFilter, RefusesWhatDoesNotFit) {
        "input\n"},
       {layer({2, 3}, {1, 1}, VELTReductionArgMax),
        "VELT Reduction Create: ArgMin/ArgMax reduction is only supported on a single axis",
-       "VELT Reduction Direct Apply: ArgMin/ArgMax reduction is only supported on a single axis"}};
+       "VELT Reduction Direct Apply: ArgMin/ArgMax reduction is only supported on a single axis"},
+      {layer({(size_t{1} << 31) + 1}, {1}, VELTReductionArgMin, VELTDataTypeInt32),
+       "VELT Reduction Create: the axis has more elements than the type of their places can tell apart",
+       "VELT Reduction Direct Apply: the axis has more elements than the type of their places can tell apart"}};
   test::LogCapture log;
   for (const auto& [parameters, created, direct] : cases) {
     EXPECT_EQ(VELTFilterCreateLayerReduction(&parameters, nullptr), nullptr);

@@ -32,6 +32,11 @@ TEST(DirectTopK, BatchesAndWhatDoesNotFit) {
   EXPECT_EQ(VELTDirectApplyTopK(2, 1, 1, &input, 0, &best, 0, nullptr, 0, nullptr), -1);
   const VELTNDArrayDescriptor nothing = tensor({5}, VELTDataTypeFloat32, nullptr);
   EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &nothing, 0, &best, 0, nullptr, 0, nullptr), -1);
+  VELTNDArrayDescriptor endless = tensor({(size_t{1} << 31) + 1}, VELTDataTypeFloat32, x);
+  at.data_type = VELTDataTypeInt32;
+  EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &endless, 0, &best, 0, &at, 0, nullptr), -1);
+  endless.size[0] *= 2;
+  EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &endless, 0, &best, 0, nullptr, 0, nullptr), -1);
   at.size[0] = 3;
   EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &input, 0, &best, 0, &at, 0, nullptr), -2);
   at.data_type = VELTDataTypeInt8;

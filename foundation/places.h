@@ -1,0 +1,16 @@
+// Results that tell where along an axis an element stands.
+#pragma once
+
+#include <velt/types.h>
+
+#include <cstdint>
+
+namespace velt {
+
+// Whether a type can tell all places along an axis; an unknown size is negative. uint16 and fp32 keep what fits.
+constexpr bool tells_places(VELTDataType type, int64_t size) {
+  return size <= int64_t{1} << (type == VELTDataTypeInt32 ? 31 : type == VELTDataTypeUInt32 ? 32 : 62);
+}
+inline constexpr char too_many_places[] = "the axis has more elements than the type of their places can tell apart";
+
+}  // namespace velt
