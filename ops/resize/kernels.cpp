@@ -47,7 +47,9 @@ static bool verify(const velt_graph_resize_params& record, const Operands& opera
 
 static bool verify(const velt_graph_resample_params& record, const Operands& operands) {
   const VELTDataType places = operands.type_of(operands.input(1));
-  return is_sound(record.rules) && has_one_type(operands, floating) &&
+  return (record.coordinates_format == 0 || record.coordinates_format == 1) &&
+         (record.coordinates_type == 0 || record.coordinates_type == 1) && is_sound(record.rules) &&
+         has_one_type(operands, floating) &&
          (is_floating(places) || is_one_of(places, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32,
                                                     VELTDataTypeUInt8, VELTDataTypeUInt16})) &&
          have_rank(4, {&operands.output(), &operands.input(0), &operands.input(1)}) &&
