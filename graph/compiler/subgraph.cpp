@@ -19,14 +19,18 @@ Subgraph::~Subgraph() {
   program_->blocks_[size_t(id)] = nullptr;
 }
 
-// Blocks may nest deeply: they are taken apart one by one, not by recursion.
+// Blocks may nest deeply: they are taken apart one by one, the inner ones first, not by recursion. Nor is there always
+// memory for a list of them.
 void Subgraph::clear() {
-  std::vector<std::unique_ptr<Subgraph>> dying = std::move(children);
-  while (!dying.empty()) {
-    const std::unique_ptr<Subgraph> block = std::move(dying.back());
-    dying.pop_back();
-    std::move(block->children.begin(), block->children.end(), std::back_inserter(dying));
-    block->children.clear();
+  for (Subgraph* block = this; block != this || !children.empty();) {
+    if (block->children.empty()) {
+      block = block->parent;
+      block->children.pop_back();
+    } else {
+      Subgraph* const inner = block->children.back().get();
+      inner->parent = block;
+      block = inner;
+    }
   }
   outputs.clear();
   operations.clear();
