@@ -12,13 +12,14 @@ size_t Bindings::lower_bound(std::string_view name) const {
 Binding& Bindings::add(std::string_view name) {
   const size_t place = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : lower_bound(name);
   if (place != size_ && entries_[place].first == name) return entries_[place].second;
+  short_text text = name;                        // there may be no memory for it: nothing has moved yet
   if (size_ == capacity_) reserve(size_ + 1);
   for (size_t i = size_; i > place; --i) {
     std::construct_at(entries_ + i, std::move(entries_[i - 1]));
     std::destroy_at(entries_ + i - 1);
   }
   ++size_;
-  return std::construct_at(entries_ + place, short_text(name), Binding())->second;
+  return std::construct_at(entries_ + place, std::move(text), Binding())->second;
 }
 
 void Bindings::remove(const value_type* entry) {

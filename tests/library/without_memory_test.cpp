@@ -114,7 +114,11 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
 TEST(WithoutMemory, NoExceptionLeavesGraphs) {
   const TemporaryFolder folder;
   const std::string path = folder.path / "a model whose name is too long to lie inside of a string.qef";
-  std::ofstream(path) << "qef 1\nfunction main(x: fp32[?, 3]) opset tza18 { y = softmax(x: x, axis: 1) return y }";
+  std::ofstream(path) << "qef 1\nfunction main(x: fp32[?, 3]) opset tza18 { y = softmax(x: x, axis: 1) return y }"
+                      << "function blocks(x: fp32[1, 1, 2, 2], m: fp32[1, 6], c: bool) opset tza18 {"
+                      << "  y = cond(pred: c) do { z = cond(pred: c) do { return x } do { return x } return z }"
+                      << "    do { z = affine(x: x, transform_matrix: m, output_height: 2, output_width: 2) return z }"
+                      << "  return y }";
   const auto compile = [&] { return VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {}); };
   const velt_graph_t graph = compile();
   float x[6] = {}, y[6];
