@@ -104,19 +104,22 @@ template <class Element, size_t Registers, bool Ahead> void four_dots(const thin
 }
 
 #ifdef __AVX512F__
-// One row of input, with nothing but whole groups of k, beside weights that a cache has: registers hold two neurons
-// side by side.
+// One row of input beside weights that a cache has: registers hold two neurons side by side.
 template <class Element> void eight_dots(const thin_layer& g, size_t first_neuron) {
   const neurons_apart<typename Element::type> one(g, first_neuron), other(g, first_neuron + 1);
   const auto* const x = static_cast<const float*>(g.x);
   lane_pair a(0.0f), b(0.0f), c(0.0f), d(0.0f);
-  for (size_t k = 0; k < g.k; k += 8) {
+  const auto add = [&](size_t k, auto kept) {
     const lane_pair row = for_all_rows(lanes::load(x + k));
     const auto products = [&](size_t n) {
-      return lane_pair(Element::load(one.w[n] + k), Element::load(other.w[n] + k)) * row;
+      return kept(lane_pair(Element::load(one.w[n] + k), Element::load(other.w[n] + k)) * row);
     };
     a = a + products(0), b = b + products(1), c = c + products(2), d = d + products(3);
-  }
+  };
+  const lane_pair is_first = for_all_rows(lanes(0.0f) < lanes::load(first_lane));
+  const size_t first = g.k % 8;
+  for (size_t k = 0; k < first; ++k) add(k, [=](lane_pair products) { return products & is_first; });
+  for (size_t k = first; k < g.k; k += 8) add(k, [](lane_pair products) { return products; });
   const lane_pair parts[] = {a, b, c, d};
   const auto no_rest = [](size_t, float sum) { return sum; };
   add_parts_of_four<Element>(g, 0, one, [&](size_t n) { return parts[n].lower(); }, no_rest);
@@ -126,7 +129,7 @@ template <class Element> void eight_dots(const thin_layer& g, size_t first_neuro
 
 template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
 #ifdef __AVX512F__
-  if (!Ahead && g.rows == 1 && g.k % 8 == 0) {
+  if (!Ahead && g.rows == 1 && (!rest_is_last<Element> || g.k % 8 == 0)) {
     for (size_t n = 0; n < quarter(g); n += 2) eight_dots<Element>(g, n);
     return;
   }
