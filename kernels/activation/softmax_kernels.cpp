@@ -138,7 +138,9 @@ bool softmax_in_lanes(softmax_kind kind, const Out& out, const In& in, size_t le
 
 // Short rows and lines, in which each of them has a lane. Eight by eight elements are turned at a time.
 struct turned_rows {
-  alignas(64) float line[velt::longest_short_row][several] = {};
+  static constexpr size_t longest = std::min<size_t>(64, 2 * several);
+  alignas(64) float line[longest][several];
+  explicit turned_rows(size_t length) { std::fill_n(line[0], (length + 7) / 8 * 8 * several, 0.0f); }
 
   template <class E> void read(const typename E::type* from, size_t row_stride, size_t rows, size_t length) {
     each_square(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
@@ -217,9 +219,14 @@ bool softmax_of_each_row(softmax_kind kind, softmax_rows_at<void> out, softmax_r
   auto* to = static_cast<T*>(out.data);
   const auto* from = static_cast<const T*>(in.data);
   bool has_sums = true;
-  if (in.stride == 1 && out.stride == 1 && (rows == 1 || length > velt::longest_short_row))
+  const bool are_rows = in.stride == 1 && out.stride == 1;
+  // Long rows, and few, are as fast one after another.
+  const auto one_by_one = [&] {
+    return are_rows && (rows == 1 || 2 * rows <= length || length > turned_rows::longest);
+  };
+  if (one_by_one())
     return softmax_of_long_rows<E>(kind, {to, out.row_stride}, {from, in.row_stride}, rows, length);
-  if (length > velt::longest_short_row) {
+  if (!are_rows && length > velt::longest_short_row) {
     each_columns(rows, [&]<class W>(std::type_identity<W>, size_t i, size_t n) {
       has_sums &= softmax_in_lanes<E, W>(kind, column_block<E, W, T>{to + i, out.stride, n},
                                                column_block<E, W, const T>{from + i, in.stride, n}, length, n);
@@ -229,9 +236,11 @@ bool softmax_of_each_row(softmax_kind kind, softmax_rows_at<void> out, softmax_r
   if (length <= VELT_ISA::longest_short_row && in.stride == 1 && out.stride == 1 && in.row_stride == length &&
       out.row_stride == length)
     return softmax_of_points<E>(kind, to, from, rows, length);
-  turned_rows turned;
+  turned_rows turned(length);
   const column_block<f32, V, float> lines{turned.line[0], several, several};
   for (; rows > 0; from += several * in.row_stride, to += several * out.row_stride) {
+    if (one_by_one())
+      return softmax_of_long_rows<E>(kind, {to, out.row_stride}, {from, in.row_stride}, rows, length) && has_sums;
     const size_t n = std::min(several, rows);
     rows -= n;
     if (in.stride == 1) turned.read<E>(from, in.row_stride, n, length);
