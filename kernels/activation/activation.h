@@ -150,9 +150,12 @@ void softmax_each_row(VELTDataType, softmax_kind, softmax_rows_at<void> out, sof
 
 // `columns` neighbouring sets at once: element a of set i stands at a * axis_stride + i. 16-bit types round the
 // distance from the maximum, the exponential, the divisor (or its logarithm) and the result. A set that holds a
-// NaN or +infinity, or nothing but -infinity, becomes NaN.
+// NaN or +infinity, or nothing but -infinity, becomes NaN. There may be several lines of such neighbours.
+struct softmax_lines {
+  size_t count = 1, out_stride = 0, in_stride = 0;
+};
 void softmax_columns(VELTDataType, softmax_kind, void* out, const void* in, size_t axis_size, size_t columns,
-                     size_t out_axis_stride, size_t in_axis_stride);
+                     size_t out_axis_stride, size_t in_axis_stride, const softmax_lines& lines = {});
 
 // --- Gradients -------------------------------------------------------------------------------------
 

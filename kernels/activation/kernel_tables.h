@@ -31,7 +31,7 @@ struct softmax_kernels {
   // False when the sum of the exponentials is 0.
   bool (*rows[activation_types])(softmax_kind, void* out, const void* in, size_t rows, size_t length, size_t stride);
   void (*columns[activation_types])(softmax_kind, void* out, const void* in, size_t axis_size, size_t columns,
-                                    size_t out_stride, size_t in_stride);
+                                    size_t out_stride, size_t in_stride, const softmax_lines& lines);
   // As `rows`, but each row has a softmax of its own.
   bool (*each_row[activation_types])(softmax_kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
                                      size_t rows, size_t length);

@@ -284,16 +284,54 @@ void columns_of(softmax_kind kind, const column_block<E, V, typename E::type>& o
 }
 
 template <class E>
-void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
-                        size_t out_stride, size_t in_stride) {
-  auto* to = static_cast<typename E::type*>(out);
-  const auto* from = static_cast<const typename E::type*>(in);
+[[gnu::flatten]] void softmax_of_line(softmax_kind kind, typename E::type* out, const typename E::type* in,
+                                      size_t axis_size, size_t columns, size_t out_stride, size_t in_stride) {
   each_columns(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
-    const column_block<E, V, typename E::type> block{to + i, out_stride, n};
-    const column_block<E, V, const typename E::type> given{from + i, in_stride, n};
+    const column_block<E, V, typename E::type> block{out + i, out_stride, n};
+    const column_block<E, V, const typename E::type> given{in + i, in_stride, n};
     if (axis_size > 1024) columns_of<E, true>(kind, block, given, axis_size);
     else columns_of<E, false>(kind, block, given, axis_size);
   });
+}
+
+// Lines of a few columns, which would leave registers half empty, are copied side by side: as many as stay in the cache.
+template <class E>
+void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
+                        size_t out_stride, size_t in_stride, const softmax_lines& lines) {
+  using T = typename E::type;
+  auto* to = static_cast<T*>(out);
+  const auto* from = static_cast<const T*>(in);
+  constexpr size_t most_elements = 8192;
+  const size_t width = std::min(several, most_elements / axis_size / 16 * 16);
+  const bool are_few = columns < 16 && columns % (several / 4) != 0;
+  const size_t together = are_few ? std::min(width / columns, lines.count) : 1;
+  if (together < 2) {
+    for (size_t line = 0; line < lines.count; ++line, to += lines.out_stride, from += lines.in_stride)
+      softmax_of_line<E>(kind, to, from, axis_size, columns, out_stride, in_stride);
+    return;
+  }
+  alignas(64) T joined[most_elements + 8];
+  std::fill_n(joined, axis_size * width, T{});
+  // f(place, element, some) for up to eight neighbours of n lines at a time. Eight are copied to each place: in order.
+  const auto each_part = [&](auto* first, size_t line_stride, size_t stride, size_t n, auto f) {
+    for (size_t a = 0; a < axis_size; ++a)
+      for (size_t line = 0; line < n; ++line)
+        for (size_t i = 0; i < columns; i += 8)
+          f(joined + a * width + line * columns + i, first + line * line_stride + a * stride + i,
+            std::min<size_t>(8, columns - i));
+  };
+  for (size_t left = lines.count, n; left != 0; left -= n, to += n * lines.out_stride, from += n * lines.in_stride) {
+    n = std::min(together, left);
+    each_part(from, lines.in_stride, in_stride, n, [](T* place, const T* element, size_t some) {
+      std::memcpy(place, partial<T>(element, some).raw, 8 * sizeof(T));
+    });
+    softmax_of_line<E>(kind, joined, joined, axis_size, (n * columns + 15) / 16 * 16, width, width);
+    each_part(to, lines.out_stride, out_stride, n, [](const T* place, T* element, size_t some) {
+      partial<T> part;
+      std::memcpy(part.raw, place, sizeof(part.raw));
+      part.copy_to(element, some);
+    });
+  }
 }
 
 }  // namespace

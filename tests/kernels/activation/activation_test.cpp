@@ -364,6 +364,28 @@ TEST(Softmax, RowsKeepTheirSums) {
   }
 }
 
+TEST(Softmax, LinesOfFewColumnsStayApart) {
+  constexpr size_t count = 23;
+  std::mt19937 random(5);
+  for (size_t type = 0; type < activation_types; ++type)
+    for (size_t axis : {1, 9, 300})
+      for (size_t columns : {1, 3, 8, 11}) {
+        const size_t stride = axis * columns + 1;
+        std::vector<float> values(count * stride);
+        for (float& v : values) v = static_cast<float>(random() % 4096) / 256 - 8;
+        for (const build& b : builds)
+          for (const softmax_kind kind : {softmax_kind::softmax, softmax_kind::log_softmax}) {
+            elements together(type, values), single = together;
+            const auto run = [&](void* x, const softmax_lines& lines) {
+              b.softmaxes.columns[type](kind, x, x, axis, columns, columns, columns, lines);
+            };
+            run(together.data(), {count, stride, stride});
+            for (size_t line = 0; line < count; ++line) run(single.data(line * stride), {});
+            EXPECT_TRUE(together == single) << b.name << " type " << type << " axis " << axis << " of " << columns;
+          }
+      }
+}
+
 // Rows and columns against double precision, for awkward shapes and every type.
 TEST(Softmax, IsAccurateInEveryShape) {
   std::mt19937 random(4);
@@ -378,7 +400,7 @@ TEST(Softmax, IsAccurateInEveryShape) {
           for (const softmax_kind kind : {softmax_kind::softmax, softmax_kind::log_softmax}) {
             const bool logarithm = kind == softmax_kind::log_softmax;
             elements across = x, each = x;
-            b.softmaxes.columns[type](kind, across.data(), across.data(), axis, columns, columns, columns);
+            b.softmaxes.columns[type](kind, across.data(), across.data(), axis, columns, columns, columns, {});
             b.softmaxes.each_row[type](kind, {each.data(), 1, columns}, {each.data(), 1, columns}, columns, axis);
             for (size_t i = 0; i < columns; ++i) {
               double sum = 0;
