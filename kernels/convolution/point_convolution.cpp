@@ -43,7 +43,7 @@ bool reads_in_place(const convolution& of) {
   return of.input.type == VELTDataTypeFloat32 && of.input.column == 1 && of.columns.step == 1 && of.rows.out == 1;
 }
 
-size_t threads_for(const convolution& of) {
+size_t threads_for_points(const convolution& of) {
   const auto positions = static_cast<size_t>(of.rows.out * of.columns.out);
   const bool is_shared = of.images * of.groups * positions * of.inputs * of.outputs >= 2 * least_products;
   return is_shared ? thread_count_for(of.threads) : 1;
@@ -59,7 +59,7 @@ class point_planner {
  public:
   explicit point_planner(const convolution& of)
       : of_(of), height_(static_cast<size_t>(of.rows.out)), width_(static_cast<size_t>(of.columns.out)),
-        panels_(pieces_of(of.outputs, panel_width)), threads_(threads_at_hand(threads_for(of))) {
+        panels_(pieces_of(of.outputs, panel_width)), threads_(threads_at_hand(threads_for_points(of))) {
     const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
     const size_t pieces =
         height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));
@@ -250,7 +250,7 @@ float time_of_points(const convolution& of, const layer_size& size) {
               far = std::max(0.0f, size.planes * size.outputs * size.positions - most_near),
               time = size.planes * (sums + (are_apart || are_halves ? copying : 0) + lines) + 0.06f * far;
   constexpr float gained = 0.75f;                        // several threads share points more evenly than rows
-  return threads_for(of) > 1 ? gained * time : time;
+  return threads_for_points(of) > 1 ? gained * time : time;
 }
 
 void convolve_points(const convolution& of) {
