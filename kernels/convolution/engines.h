@@ -74,6 +74,7 @@ template <class T> void convolve_as(const convolution& of) { T(of).run(); }
 extern const convolution_way only_biases, without_outside, sparse, by_winograd, small_kernels;       // on request alone
 extern const convolution_way many_outputs;               // output channels in the lanes
 extern const convolution_way finished_rows, lines;       // positions in the lanes
+extern const convolution_way interleaved;                // groups in the lanes
 extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
 extern const convolution_way parts_between_gaps;         // several convolutions
 

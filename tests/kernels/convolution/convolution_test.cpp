@@ -242,7 +242,7 @@ struct drawn_layer {
     if (!are_single && kind != whole_inputs) inputs = below(4) ? take_size(products, 130) : 3;
     if (!are_single) outputs = take_size(products, 130);
     columns = is_point ? window_axis{} : any_window(), rows = below(2) && !is_point ? any_window() : columns;
-    if (kind == single_channels)
+    if (kind == single_channels && below(2))
       rows = columns = {.window = 3 + 2 * static_cast<int64_t>(below(2)), .step = 1 + static_cast<int64_t>(below(2))};
     if (kind >= gaps) rows.step = columns.step = 1, row_gap = 1 + static_cast<int64_t>(below(3)), column_gap = 2;
     if (kind == gaps) column_gap = 1 + static_cast<int64_t>(below(5));
@@ -270,6 +270,7 @@ template <class T> void check_any_layer(layer_kind kind, std::map<std::string, i
   if (any.of.order != term_order::by_place && below(3) == 0)
     any.of.start =
         static_cast<sum_start>(below(any.of.order == term_order::channel_row_column && kind < gaps ? 3 : 2));
+  if (kind == single_channels && below(2)) any.of.output.row = any.of.columns.out;
   if (kind >= gaps) any.leave_out_zeros(drawn.row_gap, drawn.column_gap);
   SCOPED_TRACE(testing::Message() << drawn.groups << " groups of " << drawn.inputs << " to " << drawn.outputs << ", "
                                   << drawn.rows.in << " x " << drawn.columns.in << ", kernel " << drawn.rows.window

@@ -1,0 +1,134 @@
+// Single channels of small images: a line of one of them wouldn't fill the lanes, and each would have to be set up on
+// its own. So neighbouring channels are summed together, a lane for each.
+#include "foundation/config.h"
+#include "foundation/thread_memory.h"
+#include "kernels/activation/activation.h"
+#include "kernels/convolution/engines.h"
+#include "kernels/convolution/interleaved_kernels.h"
+#include "kernels/convolution/rows.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr size_t worth_sharing = size_t{1} << 16;        // products
+
+// Elements of an axis that are staged, with the padding that windows see.
+int64_t staged_length(const window_axis& axis) {
+  return std::max(axis.before + axis.in, (axis.out - 1) * axis.step + reach(axis));
+}
+
+class interleaved_convolution {
+ public:
+  explicit interleaved_convolution(const convolution& of)
+      : of_(of), elements_(places({of.rows.in, 1, of.rows.before}, {of.columns.in, 1, of.columns.before})),
+        windows_(places({of.rows.out, of.rows.step}, {of.columns.out, of.columns.step})),
+        taps_(places({of.rows.window, of.rows.dilation}, {of.columns.window, of.columns.dilation})) {}
+
+  void run() const {
+    const size_t sets = pieces_of(of_.groups, interleaved_channels), all = of_.images * sets,
+                 work = windows_.size() * taps_.size() * interleaved_channels,
+                 together = std::clamp<size_t>(worth_sharing / work, 1, all);
+    parallel_apply(pieces_of(all, together), of_.threads, [&](size_t piece, size_t) {
+      const auto staged = static_cast<size_t>(staged_length(of_.rows) * staged_length(of_.columns)),
+                 positions = staged + taps_.size() + windows_.size() + std::max(elements_.size(), windows_.size());
+      auto* const memory = static_cast<float*>(thread_memory(positions * interleaved_channels * sizeof(float)));
+      std::fill_n(memory, staged * interleaved_channels, 0.0f);
+      for (size_t i = piece * together; i < std::min(all, (piece + 1) * together); ++i)
+        add(i / sets, i % sets * interleaved_channels, memory, memory + staged * interleaved_channels);
+    });
+  }
+
+ private:
+  struct places_along {
+    int64_t count, apart, first = 0;
+  };
+  std::vector<int32_t> places(const places_along& rows, const places_along& columns) const {
+    const int64_t line = staged_length(of_.columns);
+    std::vector<int32_t> all;
+    all.reserve(static_cast<size_t>(rows.count * columns.count));
+    for (int64_t y = 0; y < rows.count; ++y)
+      for (int64_t x = 0; x < columns.count; ++x)
+        all.push_back(static_cast<int32_t>(((y * rows.apart + rows.first) * line + x * columns.apart + columns.first) *
+                                           int64_t{interleaved_channels}));
+    return all;
+  }
+
+  // Neighbouring channels. Planes that aren't floats are copied.
+  void add(size_t image, size_t channel, float* staged, float* memory) const {
+    struct float_planes {
+      float* first;
+      ptrdiff_t apart;
+    };
+    const size_t count = std::min(interleaved_channels, of_.groups - channel), in = elements_.size(),
+                 out = windows_.size();
+    float* const copies = memory + (taps_.size() + out) * interleaved_channels;
+    const auto floats = [&](const image_planes& planes, size_t size) -> float_planes {
+      if (planes.type != VELTDataTypeFloat32) return {copies, static_cast<ptrdiff_t>(size)};
+      return {static_cast<float*>(planes.at(image, channel, 0, 0)), planes.channel};
+    };
+    const float_planes from = floats(of_.input, in), to = floats(of_.output, out);
+    const result_bounds bounds = bounds_of(of_.activation);
+    float start[interleaved_channels] = {}, last[interleaved_channels] = {};
+    for (size_t c = 0; c < count; ++c) start[c] = first_value(of_, channel + c), last[c] = last_value(of_, channel + c);
+    if (from.first == copies)
+      read_rows(widen_, {of_.input.at(image, channel, 0, 0), of_.input.channel, 1, count, in}, copies, in);
+    kernels_.add({.channels = count,
+                  .in = from.first,
+                  .out = to.first,
+                  .in_channel = from.apart,
+                  .out_channel = to.apart,
+                  .weights = of_.weights + channel * taps_.size(),
+                  .are_turned = of_.are_turned,
+                  .elements = elements_,
+                  .windows = windows_,
+                  .taps = taps_,
+                  .start = start,
+                  .last = last,
+                  .is_rectified = bounds.is_rectified,
+                  .most = bounds.most,
+                  .staged = staged,
+                  .memory = memory});
+    for (size_t c = 0; !bounds.are_known && c < count; ++c) {
+      float* const plane = to.first + static_cast<ptrdiff_t>(c) * to.apart;
+      apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, of_.activation, out, -0.0f);
+    }
+    void* const results = of_.output.at(image, channel, 0, 0);
+    if (to.first == copies) write_rows(narrow_, copies, out, {results, of_.output.channel, 1, count, out});
+    finish_results(of_, channel, results, out, count);
+  }
+
+  const convolution& of_;
+  const interleaved_kernels& kernels_ = for_this_processor(interleaved_table);
+  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
+  const std::vector<int32_t> elements_, windows_, taps_;
+};
+
+bool has_small_planes(const convolution& of) {
+  const auto is_dense = [](const image_planes& planes, int64_t height, int64_t width) {
+    return planes.column == 1 && (height == 1 || planes.row == width);
+  };
+  const double staged = static_cast<double>(staged_length(of.rows)) * static_cast<double>(staged_length(of.columns));
+  return of.inputs == 1 && of.outputs == 1 && is_dense(of.input, of.rows.in, of.columns.in) &&
+         is_dense(of.output, of.rows.out, of.columns.out) && staged * interleaved_channels <= most_staged;
+}
+
+// A set of channels keeps one thread busy. With a few of them, others would have nothing to do.
+float time_of_interleaved(const convolution& of, const layer_size& size) {
+  const auto sets = static_cast<float>(of.images * pieces_of(of.groups, interleaved_channels)),
+             elements = static_cast<float>(of.rows.in * of.columns.in),
+             threads = static_cast<float>(threads_at_hand(thread_count_for(of.threads))),
+             wanted = std::min(threads, size.planes * size.positions * size.weights / (2 * worth_sharing));
+  const float each = 4 * elements + size.positions * (0.45f * size.weights + 4) + 2 * size.weights + 70;
+  return std::max(sets, wanted) * each + 300;
+}
+
+}  // namespace
+
+constexpr convolution_way interleaved{"interleaved", convolve_as<interleaved_convolution>,
+                                      takes_starts | takes_turned | normalizes, time_of_interleaved, has_small_planes};
+
+}  // namespace velt
