@@ -156,7 +156,7 @@ void turn_slices(convolution& of) {
 constexpr const convolution_way* all_ways[] = {
     &only_biases, &without_outside, &sparse, &by_winograd, &small_kernels, &many_outputs, &finished_rows,
     &lines, &points, &depthwise, &interleaved, &single_windows, &upsampling, &long_steps,
-    &parts_between_gaps};
+    &parts_between_gaps, &blocks_between_gaps};
 
 }  // namespace
 

@@ -76,7 +76,7 @@ extern const convolution_way many_outputs;               // output channels in t
 extern const convolution_way finished_rows, lines;       // positions in the lanes
 extern const convolution_way interleaved;                // groups in the lanes
 extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
-extern const convolution_way parts_between_gaps;         // several convolutions
+extern const convolution_way parts_between_gaps, blocks_between_gaps;  // other convolutions
 
 using way_table = std::span<const convolution_way* const>;
 way_table convolution_ways();

@@ -1,10 +1,17 @@
 #include "kernels/convolution/gaps.h"
 
 #include "foundation/config.h"
+#include "foundation/thread_memory.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/rows.h"
 #include "kernels/convolution/weights.h"
+#include "platform/large_pages.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 
 namespace velt {
@@ -103,9 +110,158 @@ void convolve_parts(const convolution& of) {
     }
 }
 
+// Whether kernels are as long as some gaps.
+bool has_whole_gaps(const convolution& of) {
+  return of.rows.window % of.row_gap == 0 && of.columns.window % of.column_gap == 0;
+}
+
+// The results between two elements are a block. All of them see the same elements, if kernels are as long as some gaps:
+// zeros behind the last place make them so.
+struct blocked_axis {
+  size_t gap, missing;                   // the first block begins with so many results that aren't there
+  window_axis blocks;
+
+  blocked_axis(const window_axis& axis, int64_t each) : gap(static_cast<size_t>(each)) {
+    const int64_t last = (axis.before % each + each) % each, first = each - 1 - last;
+    missing = static_cast<size_t>(first);
+    blocks = {elements_of(axis, each), (axis.out + first - 1) / each + 1, (axis.window + each - 1) / each, 1,
+              axis.dilation, (axis.before - last) / each};
+  }
+  // The first block whose result at this place is none of the first `results`.
+  size_t first_behind(size_t results, size_t place) const { return (results + missing + gap - 1 - place) / gap; }
+};
+
+// The results of a block become output channels of one convolution, and are shuffled in the end.
+class block_convolution {
+ public:
+  explicit block_convolution(const convolution& of)
+      : of_(of), rows_(of.rows, of.row_gap), columns_(of.columns, of.column_gap), blocks_(of) {
+    blocks_.outputs *= rows_.gap * columns_.gap;
+    blocks_.rows = rows_.blocks, blocks_.columns = columns_.blocks;
+    blocks_.row_gap = blocks_.column_gap = 1;
+    blocks_.are_turned = blocks_.are_panels = false, blocks_.behind = nullptr;
+    blocks_.activation = {};
+  }
+
+  const convolution& blocks() const { return blocks_; }  // still without weights and output
+
+  // False, if zeros behind the last place of a kernel met elements that are infinite, or no numbers.
+  bool run() {
+    const size_t most_waiting = threads_at_hand(thread_count_for(of_.threads)) << 18,
+                 channels = blocks_.groups * blocks_.outputs, height = static_cast<size_t>(rows_.blocks.out),
+                 line = channels * static_cast<size_t>(columns_.blocks.out),
+                 images = std::clamp<size_t>(most_waiting / (line * height), 1, of_.images),
+                 rows = std::clamp<size_t>(most_waiting / line, 1, height);
+    const platform::call_floats results = platform::allocate_floats(images * rows * line);
+    const std::vector<float> weights = weights_of_blocks();
+    std::vector<float> bias;
+    for (size_t c = 0; of_.bias && c < channels; ++c) bias.push_back(of_.bias[c / (rows_.gap * columns_.gap)]);
+    blocks_.weights = weights.data();
+    if (of_.bias) blocks_.bias = bias.data();
+    for (size_t image = 0; image < of_.images; image += images)
+      for (size_t row = 0; row < height; row += rows) {
+        blocks_.images = std::min(images, of_.images - image);
+        blocks_.rows.out = static_cast<int64_t>(std::min(rows, height - row));
+        blocks_.rows.before = rows_.blocks.before - static_cast<int64_t>(row);
+        blocks_.input.data = of_.input.at(image, 0, 0, 0);
+        blocks_.output = packed_planes(results.get(), channels, blocks_.rows.out, blocks_.columns.out);
+        if (convolve(blocks_)) throw std::bad_alloc();
+        shuffle(image, row);
+      }
+    return is_right_;
+  }
+
+ private:
+  // Few floats aren't worth handing over.
+  size_t threads_to_copy(size_t floats) const { return floats < size_t{1} << 15 ? 1 : of_.threads; }
+
+  // In plain order. The first result of a block meets the last places of the kernel.
+  std::vector<float> weights_of_blocks() const {
+    const auto height = static_cast<size_t>(of_.rows.window), width = static_cast<size_t>(of_.columns.window);
+    const size_t down = static_cast<size_t>(rows_.blocks.window) * rows_.gap,
+                 across = static_cast<size_t>(columns_.blocks.window) * columns_.gap, each = of_.inputs * down * across;
+    const float* const first = &weight_at(of_, 0, 0, 0, 0);
+    const ptrdiff_t next = &weight_at(of_, 0, 0, 0, 1) - first,
+                    next_input = of_.inputs > 1 ? &weight_at(of_, 0, 0, 1, 0) - first : 0;
+    std::vector<float> weights(of_.groups * of_.outputs * each);
+    parallel_apply(of_.groups * of_.outputs, threads_to_copy(weights.size()), [&](size_t k, size_t) {
+      float* to = weights.data() + k * each;
+      for (size_t y = rows_.gap; y-- > 0;)
+        for (size_t x = columns_.gap; x-- > 0;) {
+          const float* from = &weight_at(of_, k / of_.outputs, k % of_.outputs, 0, 0);
+          for (size_t i = 0; i < of_.inputs; ++i, from += next_input)
+            for (size_t row = y; row < down; row += rows_.gap)
+              for (size_t column = x; column < across; column += columns_.gap)
+                *to++ = row < height && column < width ? from[static_cast<ptrdiff_t>(row * width + column) * next] : 0;
+        }
+    });
+    return weights;
+  }
+
+  // The first of them are those of this image and row of blocks. As many rows as the first cache holds go together.
+  void shuffle(size_t image, size_t row) {
+    const size_t channels = of_.groups * of_.outputs, lines = blocks_.images * channels * rows_.gap,
+                 plane = static_cast<size_t>(blocks_.output.channel), line = static_cast<size_t>(blocks_.output.row),
+                 height = plane / line, width = line * columns_.gap,
+                 together = std::clamp<size_t>((size_t{1} << 12) / width, 1, height),
+                 pieces = pieces_of(height, together);
+    parallel_apply(lines * pieces, threads_to_copy(lines * height * width), [&](size_t i, size_t) {
+      const size_t k = i / pieces, y = row + i % pieces * together, place = k % rows_.gap,
+                   channel = k / rows_.gap % channels, from = k / rows_.gap / channels,
+                   begin = std::max(y, rows_.first_behind(0, place)),
+                   end = std::min({y + together, row + height,
+                                   rows_.first_behind(static_cast<size_t>(of_.rows.out), place)});
+      if (begin >= end) return;
+      const size_t count = (end - begin) * width;
+      auto* const results = static_cast<float*>(thread_memory(count * sizeof(float)));
+      transpose_2d(sizeof(float), (end - begin) * line, columns_.gap,
+                   blocks_.output.at(from, k % (channels * rows_.gap) * columns_.gap, begin - row, 0), plane, results,
+                   columns_.gap);
+      if (!has_whole_gaps(of_) && !are_finite(results, count)) is_right_ = false;
+      apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, count, -0.0f);
+      write_rows(narrow_, results + columns_.missing, width,
+                 {of_.output.at(image + from, channel, begin * rows_.gap + place - rows_.missing, 0),
+                  of_.output.row * of_.row_gap, of_.output.column, end - begin, static_cast<size_t>(of_.columns.out)});
+    });
+  }
+
+  const convolution& of_;
+  const element_conversion narrow_{VELTDataTypeFloat32, of_.output.type};
+  const blocked_axis rows_, columns_;
+  convolution blocks_;
+  std::atomic<bool> is_right_ = true;
+};
+
+void convolve_blocks(const convolution& of) {
+  if (!block_convolution(of).run()) convolve_parts(of);
+}
+
+// Many channels fill the lanes by themselves. Zeros behind a kernel might change a sum that begins with a bias of -0.
+bool has_blocks(const convolution& of) {
+  const auto fits = [](const window_axis& axis, int64_t gap) {
+    return gap == 1 || (axis.window >= gap && axis.dilation == 1);
+  };
+  return has_gaps(of) && of.outputs < panel_width && fits(of.rows, of.row_gap) && fits(of.columns, of.column_gap) &&
+         (has_whole_gaps(of) || of.start == sum_start::zero) && !upsampling.suits(of);
+}
+
+float time_of_blocks(const convolution& of, const layer_size&) {
+  const block_convolution all(of);
+  const layer_size each(all.blocks());
+  return fastest_way(all.blocks()).time(all.blocks(), each) +
+         each.planes * each.outputs * (10 + 0.12f * each.positions) +
+         1.2f * each.groups * each.outputs * each.weights + 450;
+}
+
 }  // namespace
 
+// Measured: blocks without zeros are never slower.
 constexpr convolution_way parts_between_gaps{"parts between gaps", convolve_parts,
-                                             takes_gaps | takes_starts | takes_panels, time_of_parts, has_gaps};
+                                             takes_gaps | takes_starts | takes_panels, time_of_parts,
+                                             [](const convolution& of) {
+                                               return has_gaps(of) && !(has_whole_gaps(of) && has_blocks(of));
+                                             }};
+constexpr convolution_way blocks_between_gaps{"blocks between gaps", convolve_blocks,
+                                              takes_gaps | takes_starts | takes_panels, time_of_blocks, has_blocks};
 
 }  // namespace velt

@@ -3,11 +3,21 @@
 
 #include "kernels/convolution/convolution.h"
 
+#include <algorithm>
+#include <bit>
 #include <vector>
 
 namespace velt {
 
 constexpr bool has_gaps(const convolution& of) { return of.row_gap > 1 || of.column_gap > 1; }
+
+// Whether zeros times these values are zeros.
+inline bool are_finite(const float* values, size_t n) {
+  constexpr uint32_t infinity = 0x7f800000;
+  uint32_t largest = 0;                  // without its sign
+  for (size_t i = 0; i < n; ++i) largest = std::max(largest, std::bit_cast<uint32_t>(values[i]) & 0x7fffffff);
+  return largest < infinity;
+}
 
 // Elements that an axis has in memory.
 constexpr int64_t elements_of(const window_axis& axis, int64_t gap) { return (axis.in - 1) / gap + 1; }

@@ -7,6 +7,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/spread_convolution.h"
+#include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/engine.h"
 #include "ops/data_movement/packed_floats.h"
@@ -15,7 +16,6 @@
 #include <velt/compile.h>
 
 #include <algorithm>
-#include <bit>
 #include <memory>
 #include <new>
 
@@ -87,14 +87,6 @@ const float* read_floats(const OpCall& call, size_t input, size_t n, platform::c
   return copy.get();
 }
 
-// Zeros times such weights are zeros.
-bool are_finite(const float* weights, size_t n) {
-  constexpr uint32_t infinity = 0x7f800000;
-  uint32_t largest = 0;                  // without its sign
-  for (size_t i = 0; i < n; ++i) largest = std::max(largest, std::bit_cast<uint32_t>(weights[i]) & 0x7fffffff);
-  return largest < infinity;
-}
-
 // Takes the elements of the input from where they lie side by side. Not all orders of sums can do without the zeros.
 bool skip_zeros(convolution& layer, const convolution_neighbours& neighbours) {
   if (layer.rows.step != 1 || layer.columns.step != 1 || layer.start != sum_start::zero || layer.winograd ||
@@ -106,6 +98,15 @@ bool skip_zeros(convolution& layer, const convolution_neighbours& neighbours) {
   return true;
 }
 
+// Whether zeros times the weights are zeros. Lanes without a channel don't count.
+bool has_finite_weights(const convolution& layer, size_t count) {
+  const bool are_few = layer.are_panels && layer.groups == 1 && layer.outputs < panel_width;
+  const size_t next = are_few ? panel_width : count, each = are_few ? layer.outputs : count;
+  for (size_t i = 0; i < count; i += next)
+    if (!are_finite(layer.weights + i, each)) return false;
+  return true;
+}
+
 int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) try {
   const size_t outputs = layer.groups * layer.outputs, each = layer.terms();
   platform::call_floats weights_copy, bias_copy;
@@ -113,7 +114,7 @@ int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has
   layer.are_panels = weights == panels_of_32 && layer.outputs > 1;
   const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;
   layer.weights = read_floats(call, 1, count, weights_copy);
-  if (layer.weights && has_gaps(layer) && !are_finite(layer.weights, count)) return -1;
+  if (layer.weights && has_gaps(layer) && !has_finite_weights(layer, count)) return -1;
   if (has_bias) layer.bias = read_floats(call, 2, outputs, bias_copy);
   return !layer.weights || (has_bias && !layer.bias) ? -1 : convolve(layer);
 } catch (const std::bad_alloc&) {

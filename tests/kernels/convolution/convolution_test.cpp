@@ -565,15 +565,31 @@ TEST(Convolution, ElementsApart) {
       for (const int64_t size : {1, 9, 16, 70}) {
         ASSERT_NO_FATAL_FAILURE(check_gaps<float>(3, 1, 1, row_gap, column_gap, window, size));
         ASSERT_NO_FATAL_FAILURE(check_gaps<half>(3, 1, 1, row_gap, column_gap, window, size));
-        ASSERT_NO_FATAL_FAILURE(check_gaps<float>(1, 4, size == 9 ? 35 : 3, row_gap, column_gap, window, size));
+        const size_t outputs = size == 9 ? 35 : size == 16 ? 1 : 3;
+        ASSERT_NO_FATAL_FAILURE(check_gaps<float>(1, 4, outputs, row_gap, column_gap, window, size));
       }
   // Results between two elements fill the lanes.
   for (const int64_t size : {1, 9, 70})
     for (const auto& [gap, wide] : {std::pair{32, 96}, {50, 100}, {70, 175}})
       ASSERT_NO_FATAL_FAILURE(check_gaps<float>(2, 3, 1, 1, gap, wide, size));
+  // More results than wait to be shuffled.
+  ASSERT_NO_FATAL_FAILURE(check_gaps<float>(1, 2, 3, 2, 2, 4, 9000));
   // Windows that lie so far away need no memory for what is between them and the input.
   for (const int64_t away : {1 << 30, -(1 << 30)})
-    ASSERT_NO_FATAL_FAILURE(check_gaps<float>(3, 1, 1, 2, 2, 3, 9, away));
+    for (const int64_t window : {3, 4}) ASSERT_NO_FATAL_FAILURE(check_gaps<float>(3, 1, 1, 2, 2, window, 9, away));
+}
+
+TEST(Convolution, InfiniteElementsApartStayInTheirWindows) {
+  const window_axis axis{17, 18, 3, 1, 1, 1};
+  layer<float> each(1, 2, 3, axis, axis, 1);
+  std::ranges::replace(each.w, 0.0f, 1.0f);
+  each.use_panels(false);
+  *static_cast<float*>(each.seen.at(0, 1, 8, 8)) = INFINITY;
+  each.leave_out_zeros(2, 2);
+  each.of.activation.function = VELTActivationFunctionLeakyReLU, each.of.activation.alpha = 0.25f;
+  std::map<std::string, int> ways;
+  ASSERT_NO_FATAL_FAILURE(each.check_ways(ways));
+  EXPECT_EQ(ways[blocks_between_gaps.name], 1);
 }
 
 // With zeros beside the lines, since not every build leaves them out; the others take lines without gaps, too.
