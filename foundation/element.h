@@ -80,6 +80,11 @@ constexpr bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> 
   return false;
 }
 
+// Elements that are indices into a table.
+constexpr bool is_indexed(VELTDataType code) {
+  return is_one_of(code, {VELTDataTypeIndexed1, VELTDataTypeIndexed2, VELTDataTypeIndexed4, VELTDataTypeIndexed8});
+}
+
 // Width of one element in bits. Code 1 is an opaque byte.
 constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }
 

@@ -29,7 +29,7 @@ struct place { const void* data; VELTDataType type; size_t index; };
 std::optional<place> locate(const VELTNDArrayDescriptor& descriptor, size_t index,
                             std::initializer_list<VELTDataType> floats) {
   if (!descriptor.data) return std::nullopt;
-  if ((descriptor.data_type & 0x80000) == 0) return place{descriptor.data, descriptor.data_type, index};
+  if (!is_indexed(descriptor.data_type)) return place{descriptor.data, descriptor.data_type, index};
   const VELTDataType type = descriptor.table_data_type;
   const bool known = type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || std::ranges::count(floats, type) > 0;
   if (descriptor.table_data && known)
@@ -50,9 +50,9 @@ template <class T> float value_of(const VELTNDArrayDescriptor& descriptor, T ele
 
 bool has_element_access(const VELTNDArrayDescriptor& descriptor) {
   const element_info* const element = find_element(descriptor.data_type);
-  const bool is_indexed = element && element->kind == element_class::indexed;
-  return element && (!is_indexed || descriptor.table_data) &&
-         with_type(is_indexed ? descriptor.table_data_type : descriptor.data_type, [](auto) {});
+  const bool has_table = is_indexed(descriptor.data_type);
+  return element && (!has_table || descriptor.table_data) &&
+         with_type(has_table ? descriptor.table_data_type : descriptor.data_type, [](auto) {});
 }
 
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index) {

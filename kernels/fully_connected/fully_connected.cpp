@@ -492,7 +492,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
             .y = matrix(y, y.stride[0], y.stride[1]),
             .bias = matrix(bias, bias.stride[0], 0),
             .activation = activation};
-  const VELTDataType w_type = w.data_type & 0x80000 ? w.table_data_type : w.data_type;
+  const VELTDataType w_type = is_indexed(w.data_type) ? w.table_data_type : w.data_type;
   const bool are_bytes = x.data_type == VELTDataTypeInt8 &&
                          (w_type == VELTDataTypeInt8 || element_codes::is_small_integer(w_type));
   if (w.data_bias == 0 && x.data_bias == 0 &&

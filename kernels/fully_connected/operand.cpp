@@ -33,14 +33,14 @@ bool element_codes::is_small_integer(VELTDataType type) {
 }
 
 element_codes::element_codes(const view& of, bool as_stored) {
-  const bool is_indexed = of.data_type & 0x80000;
-  if (is_indexed ? !of.table_data || element_bytes(of.table_data_type) == 0 || !find_element(of.table_data_type)
-                 : !is_small_integer(of.data_type))
+  const bool has_table = is_indexed(of.data_type);
+  if (has_table ? !of.table_data || element_bytes(of.table_data_type) == 0 || !find_element(of.table_data_type)
+                : !is_small_integer(of.data_type))
     return;
   bits = element_bits(of.data_type);
-  const bool is_signed = !is_indexed && find_element(of.data_type)->kind == element_class::signed_integer;
+  const bool is_signed = !has_table && find_element(of.data_type)->kind == element_class::signed_integer;
   for (unsigned code = 0; code < 1u << bits; ++code) {
-    if (!is_indexed) {
+    if (!has_table) {
       const int number =
           is_signed && code >> (bits - 1) ? static_cast<int>(code) - (1 << bits) : static_cast<int>(code);
       values[code] = as_stored ? static_cast<float>(number) : static_cast<float>(number) * of.data_scale + of.data_bias;

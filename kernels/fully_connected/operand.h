@@ -14,7 +14,7 @@ struct element_codes {
   element_codes() = default;
   // `as_stored`: integers without their data_scale and data_bias.
   element_codes(const view& of, bool as_stored);
-  static bool are_used_by(VELTDataType type) { return element_bits(type) < 8 || (type & 0x80000) != 0; }
+  static bool are_used_by(VELTDataType type) { return element_bits(type) < 8 || is_indexed(type); }
   static bool is_small_integer(VELTDataType type);
 
   float at(const char* data, size_t index) const {

@@ -8,11 +8,6 @@
 
 namespace velt {
 
-constexpr bool is_indexed(VELTDataType type) {
-  const element_info* row = find_element(type);
-  return row && row->kind == element_class::indexed;
-}
-
 class looked_up_tensor {
  public:
   // Other tensors stay as they are. `descriptor` may leave out its strides; its data is `data`, which may be null.

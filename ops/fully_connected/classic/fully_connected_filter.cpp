@@ -90,7 +90,7 @@ bool check_weights(layer_parameters& layer) {
           has_rows ? "row" : "column", k, of_inputs ? "input" : "output");
   if (!check_strides(w, 2)) return refuse<false>("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return refuse<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
-  if (w.data_type & 0x80000 && !w.table_data)
+  if (is_indexed(w.data_type) && !w.table_data)
     return refuse<false>("VELT Fully Connected Init: missing data table for indexed data type");
   return check_bias(layer);
 }
@@ -98,7 +98,7 @@ bool check_weights(layer_parameters& layer) {
 // The type that weights are computed in: small integers count as bytes, indices as what they lead to.
 VELTDataType effective_type(const descriptor& weights, VELTDataType input) {
   const VELTDataType type = weights.data_type;
-  if (type & 0x80000) return weights.table_data_type;
+  if (is_indexed(type)) return weights.table_data_type;
   const element_info* element = find_element(type);
   const bool is_small = element && (element->bits() <= 2 || element->bits() == 4);
   if (is_small && (element->kind == element_class::signed_integer || input == VELTDataTypeInt8))
@@ -210,7 +210,7 @@ struct converted_weights {
 // --- Copies of weights and bias ---------------------------------------------------------------------
 
 uint64_t table_bytes(const descriptor& d) {
-  return d.data_type & 0x80000 && d.table_data
+  return is_indexed(d.data_type) && d.table_data
              ? (uint64_t{1} << element_bits(d.data_type)) * element_bytes(d.table_data_type)
              : 0;
 }

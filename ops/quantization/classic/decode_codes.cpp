@@ -11,12 +11,14 @@
 namespace velt {
 namespace {
 
-constexpr bool is_indexed(VELTDataType type) { return (type & 0x80000) != 0; }
-constexpr bool is_signed(VELTDataType type) { return (type & 0x20000) != 0; }
+constexpr VELTDataType signed_codes = 0x20000, unsigned_codes = 0x40000, indices = 0x80000;    // kinds of types
+
+constexpr bool is_signed(VELTDataType type) { return (type & signed_codes) != 0; }
 
 bool can_decode(VELTDataType type) {
   const VELTDataType kind = type & 0xffff000, bits = type & 0xfff;
-  return (kind == 0x20000 || kind == 0x40000 || kind == 0x80000) && (bits == 1 || bits == 2 || bits == 4 || bits == 8);
+  return (kind == signed_codes || kind == unsigned_codes || kind == indices) &&
+         (bits == 1 || bits == 2 || bits == 4 || bits == 8);
 }
 
 // The numbers of a type's codes, and their places in a table of halves.
@@ -64,7 +66,7 @@ int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_
   if (!input || !output) return refuse_with_errno("VELT Dequantize: input and output can't be null");
   if (input == output) return refuse_with_errno("VELT Dequantize: in place conversion not supported");
   if (output_type != VELTDataTypeFloat16) return refuse_with_errno("VELT Dequantize: only __fp16 output is supported");
-  if (is_indexed(input_type) && !lut)
+  if (input_type & indices && !lut)                  // of any width
     return refuse_with_errno("VELT Dequantize: lut is null and needed for Indexed input type");
   const auto bytes = packed_bytes(input_type, count);
   if (!can_decode(input_type) || !bytes) return refuse_with_errno("VELT Dequantize: input type not supported");

@@ -154,6 +154,11 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
          l.w_desc.table_data = const_cast<float*>(w), l.w_desc.table_data_type = 0x12345;
        },
        "Input/Weight data types supported"},
+      {[&](auto& l) {
+         l.w_desc.data_type = 0x80010;                 // indices of 16 bits
+         l.w_desc.table_data = const_cast<float*>(w), l.w_desc.table_data_type = VELTDataTypeFloat32;
+       },
+       "Input/Weight data types supported"},
       {[](auto& l) {
          l.i_desc.data_type = VELTDataTypeInt8;
          l.w_desc.data_type = VELTDataTypeInt16;
