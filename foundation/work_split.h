@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// Rows are the runs of a nest. A piece covers `rows_per_piece` rows, or `run_per_piece` elements of one run.
+// Rows are the runs of a nest. A piece has `run_per_piece` neighbouring elements in each of `rows_per_piece` rows.
 struct work_split {
   bool parallel = false;
   size_t rows = 0;
@@ -19,9 +19,9 @@ struct work_split {
   friend constexpr bool operator==(const work_split&, const work_split&) = default;
 };
 
-// How long threads take for pieces that take 2 each. A thread may be held up, or share its core with another program:
-// then the last piece is waited for, so that a piece for each thread is seldom the best cut.
-constexpr size_t rounds_of(size_t pieces, size_t threads) {
+// How long threads take for pieces of which one takes 2. A thread may be held up, or share its core with another
+// program: then the last piece is waited for, so that a piece for each thread is seldom the best cut.
+constexpr size_t time_of_pieces(size_t pieces, size_t threads) {
   return ((pieces - 1) / threads + 1) * 2 + (threads > 1);
 }
 

@@ -42,7 +42,7 @@ std::unique_ptr<Operation> named(std::unique_ptr<Operation> op, const char* kind
 }
 
 // The operation that plans a part. It comes behind all that the part reads: a size that shape deduction computes may
-// hang on a branch, and is an estimate until that has run.
+// depend on a branch, and is an estimate until that has run.
 void make_dynamic_plan(Subgraph& part, Tensor* plan) {
   auto op = named(std::make_unique<op::subgraph_dynamic_plan>(&part), "subgraph_dynamic_plan");
   op->set_output("output", plan);

@@ -64,7 +64,7 @@ template <class F> bool for_each_constant(const Constants& constants, bool place
 }
 bool has_second_area(const Constants& constants) { return std::ranges::any_of(constants, &Tensor::placement); }
 
-std::optional<uint64_t> place(uint64_t position, uint64_t alignment) {
+std::optional<uint64_t> checked_align_up(uint64_t position, uint64_t alignment) {
   alignment = std::max<uint64_t>(alignment, 1);
   const auto end = checked_add(position, alignment - 1);
   return end ? std::optional(*end / alignment * alignment) : end;
@@ -107,7 +107,7 @@ class ConstantWriter {
           found != sources_.end() && found->second % alignment == 0)
         return !weights_ || share(tensor, found->second, "equivalence");
 
-    const auto start = place(position_, alignment), size = data_size_of(tensor);
+    const auto start = checked_align_up(position_, alignment), size = data_size_of(tensor);
     const auto end = checked_add(start, size);
     if (!end || *end >= INT64_MAX) return false;
     if (!weights_) {
@@ -169,7 +169,7 @@ class Section {
   uint64_t offset() const { return size_; }           // of what comes next, inside the section
   void place(std::byte* start) { start_ = start, size_ = 0; }
 
-  void align(uint64_t alignment) { size_ = *gen::place(size_, alignment); }
+  void align(uint64_t alignment) { size_ = *checked_align_up(size_, alignment); }
   void put(const void* data, size_t size) {
     if (start_ && size) std::memcpy(start_ + size_, data, size);
     size_ += size;
@@ -436,7 +436,8 @@ void place_rest(SerializedHeader& header, const Sections& sections, uint64_t dat
                            sections.debug_tensor_names.offset() + sections.debug_strings.offset();
 }
 
-void write_at(Sections& sections, const SerializedHeader& header, std::byte* graph) {
+// Writes the header, and tells the sections where in the graph they begin.
+void place_sections(Sections& sections, const SerializedHeader& header, std::byte* graph) {
   for (const auto& [section, offset] : record_sections) (sections.*section).place(graph + header.*offset);
   sections.user_data.place(graph + header.user_data_offset);
   // Without debug information its sections go on counting.
@@ -545,7 +546,7 @@ std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights
   ConstantWriter data(builder, constants, builder.separate_weights ? weights : graph + header.data_section_offset);
   if (!data.run()) return std::nullopt;
   place_rest(header, sections, data.size(), debug_info);
-  write_at(sections, header, graph);
+  place_sections(sections, header, graph);
   emitter.write(sections);
   return ImageSize{header.total_file_size, builder.separate_weights ? data.size() : 0};
 }

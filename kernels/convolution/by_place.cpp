@@ -47,7 +47,8 @@ group_cut cut_group(const convolution& of) {
     for (size_t i = 1; i <= std::min(all_images, threads); ++i) {
       const size_t parts = of.groups * p * i, rows = std::clamp<size_t>(threads / parts, 1, height),
                    seen = pieces_of(height, rows) + static_cast<size_t>(of.rows.window),
-                   time = rounds_of(parts * rows, threads) * pieces_of(panels, p) * pieces_of(all_images, i) * seen;
+                   time = time_of_pieces(parts * rows, threads) * pieces_of(panels, p) * pieces_of(all_images, i) *
+                          seen;
       if (time < least) least = time, best = {p, rows, i};
     }
   return best;

@@ -190,7 +190,7 @@ const convolution_way& fastest_way(const convolution& of, way_table ways) {
 
 size_t count_panels(const convolution& given) {
   convolution of = simplified(given);
-  of.skips_outside = false;                              // which hangs on the weights
+  of.skips_outside = false;                              // which depends on the weights
   if (!fastest_way(of).has(reads_panels)) return 0;
   return given.groups * pieces_of(given.outputs, panel_width) * panel_floats(given);
 }

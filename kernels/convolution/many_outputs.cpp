@@ -87,7 +87,8 @@ band_plan plan_bands(const convolution& of, bool leaves_out) {
     if (input_in(of, plan) > most_input && (images > 1 || rows > 1)) return;
     const size_t bands = pieces_of(of.images, images) * pieces_of(height, rows) * across * of.groups;
     for (size_t each = panels, last = 0; each != last; last = each, each = threads > 1 ? (each + 1) / 2 : each) {
-      const size_t parts = pieces_of(panels, each), cost = rounds_of(bands * parts, threads) * cost_of(of, plan, each);
+      const size_t parts = pieces_of(panels, each),
+                   cost = time_of_pieces(bands * parts, threads) * cost_of(of, plan, each);
       if (cost < least) least = cost, best = plan, best.parts = parts;
     }
   };

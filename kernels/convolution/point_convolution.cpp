@@ -95,7 +95,7 @@ class point_planner {
     for (size_t parts = 1, last = 0; parts > last; last = parts, parts = std::min(2 * parts, most_parts)) {
       const size_t outputs =
           bands.cuts_panels ? pieces_of(of_.outputs, parts) : pieces_of(panels_, parts) * panel_width;
-      const size_t work = rounds_of(all * parts, threads_) * work_of(plan, outputs);
+      const size_t work = time_of_pieces(all * parts, threads_) * work_of(plan, outputs);
       if (work < least_) least_ = work, best_ = plan, best_.bands.parts = parts;
     }
   }

@@ -36,7 +36,7 @@ struct tile_plan {
     size_t least = SIZE_MAX;
     for (size_t q = 1; q <= std::min(panels, threads); ++q)
       for (size_t p = fewest; p <= std::min(tiles, fewest + threads); ++p) {
-        const size_t cost = rounds_of(p * q * of.groups, threads) *
+        const size_t cost = time_of_pieces(p * q * of.groups, threads) *
                             time_of(pieces_of(tiles, p), pieces_of(panels, q), channels);
         if (cost < least) least = cost, parts = p, panel_parts = q;
       }

@@ -93,7 +93,7 @@ void move_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_
     if (source_step == 3 * size) return pack<Bytes, 3>(count, source, destination);
     if (source_step == 4 * size) return pack<Bytes, 4>(count, source, destination);
   }
-#pragma GCC unroll 4   // else the time hangs on where this short loop lies in memory
+#pragma GCC unroll 4   // else the time depends on where this short loop lies in memory
   for (; count != 0; --count, source += source_step, destination += destination_step)
     std::memcpy(destination, source, Bytes);
 }

@@ -59,9 +59,9 @@ struct layer {
   float scale = 1;
   velt::way way = way::panels;
 
-  bool has_dots() const { return w.stride[1] == 1; }
+  bool is_row_major() const { return w.stride[1] == 1; }             // the weights: each neuron has neighbouring k
   // Too few k for the registers of `dots` and for the eight parts of long lines, and too few rows to pay for panels.
-  bool has_short_sums() const { return k < (has_dots() && rows > 1 ? 32 : 16) && rows <= gemm_line_columns; }
+  bool has_short_sums() const { return k < (is_row_major() && rows > 1 ? 32 : 16) && rows <= gemm_line_columns; }
   bool is_exact() const { return exact_type != 0; }
   bool is_int8() const { return exact_type == VELTDataTypeInt8; }
   // The K % 8 products that fill no group: before the others, or with int16 after them.
@@ -84,10 +84,10 @@ bool suits_lines(const layer& of) {
 
 bool suits_dots(const layer& of) {
   constexpr size_t few_weights = 1 << 8;             // of integers: nothing else is faster for any number of rows
-  const size_t most_rows = 4 * for_this_processor(fully_connected_table).most_dots;
-  if (!of.has_dots() || !of.has_room_for_inputs() || (of.k < 8 && !of.is_exact())) return false;
+  const size_t rows_for_dots = 4 * for_this_processor(fully_connected_table).most_dots;
+  if (!of.is_row_major() || !of.has_room_for_inputs() || (of.k < 8 && !of.is_exact())) return false;
   if (of.is_int8() && (of.w.codes || !of.has_plain_inputs())) return false;
-  return (of.rows <= most_rows && (of.is_readable(of.w) || 16 * of.k <= most_values)) ||
+  return (of.rows <= rows_for_dots && (of.is_readable(of.w) || 16 * of.k <= most_values)) ||
          (of.is_exact() && of.k * of.neurons <= few_weights);
 }
 
@@ -96,10 +96,11 @@ bool suits_dots(const layer& of) {
 bool suits_strips(const layer& of) {
   const size_t weights = of.k * of.neurons;
   if (of.is_exact()) return false;
-  if (!of.has_dots() && suits_lines(of) && !of.has_short_sums()) return of.rows * weights <= 1 << 14;
+  if (!of.is_row_major() && suits_lines(of) && !of.has_short_sums()) return of.rows * weights <= 1 << 14;
   if (weights <= for_this_processor(fully_connected_table).most_strip_weights || of.has_short_sums())
-    return !of.has_dots() || of.rows * of.neurons >= 2 * of.k || !suits_dots(of);       // turning weights takes time
-  return !of.has_dots() && of.rows <= few_rows && of.w.stride[0] == 1 && of.w.is_float() && of.has_room_for_inputs();
+    return !of.is_row_major() || of.rows * of.neurons >= 2 * of.k || !suits_dots(of);     // turning weights takes time
+  return !of.is_row_major() && of.rows <= few_rows && of.w.stride[0] == 1 && of.w.is_float() &&
+         of.has_room_for_inputs();
 }
 
 way choose_way(const layer& of) {
@@ -115,7 +116,7 @@ class piece {
     if (of_.way == way::dots) multiply_dots();
     else if (of_.way == way::strips) multiply_strips();
     else multiply();
-    if (!of_.is_exact() && of_.w.is_float() && of_.has_dots()) sum_last_neurons();
+    if (!of_.is_exact() && of_.w.is_float() && of_.is_row_major()) sum_last_neurons();
     finish();
   }
 
@@ -437,7 +438,7 @@ size_t neurons_for(const layer& of, size_t most, size_t row_pieces, size_t threa
 
 int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
   if (!is_gemm_float(of.y.type) || (of.bias.data && !is_gemm_float(of.bias.type))) return -1;
-  if (!is_float_activation(of.activation)) return -1;
+  if (!check_float_activation(of.activation)) return -1;
   if (of.neurons == 0 || of.rows == 0) return 0;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
@@ -468,11 +469,11 @@ size_t fully_connected_threads(size_t k, size_t neurons, size_t rows) {
   return threads_for(k, neurons, rows, get_global_config().fp32_fully_connected, 32);
 }
 
-bool is_float_activation(const VELTActivation& activation) {
+bool check_float_activation(const VELTActivation& activation) {
   if (activation.function != VELTActivationFunctionIntegerLinearSaturate &&
       activation.function != VELTActivationFunctionIntegerLinearSaturatePerChannel)
     return true;
-  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);            // says so
+  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);   // sends the message
   return false;
 }
 

@@ -35,7 +35,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
 // What layers with weights of other kinds share with these: how many threads a layer of fp32 pays for, and whether an
 // activation can be applied to floats (false after a message).
 size_t fully_connected_threads(size_t k, size_t neurons, size_t rows);
-bool is_float_activation(const VELTActivation& activation);
+bool check_float_activation(const VELTActivation& activation);
 
 // The gradient of the weights: dw(i, n) = (accumulate ? dw(i, n) : 0) + the sum over rows r of x(i, r) * dy(n, r), in
 // the order of rows. x is (K, M), dy (N, M), dw (K, N). x may have any type of 8 bits and more, the others are fp32,

@@ -88,7 +88,7 @@ void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* 
 
 // --- Tables kept in registers ----------------------------------------------------------------------------------------
 
-// 16 entries of T, or 64 where registers are long enough; `store` writes those of 16 codes.
+// 16 entries of T, or 64 or 256 where registers are long enough; `store` writes those of 16 codes.
 template <class T, size_t count = 16> class few_entries;
 
 template <> class few_entries<uint8_t> {
@@ -237,10 +237,10 @@ template <class T> void look_up(void* result, const uint8_t* codes, size_t n, co
 
 // --- Scales and zero points ------------------------------------------------------------------------------------------
 
-struct subtract {
+struct subtract_and_scale {
   template <class V> V operator()(V x, V scale, V zero) const { return (x - zero) * scale; }
 };
-struct add {
+struct scale_and_add {
   template <class V> V operator()(V x, V scale, V zero) const { return x * scale + zero; }
 };
 
@@ -310,7 +310,8 @@ template <class Out, class F, class In>
 
 template <class T, class From> void scale(void* out, const void* in, size_t n, const block_factors& by) {
   using element = typename scalable<From>::type;
-  scale_blocks<policy<T>>(static_cast<T*>(out), n, by, subtract{}, run<element>{static_cast<const From*>(in)});
+  scale_blocks<policy<T>>(static_cast<T*>(out), n, by, subtract_and_scale{},
+                          run<element>{static_cast<const From*>(in)});
 }
 
 // The results of a block are computed once for each code.
@@ -416,8 +417,8 @@ template <class T>
 void scale_numbers(void* out, const void* packed, size_t first, size_t n, const block_factors& by,
                    const number_table& table) {
   const auto* const codes = static_cast<const uint8_t*>(packed);
-  if (table.adds) scale_codes(static_cast<T*>(out), codes, first, n, by, table.numbers, add{});
-  else scale_codes(static_cast<T*>(out), codes, first, n, by, table.numbers, subtract{});
+  if (table.adds) scale_codes(static_cast<T*>(out), codes, first, n, by, table.numbers, scale_and_add{});
+  else scale_codes(static_cast<T*>(out), codes, first, n, by, table.numbers, subtract_and_scale{});
 }
 
 // Floats written as integers of 8 bits.
@@ -435,7 +436,8 @@ template <class T> struct rounded_bytes {
 #endif
 };
 template <class T, class From> void quantize(void* out, const void* in, size_t n, const block_factors& by) {
-  scale_blocks<rounded_bytes<T>>(static_cast<T*>(out), n, by, add{}, run<policy<From>>{static_cast<const From*>(in)});
+  scale_blocks<rounded_bytes<T>>(static_cast<T*>(out), n, by, scale_and_add{},
+                                 run<policy<From>>{static_cast<const From*>(in)});
 }
 
 template <class T>
@@ -516,8 +518,8 @@ void column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t step, float*
   std::copy_n(last[0], n - i, low + i), std::copy_n(last[1], n - i, high + i);
 }
 
-// Floats written as codes in a byte each. Numbers of this size and a little less than a half give the next integer from
-// a half on.
+// Floats rounded to codes of 4 bits, in a byte each. To round halves up, the last number below a half is added and the
+// fraction cut: a half itself would lift that number to 1, too.
 template <bool ties_away> struct rounded_codes {
   using type = uint8_t;
   template <class V> static V prepared(V x) {
@@ -536,7 +538,7 @@ template <bool ties_away> struct rounded_codes {
 #endif
 };
 template <bool ties_away, class T> void encode(uint8_t* codes, const void* x, size_t n, const block_factors& by) {
-  scale_blocks<rounded_codes<ties_away>>(codes, n, by, subtract{}, run<policy<T>>{static_cast<const T*>(x)});
+  scale_blocks<rounded_codes<ties_away>>(codes, n, by, subtract_and_scale{}, run<policy<T>>{static_cast<const T*>(x)});
 }
 
 struct count_borders {

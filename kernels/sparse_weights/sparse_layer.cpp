@@ -235,7 +235,7 @@ bool compute_softmax(const layer& of, range rows, size_t threads) {
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool narrow_sums, size_t threads) {
   const size_t k = x.size[0], outputs = y.size[0];
-  if (element_bytes(y.data_type) == 0 || !find_element(y.data_type) || !is_float_activation(activation)) return -1;
+  if (element_bytes(y.data_type) == 0 || !find_element(y.data_type) || !check_float_activation(activation)) return -1;
   // Places of taps have 32 bits.
   if (k > std::numeric_limits<uint32_t>::max() / most_neighbours - most_window) return -1;
   try {

@@ -158,8 +158,8 @@ bool verify(const conv_transpose_3d_expand_params& record, const Operands& opera
   return verify_expansion(record.factor, operands);
 }
 
-// A transposed layer has `factor` results less for each element less, down to none. The expansion of one element has no
-// zeros behind it, so that of none can't be shorter by as much: the rest is missing from the results, x and y.
+// A transposed layer runs over its input with zeros in between: (n - 1) * factor + 1 elements. Its results are counted
+// by this formula even for n = 0, though no tensor has 1 - factor elements: so many are missing from them, x and y.
 static std::array<int64_t, 2> missing_results(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   std::array<int64_t, 2> missing{};

@@ -115,7 +115,7 @@ bool are_worth_turning(const normalization& how, const axis_plan<norm_operands>&
   const loop_nest<norm_operands>&groups = plan.groups, &members = plan.members;
   const auto row = static_cast<ptrdiff_t>(groups.run), item = row * static_cast<ptrdiff_t>(members.size[0]);
   const auto is_packed = [&](size_t i) { return members.stride[i][0] == row && groups.stride[i][0] == item; };
-  // Whether a sum has four parts hangs on the groups that lie side by side. Of five, one differs from the others.
+  // Whether a sum has four parts depends on the groups that lie side by side. Of five, one differs from the others.
   return row > 1 && row <= 16 && !(how.sums_in_four_parts && row == 5) && groups.rank == 1 && members.rank == 1 &&
          groups.size[0] >= 16 && item <= ptrdiff_t{most_turned / 16} && is_packed(at_x) && is_packed(at_out) &&
          !data[at_addend] && groups.stride[at_gamma][0] == 0 && groups.stride[at_beta][0] == 0;

@@ -50,7 +50,7 @@ template <class T> struct batch_item {
 };
 
 // Writes each box's best score. What is no number is passed over.
-template <class T> void rank_boxes(const suppression& of, const batch_item<T>& item) {
+template <class T> void find_best_scores(const suppression& of, const batch_item<T>& item) {
   reduction best;
   best.function = VELTReductionMax;
   best.covered = 0b10;
@@ -70,7 +70,7 @@ template <class T> int32_t class_of(const suppression& of, const batch_item<T>& 
 
 // False without memory.
 template <class T> bool select_boxes(const suppression& of, const batch_item<T>& item, std::vector<size_t>& selected) {
-  rank_boxes(of, item);
+  find_best_scores(of, item);
   if (!sort_indices(code_of<T>, of.boxes, item.best, 1, item.order, 1, false)) return false;
   const auto rounded = [](float x) { return to_float(from_float<T>(x)); };
   const float least_score = rounded(of.record.score_threshold), most_overlap = rounded(of.record.iou_threshold);

@@ -56,7 +56,7 @@ class cutting {
       count += pieces_of(length(wide_of(part)), size.panels * panel_width) *
                pieces_of(length(narrow_of(part)), size.narrow);
     const size_t threads = thread_count_for(shape_.threads), parts = shape_.images / size.images,
-                 rounds = rounds_of(count * shape_.groups * pieces_of(shape_.taps(), size.taps) * parts, threads);
+                 rounds = time_of_pieces(count * shape_.groups * pieces_of(shape_.taps(), size.taps) * parts, threads);
     return static_cast<double>(rounds) * time_of_piece(size) / static_cast<double>(parts);
   }
 

@@ -272,7 +272,7 @@ void gather_group_gradient(const convolution_shape& shape, const float* images, 
     for (size_t cut = 1; cut <= columns; ++cut) {
       const size_t together = pieces_of(outputs, share), each = pieces_of(columns, cut),
                    inputs = pieces_of(each * of.shape.inputs, columns), sums = together * each * height,
-                   time = rounds_of(sets * share * cut, threads) * (arranging * (together + inputs) + sums);
+                   time = time_of_pieces(sets * share * cut, threads) * (arranging * (together + inputs) + sums);
       if (time < least && (sums <= most_sums || (together == 1 && each == 1)))
         least = time, shares = share, cuts = cut;
     }

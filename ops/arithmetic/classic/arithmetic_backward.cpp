@@ -321,7 +321,7 @@ const arithmetic_backward_kernel* find_kernel(const arithmetic_filter& filter, b
 
 // A forward call in place has left its results where an input was. A minimum or a maximum serves for its first input,
 // since ties go to the second; so it does behind an activation without a slope wherever it changes a value.
-bool are_inputs_left(const arithmetic_filter& filter, const backward_operands& o) {
+bool check_inputs_kept(const arithmetic_filter& filter, const backward_operands& o) {
   constexpr VELTActivationFunction clamps[] = {VELTActivationFunctionIdentity,   VELTActivationFunctionReLU,
                                                VELTActivationFunctionReLU6,      VELTActivationFunctionClamp,
                                                VELTActivationFunctionHardShrink, VELTActivationFunctionThresholdedReLU};
@@ -398,7 +398,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   if (!check_gradients(o, deltas.in) || !check_backward_aliasing(o)) return -1;
   const arithmetic_backward_kernel* const kernel = find_kernel(filter, from_output);
   if (!kernel || !may_run_in_place(o, *filter.function, from_output)) return -1;
-  if (!from_output && !are_inputs_left(filter, o)) return -1;
+  if (!from_output && !check_inputs_kept(filter, o)) return -1;
   if (std::ranges::none_of(o.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
   gradient_buffers buffers;
   if (!buffers.find(o, filter.parameters)) return refuse_with_errno(no_memory);

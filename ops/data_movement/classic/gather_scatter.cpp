@@ -58,9 +58,9 @@ int prepare(indexed_call& call, VELTScatterMode mode, const VELTNDArrayDescripto
 
 // --- Elements --------------------------------------------------------------------------------------------------------
 
-// How elements change their type, and how sums return from single precision: as copies do it, or rounded, within their
-// range, and through scale and bias.
-enum class element_values : uint8_t { copied, exact };
+// How elements change their type, and how sums return from single precision: as copies do it, or through scale and
+// bias, rounded and saturated.
+enum class element_values : uint8_t { copied, rounded };
 
 quantization values_of(const view& tensor) { return {tensor.data_scale, tensor.data_bias}; }
 
@@ -108,7 +108,7 @@ class value_mover final : public slice_mover {
       with_type(call_.out.data_type, [&]<class T>(std::type_identity<T>) {
         if constexpr (std::is_integral_v<T>)
           add_integers(reinterpret_cast<T*>(to), reinterpret_cast<const T*>(from), count,
-                       values_ == element_values::exact);
+                       values_ == element_values::rounded);
       });
       return;
     }
@@ -161,16 +161,15 @@ int check_sizes(const indexed_call& call, size_t axis) {
 
 int apply_along_axis(const indexed_call& call, size_t axis) {
   const view &packed = call.packed(), &indexed = call.indexed(), &indices = call.indices;
-  const auto refuse_ranks = [&] {
-    return call.refuse(-1003, "%s: input and output tensors must have the same number of dimensions", call.name);
-  };
   if (!call.scatters && indices.rank != 0 && indices.size[0] == 0) return 0;
   if (indices.rank != 1 && packed.rank + 1 == indices.rank + indexed.rank)
-    return run(call, access_slices(call.tensors(), axis, 0, true), index_rule::wrap_or_reject, element_values::exact);
+    return run(call, access_slices(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
+               element_values::rounded);
   if (indices.rank != 1 && indices.rank != packed.rank)
     return call.refuse(-1003, "%s: indices must be a 1d array or have the same shape as %s", call.name,
                        call.packed_name());
-  if (packed.rank != indexed.rank) return refuse_ranks();
+  if (packed.rank != indexed.rank)
+    return call.refuse(-1003, "%s: input and output tensors must have the same number of dimensions", call.name);
   if (axis >= indexed.rank) return call.refuse(-1003, "%s: axis %zu is no dimension of the tensor", call.name, axis);
   if (indices.rank == 1 && packed.size[axis] != indices.size[0])
     return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[0]=%zu if indices is 1D",
@@ -179,7 +178,7 @@ int apply_along_axis(const indexed_call& call, size_t axis) {
   return indices.rank == 1
              ? run(call, access_slices(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
                    element_values::copied)
-             : run(call, access_elements(call.tensors(), axis), index_rule::reject, element_values::exact);
+             : run(call, access_elements(call.tensors(), axis), index_rule::reject, element_values::rounded);
 }
 
 // --- Tuples ----------------------------------------------------------------------------------------------------------

@@ -248,17 +248,17 @@ bool reads_weights_in_place(const filter_parameters& parameters) {
 
 void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_t x_stride, void* y, size_t y_stride) {
   const descriptor& w = layer.w_desc;
-  const bool has_dots = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
+  const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
   const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
-  (has_dots ? kernels.tiny_dots : kernels.tiny_lines)({.neurons = layer.o_desc.size[0],
-                                                       .k = layer.i_desc.size[0],
-                                                       .rows = rows,
-                                                       .w = static_cast<const float*>(w.data),
-                                                       .w_step = w.stride[1],
-                                                       .x = static_cast<const float*>(x),
-                                                       .x_step = x_stride,
-                                                       .y = static_cast<float*>(y),
-                                                       .y_step = y_stride});
+  (is_row_major ? kernels.tiny_dots : kernels.tiny_lines)({.neurons = layer.o_desc.size[0],
+                                                           .k = layer.i_desc.size[0],
+                                                           .rows = rows,
+                                                           .w = static_cast<const float*>(w.data),
+                                                           .w_step = w.stride[1],
+                                                           .x = static_cast<const float*>(x),
+                                                           .x_step = x_stride,
+                                                           .y = static_cast<float*>(y),
+                                                           .y_step = y_stride});
 }
 
 // Claims what callers have measured: column-major weights once needed a transposed copy, with 7 bytes to spare, for all
