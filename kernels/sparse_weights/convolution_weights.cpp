@@ -10,7 +10,8 @@
 namespace velt {
 namespace {
 
-constexpr size_t header_size = 256;
+// Places in the header: the count for all encodings, the others for those in lists.
+constexpr size_t header_count = 4, header_values = 16, header_list_sizes = 128, header_steps = 152;
 constexpr uint64_t most_in_list = std::numeric_limits<uint16_t>::max();
 
 // --- Layers that encodings take ---------------------------------------------------------------------
@@ -38,14 +39,18 @@ constexpr auto has_only_floats = [](const sparse_layer& layer) {
 
 // In the order in which they are tried.
 constexpr convolution_encoding convolution_encodings[] = {
-    {5, true, false, true, is_half_layer, encode_rows, decode_rows},
-    {1, true, true, false, is_half_layer, encode_steps, decode_steps},
-    {3, true, true, false, is_small_half_layer, encode_places, decode_places},
-    {7, true, false, true, has_half_weights, encode_rows, decode_rows},
-    {8, false, false, true, has_only_floats, encode_rows, decode_rows},
-    {6, false, false, true, has_only_floats, encode_rows, decode_rows},
-    {2, false, false, false, is_float_layer, encode_steps, decode_steps},
-    {4, false, false, false, is_small_float_layer, encode_places, decode_places}};
+    {.kind = 5, .has_halves = true, .needs_vxa = true,
+     .accepts = is_half_layer, .encode = encode_rows, .decode = decode_rows},
+    {.kind = 1, .has_halves = true, .has_narrow_sums = true,
+     .accepts = is_half_layer, .encode = encode_steps, .decode = decode_steps},
+    {.kind = 3, .has_halves = true, .has_narrow_sums = true,
+     .accepts = is_small_half_layer, .encode = encode_places, .decode = decode_places},
+    {.kind = 7, .has_halves = true, .needs_vxa = true,
+     .accepts = has_half_weights, .encode = encode_rows, .decode = decode_rows},
+    {.kind = 8, .needs_vxa = true, .accepts = has_only_floats, .encode = encode_rows, .decode = decode_rows},
+    {.kind = 6, .needs_vxa = true, .accepts = has_only_floats, .encode = encode_rows, .decode = decode_rows},
+    {.kind = 2, .accepts = is_float_layer, .encode = encode_steps, .decode = decode_steps},
+    {.kind = 4, .accepts = is_small_float_layer, .encode = encode_places, .decode = decode_places}};
 
 // --- Lists ------------------------------------------------------------------------------------------
 
@@ -71,11 +76,11 @@ struct entry_lists {
     const VELTDataType type = as.value_type(layer);
     std::vector<std::byte> packed(values.size() * element_bytes(type));
     convert_elements(values.size(), VELTDataTypeFloat32, values.data(), type, packed.data());
-    block_sections block(header_size);
-    block.set(16, block.add(packed));
+    block_sections block(convolution_header_size);
+    block.set(header_values, block.add(packed));
     if (!are_steps) block.add(codes);
-    block.set(128, block.add(counts));
-    if (are_steps) block.set(152, block.add(codes));
+    block.set(header_list_sizes, block.add(counts));
+    if (are_steps) block.set(header_steps, block.add(codes));
     return write_block(block, as, layer, codes.size(), 64, request);
   }
 
@@ -87,12 +92,13 @@ struct entry_lists {
 template <class Take>
 bool read_lists(const block_reader& block, const sparse_layer& layer, VELTDataType type, uint64_t codes_at,
                 kernel_lists& to, Take take) {
-  const std::byte* const counts = block.section(block.long_word(128), (layer.outputs + 1) * sizeof(uint16_t));
+  const std::byte* const counts =
+      block.section(block.long_word(header_list_sizes), (layer.outputs + 1) * sizeof(uint16_t));
   if (!counts) return false;
   size_t total = 0;
   for (size_t o = 0; o < layer.outputs; ++o) to.ends.push_back(total += value_at<uint16_t>(counts, o + 1));
   const std::byte *const codes = block.section(codes_at, total * sizeof(uint16_t)),
-                  *const values = block.section(block.long_word(16), total * element_bytes(type));
+                  *const values = block.section(block.long_word(header_values), total * element_bytes(type));
   if (!codes || !values) return false;
   to.all.reserve(total);
   for (size_t i = 0, o = 0; i < total; ++i) {
@@ -136,7 +142,7 @@ bool decode_steps(const convolution_encoding& as, const sparse_layer& layer, con
   const auto down = static_cast<uint64_t>(layer.rows.dilation), across = static_cast<uint64_t>(layer.columns.dilation);
   if (plane == 0 || plane > std::numeric_limits<uint32_t>::max()) return false;
   uint64_t input = 0, place = 0;                     // in the plane of this input channel
-  return read_lists(block, layer, as.value_type(layer), block.long_word(152), to,
+  return read_lists(block, layer, as.value_type(layer), block.long_word(header_steps), to,
                     [&](uint16_t step, bool is_first, placed_weight& weight) {
                       if (is_first) input = place = 0;
                       place += step;
@@ -174,7 +180,8 @@ bool encode_places(const convolution_encoding& as, const sparse_layer& layer, co
 bool decode_places(const convolution_encoding& as, const sparse_layer& layer, const block_reader& block,
                    kernel_lists& to) {
   const VELTDataType type = as.value_type(layer);
-  const uint64_t values = block.long_word(16), codes = values + uint64_t{block.word(4)} * element_bytes(type);
+  const uint64_t values = block.long_word(header_values),
+                 codes = values + uint64_t{block.word(header_count)} * element_bytes(type);
   uint32_t input = 0;
   return codes >= values &&
          read_lists(block, layer, type, codes, to, [&](uint32_t code, bool is_first, placed_weight& weight) {
@@ -207,7 +214,7 @@ std::span<const std::byte> sparse_convolution_at(const void* data) {
 }
 
 decoded_kernels decode_convolution(std::span<const std::byte> block, const sparse_layer& layer) {
-  const block_reader reader(block, header_size, convolution_total);
+  const block_reader reader(block, convolution_header_size, convolution_total);
   const convolution_encoding* const as = reader ? find_convolution_encoding(reader.id()) : nullptr;
   decoded_kernels result{as, {}};
   return as && as->decode(*as, layer, reader, result.weights) ? result : decoded_kernels{};
@@ -224,8 +231,8 @@ bool write_block(block_sections& block, const convolution_encoding& as, const sp
                  size_t alignment, const sparsify_request& request) {
   if (block.size() >= layer.dense_bytes) return false;
   block.set(0, as.kind);
-  block.set(4, static_cast<uint32_t>(count));
-  block.set(8, static_cast<uint32_t>(block.size()));
+  block.set(header_count, static_cast<uint32_t>(count));
+  block.set(convolution_total, static_cast<uint32_t>(block.size()));
   void* const memory = block.write(request.out->data, request.parameters, alignment,
                                    "VELT Convolution Sparsify: output allocation failed");
   if (!memory) return false;

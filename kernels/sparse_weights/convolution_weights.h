@@ -40,11 +40,13 @@ struct sparsify_request {
   bool is_trial = false;                             // weights that are not sparse may stay dense: no message
 };
 
+inline constexpr size_t convolution_header_size = 256;
+
 struct convolution_encoding {
   uint32_t kind;                                     // the first word of a block
-  bool has_halves;                                   // images, bias, activation and output are fp16, otherwise fp32
-  bool has_narrow_sums;
-  bool needs_vxa;                                    // no processor that runs this library has one
+  bool has_halves = false;                           // images, bias, activation and output are fp16, otherwise fp32
+  bool has_narrow_sums = false;
+  bool needs_vxa = false;                            // no processor that runs this library has one
   bool (*accepts)(const sparse_layer&);
   // False where the block would not be smaller than dense weights, or can't hold these, and after a message.
   bool (*encode)(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);

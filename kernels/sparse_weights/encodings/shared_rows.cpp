@@ -16,21 +16,24 @@ namespace {
 constexpr size_t row_size = 16, most_shared = 15;    // the last place of a row stays zero, for all that have no weight
 constexpr uint64_t nobody = ~uint64_t{0};
 
+// Places in the header: of the values of both streams, and of the four tables, one behind the other.
+constexpr size_t header_values = 24, header_advances = 48, header_masks = 64, header_tables = 88;
+
 struct rows_format {
   size_t channels;                                   // of a group; each 16 have a mask
-  bool opens_early;                                  // a new row also for what would just fill the old one
-  bool has_full_rows;                                // for positions where all channels have a weight
+  bool opens_early = false;                          // a new row also for what would just fill the old one
+  bool has_full_rows = false;                        // for positions where all channels have a weight
   size_t alignment;
-  bool has_wide_tables;                              // with room for eight bytes per group, aligned
+  bool has_wide_tables = false;                      // with room for eight bytes per group, aligned
 
   size_t masks() const { return channels / row_size; }
   size_t table_size(size_t groups) const { return has_wide_tables ? align_up(8 * groups, alignment) / 4 : groups; }
 };
 constexpr rows_format format_of(const convolution_encoding& as) {
   switch (as.kind) {
-    case 5: return {32, false, false, 128, true};
-    case 7: return {32, true, false, 256, true};
-    default: return {16, true, true, 128, false};
+    case 5: return {.channels = 32, .alignment = 128, .has_wide_tables = true};
+    case 7: return {.channels = 32, .opens_early = true, .alignment = 256, .has_wide_tables = true};
+    default: return {.channels = 16, .opens_early = true, .has_full_rows = true, .alignment = 128};
   }
 }
 
@@ -102,15 +105,15 @@ template <class T> class row_encoder {
   }
 
   bool write(const convolution_encoding& as, const sparsify_request& request) {
-    block_sections block(256);
-    block.set(24, block.add(streams_[0].values, format_.alignment));
-    block.set(32, block.add(streams_[1].values, format_.alignment));
-    block.set(48, block.add(advances_, format_.alignment));
-    block.set(64, block.add(masks_, format_.alignment));
+    block_sections block(convolution_header_size);
+    for (size_t s = 0; s < 2; ++s)
+      block.set(header_values + 8 * s, block.add(streams_[s].values, format_.alignment));
+    block.set(header_advances, block.add(advances_, format_.alignment));
+    block.set(header_masks, block.add(masks_, format_.alignment));
     if (format_.has_wide_tables) block.pad(format_.alignment);
     for (size_t i = 0; i < tables_.size(); ++i) {
       tables_[i].resize(format_.table_size(tables_[i].size()));
-      block.set(88 + 8 * i, block.add(tables_[i]));
+      block.set(header_tables + 8 * i, block.add(tables_[i]));
     }
     return write_block(block, as, layer_, weights_.all.size(), 16384, request);
   }
@@ -179,8 +182,8 @@ class row_decoder {
   bool add_group(size_t group, kernel_lists& to) {
     const size_t positions = positions_of(layer_);
     const std::byte* const masks =
-        block_.section(block_.long_word(64) + masks_before_ * 8, positions * format_.masks() * 8);
-    const std::byte* const advances = block_.section(block_.long_word(48) + advances_before_, positions);
+        block_.section(block_.long_word(header_masks) + masks_before_ * 8, positions * format_.masks() * 8);
+    const std::byte* const advances = block_.section(block_.long_word(header_advances) + advances_before_, positions);
     if (!masks || !advances || !find_rows(advances, positions)) return false;
     const size_t first = group * format_.channels, end = std::min(first + format_.channels, layer_.outputs);
     for (size_t c = 0; c < end - first; ++c) {
@@ -195,7 +198,9 @@ class row_decoder {
   }
 
  private:
-  uint32_t table(size_t i, size_t group) const { return block_.word(block_.long_word(88 + 8 * i) + 4 * group); }
+  uint32_t table(size_t i, size_t group) const {
+    return block_.word(block_.long_word(header_tables + 8 * i) + 4 * group);
+  }
 
   bool find_rows(const std::byte* advances, size_t positions) {
     rows_.resize(positions);
@@ -203,7 +208,7 @@ class row_decoder {
     for (size_t p = 0; p < positions; ++p) {
       const size_t s = p % 2, size = element_bytes(type_);
       start[s] += static_cast<uint8_t>(advances[p]);
-      rows_[p] = block_.section(block_.long_word(24 + 8 * s) + start[s] * size, row_size * size);
+      rows_[p] = block_.section(block_.long_word(header_values + 8 * s) + start[s] * size, row_size * size);
       if (!rows_[p]) return false;
     }
     return true;

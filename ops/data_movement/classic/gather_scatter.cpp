@@ -13,8 +13,8 @@ namespace {
 // One of the four functions with its tensors: scatters write where gathers read.
 struct indexed_call {
   const char* name;
-  bool scatters, adds;
-  view in, indices, out;
+  bool scatters = false, adds = false;
+  view in = {}, indices = {}, out = {};
 
   const view& indexed() const { return scatters ? out : in; }
   const view& packed() const { return scatters ? in : out; }
@@ -212,28 +212,28 @@ int apply_tuples(const indexed_call& call) {
 
 int gather_direct_apply(size_t axis, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& indices,
                         const VELTNDArrayDescriptor& out) {
-  indexed_call call{"VELTGather", false, false, {}, {}, {}};
+  indexed_call call{.name = "VELTGather"};
   const int status = prepare(call, VELTScatterModeUpdate, in, indices, out);
   return status ? status : apply_along_axis(call, axis);
 }
 
 int scatter_direct_apply(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                          const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
-  indexed_call call{"VELTScatter", true, false, {}, {}, {}};
+  indexed_call call{.name = "VELTScatter", .scatters = true};
   const int status = prepare(call, mode, in, indices, out);
   return status ? status : apply_along_axis(call, axis);
 }
 
 int gather_nd_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& indices,
                            const VELTNDArrayDescriptor& out) {
-  indexed_call call{"VELTGatherND", false, false, {}, {}, {}};
+  indexed_call call{.name = "VELTGatherND"};
   const int status = prepare(call, VELTScatterModeUpdate, in, indices, out);
   return status ? status : apply_tuples(call);
 }
 
 int scatter_nd_direct_apply(VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                             const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
-  indexed_call call{"VELTScatterND", true, false, {}, {}, {}};
+  indexed_call call{.name = "VELTScatterND", .scatters = true};
   const int status = prepare(call, mode, in, indices, out);
   return status ? status : apply_tuples(call);
 }
