@@ -2,10 +2,10 @@
 #include "foundation/config.h"
 #include "graph/ir/access.h"
 #include "graph/ir/argument_query.h"
-#include "graph/ir/graph_gate.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
+#include "graph/ir/version_check.h"
 #include "graph/runtime/context_memory.h"
 #include "graph/runtime/entry.h"
 #include "graph/runtime/workspace.h"
@@ -102,7 +102,7 @@ const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_
 // --- Functions and arguments --------------------------------------------------------------------------
 
 int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
-  if (!passes_gate(graph, {"VELTGraphGetFunctionCount"})) return -1;
+  if (!check_version(graph, {"VELTGraphGetFunctionCount"})) return -1;
   return static_cast<int64_t>(header_of(graph).function_count);
 }
 
@@ -167,7 +167,7 @@ int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64
 int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
-  return with_arguments(graph, {name, name}, -1, [&](const GraphView& view) {
+  return with_arguments(graph, {.name = name, .subject = name}, -1, [&](const GraphView& view) {
     if (capacity && !(has_place(factors, name) && has_place(ranks, name))) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -178,8 +178,9 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 }
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
-  const GraphGate gate{"VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition", true};
-  return with_arguments(graph, gate, int64_t{-1}, [&](const GraphView& view) -> int64_t {
+  const EntryPoint caller{
+      .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .decimal = true};
+  return with_arguments(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     int64_t result = -1;
     const auto compare = [&](uint64_t i, auto&, const char* name) {
       if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
@@ -238,8 +239,9 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
 }
 
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
-  const GraphGate gate{"VELTGraphGetWorkspaceSize", "VELT GraphGetWorkspaceSize", true};
-  return with_graph(graph, gate, int64_t{-1}, [&](const GraphView& view) -> int64_t {
+  const EntryPoint caller{
+      .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .decimal = true};
+  return with_graph(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     BriefContext context(view);
     const IR::SerializedFunction* found = find_function(view, function);
     if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(context, function);
@@ -282,7 +284,7 @@ const char* VELTGraphGetPackageVersion(void) { return IR::package_version; }
 
 uint64_t VELTGraphGetOperationCount(velt_graph_t graph) {
   constexpr char name[] = "VELTGraphGetOperationCount";
-  if (!passes_gate(graph, {name, name, true})) return no_count;
+  if (!check_version(graph, {.name = name, .subject = name, .decimal = true})) return no_count;
   return header_of(graph).operation_count;
 }
 
@@ -318,7 +320,7 @@ void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
-  if (!has_place(out, "VELTGraphAnalyzeIRSize") || !passes_gate(graph, {"VELTGraphAnalyzeIRSize"})) return;
+  if (!has_place(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
   // A context knows the default sizes of a graph that leaves some open.
   const velt_graph_context_t context =
       VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);

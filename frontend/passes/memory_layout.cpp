@@ -1,7 +1,8 @@
-// Where memory lies that outlives an execution, and where workspace tensors lie during one.
+// Where memory lies that outlives an execution, and where workspace tensors lie during one, as `memory_plan.h` places
+// them.
 #include "frontend/passes/passes.h"
 #include "graph/ir/access.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "graph/ir/verify.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "foundation/config.h"
 #include "foundation/guarded.h"
 #include "graph/ir/kernel_row.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "graph/runtime/context_memory.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/op_call.h"

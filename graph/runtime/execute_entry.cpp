@@ -1,8 +1,8 @@
 // The entry points that run a function.
 #include "foundation/message.h"
 #include "graph/ir/access.h"
-#include "graph/ir/graph_gate.h"
 #include "graph/ir/lookup.h"
+#include "graph/ir/version_check.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/entry.h"
 #include "graph/runtime/execute.h"

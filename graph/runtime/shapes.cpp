@@ -4,7 +4,7 @@
 #include "graph/ir/control_flow.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "graph/ir/verify.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/execute.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "graph/ir/access.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "graph/runtime/context.h"
 
 namespace velt {

@@ -5,7 +5,7 @@
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/context_memory.h"
 #include "graph/runtime/memory_pool.h"

@@ -4,7 +4,7 @@
 #include "foundation/short_list.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/execute.h"

@@ -2,7 +2,7 @@
 
 #include "graph/compiler/rewrite.h"
 #include "graph/ir/control_flow.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "ops/arithmetic/unary_op.h"
 #include "ops/data_movement/copy_op.h"
 

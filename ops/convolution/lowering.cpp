@@ -1,7 +1,7 @@
 // Convolutions as the kernels know them: transposed ones become ordinary ones.
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_kernels.h"
-#include "ops/convolution/neighbours.h"
+#include "ops/convolution/operation_builder.h"
 #include "ops/data_movement/pad/pad_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -13,7 +13,7 @@ namespace {
 
 // [C, O / G, ...] becomes [O, C / G, ...], its kernels turned round in every direction. C may come with the run.
 Tensor* turn_weights(conv& of, Tensor* weights) {
-  neighbour_builder builder(of);
+  operation_builder builder(of);
   const auto copy_attributes = [&](Operation& op) { op.attributes = of.attributes; };
   const auto reshaped = [&](Tensor* from, const size_list& shape) {
     return builder.add<reshape>("reshape", from, shape, "reshape(" + from->name() + ")", [&](reshape& op) {
@@ -65,7 +65,8 @@ void conv::settle_pads() {
   around.insert(around.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
   for (size_t k = 2; k < rank; ++k)
     if (shape[k] >= 0) shape[k] += around[2 * k] + around[2 * k + 1];
-  set_input("input", neighbour_builder(*this).add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
+  operation_builder builder(*this);
+  set_input("input", builder.add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
     op.type = "velt_internal.pad";
     op.pads = std::move(around);
   }));
@@ -73,7 +74,7 @@ void conv::settle_pads() {
 }
 
 void conv::lower_transposed() {
-  neighbour_builder builder(*this);
+  operation_builder builder(*this);
   Tensor *x = input("input"), *y = output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;            // of the pairs: a row has the last one only
 
@@ -94,7 +95,7 @@ void conv::lower_transposed() {
 
   // The padding turned inside out; what would be negative is cut off the input.
   std::array<int64_t, 4> around{};
-  std::vector<neighbour_builder::taken> inner(rank);
+  std::vector<operation_builder::taken> inner(rank);
   bool crops = false;
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;

@@ -5,7 +5,7 @@
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
 #include "ops/convolution/devices/network_kernels.h"
-#include "ops/convolution/neighbours.h"
+#include "ops/convolution/operation_builder.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/pad/pad_op.h"
 #include "ops/data_movement/slice/slice_op.h"
@@ -173,7 +173,7 @@ bool conv::take_slice(bool apply) {
   const size_t rank = x->rank(), first_axis = 4 - rank;
   if (part->rank() != rank || !part->is_contiguous() || y->shape[1] < 0) return false;
 
-  std::vector<neighbour_builder::taken> seen(rank);
+  std::vector<operation_builder::taken> seen(rank);
   std::array<int64_t, 4> new_pads{};
   std::array<int64_t, 2> steps = strides;
   for (size_t k = 0; k < rank; ++k) {
@@ -197,7 +197,7 @@ bool conv::take_slice(bool apply) {
   bool crops = false;
   for (size_t k = 0; k < rank; ++k)
     crops |= seen[k].begin != 0 || seen[k].step != 1 || (seen[k].end != 0 && seen[k].end != x->shape[k]);
-  if (crops) set_input("input", neighbour_builder(*this).add_part(x, seen, "conv_input_slice(" + x->name() + ")"));
+  if (crops) set_input("input", operation_builder(*this).add_part(x, seen, "conv_input_slice(" + x->name() + ")"));
   strides = steps;
   pads = new_pads;
   end_excess = {};

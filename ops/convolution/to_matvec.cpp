@@ -3,7 +3,7 @@
 #include "graph/ir/options.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/convolution/conv_op.h"
-#include "ops/convolution/neighbours.h"
+#include "ops/convolution/operation_builder.h"
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -35,7 +35,7 @@ bool conv::become_matvec(bool apply) {
 
 // A product for each group. A single one adds the bias itself; else this comes behind all of them.
 void conv::replace_by_matvecs() {
-  neighbour_builder around(*this);
+  operation_builder around(*this);
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"), *b = find_input("bias");
   const int64_t images = x->shape[0], outputs = w->shape[0], inner = w->num_elements() / outputs;
   const std::string purpose = ", for: matvec(" + y->name() + ")";
@@ -60,7 +60,7 @@ void conv::replace_by_matvecs() {
     result = multiply(rows, matrices, b, "pre_expand(of:" + y->name() + purpose + ")");
   } else {
     const auto take_group = [&](Tensor* from, size_t axis, int64_t size, int64_t group) {
-      neighbour_builder::taken part[2];
+      operation_builder::taken part[2];
       part[axis] = {group * size, (group + 1) * size};
       return around.add_part(from, part,
                              "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")");

@@ -13,7 +13,7 @@
 
 #include "graph/ir/access.h"
 #include "graph/ir/kernel_row.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "graph/ir/writer.h"
 #include "graph/runtime/op_call.h"
 

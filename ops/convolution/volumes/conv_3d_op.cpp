@@ -3,7 +3,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/binary_op.h"
-#include "ops/convolution/neighbours.h"
+#include "ops/convolution/operation_builder.h"
 #include "ops/convolution/volumes/volume.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -74,7 +74,7 @@ int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
 void conv_3d::lower() {
   Tensor *bias = find_input("bias"), *const result = output("output");
   if (!bias) return;
-  neighbour_builder around(*this);
+  operation_builder around(*this);
   if (bias->data_type != result->data_type) {
     bias = around.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)", [](copy&) {});
     bias->data_type = result->data_type;

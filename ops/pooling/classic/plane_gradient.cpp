@@ -2,7 +2,7 @@
 
 #include "kernels/conversion/conversion.h"
 #include "kernels/pooling/pooling.h"
-#include "kernels/pooling/window_shares.h"
+#include "kernels/pooling/sum_gradient.h"
 
 #include <optional>
 #include <vector>
@@ -142,10 +142,10 @@ std::optional<float> share_of_elements(const pooling_filter& f) {
 // Each element has an equal part in an average.
 void give_averages(const gradient_planes& planes) {
   const pool_gradient& g = planes.g;
-  const window_shares shares(g.filter.rows, g.filter.columns);
+  const sum_gradient gradient(g.filter.rows, g.filter.columns);
   const std::optional<float> share = share_of_elements(g.filter);
   const auto give = [&](const gradient_plane& p) {
-    shares.give(p.results, share.value_or(1), p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
+    gradient.give(p.results, share.value_or(1), p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
   };
   const auto divide = [&](size_t, size_t, size_t count, float* results) {
     const int64_t rows = g.filter.rows.out;
@@ -165,10 +165,10 @@ void give_norms(const gradient_planes& planes) {
   const pooling norm{.function = pool_function::l2, .order = pool_order::columns, .rows = rows, .columns = columns};
   const pool_planes pool(norm, g.in.type, VELTDataTypeFloat32, strides_of(g.in.shape),
                          {0, ptrdiff_t(columns.out), 1, ptrdiff_t(windows)});
-  const window_shares shares(rows, columns);
+  const sum_gradient gradient(rows, columns);
   std::vector<float> norms, factors(width * height), elements(width * height);
   // What no window sees gets nothing, whatever it holds.
-  shares.give(std::vector<float>(windows + pool_block, 1.0f).data(), 1, factors.data(), columns.in, false, false);
+  gradient.give(std::vector<float>(windows + pool_block, 1.0f).data(), 1, factors.data(), columns.in, false, false);
   std::vector<size_t> unseen;
   for (size_t i = 0; i < factors.size(); ++i)
     if (factors[i] == 0) unseen.push_back(i);
@@ -181,7 +181,7 @@ void give_norms(const gradient_planes& planes) {
     }
   };
   planes.each(false, divide, [&](const gradient_plane& p) {
-    shares.give(p.results, 1, factors.data(), columns.in, false, false);
+    gradient.give(p.results, 1, factors.data(), columns.in, false, false);
     g.in.read(p.item, p.channel, elements.data());
     for (const size_t i : unseen) elements[i] = 0;
     for (size_t y = 0; y < height; ++y) {

@@ -1,6 +1,6 @@
 // Where the planner puts workspace tensors.
 #include "graph/ir/control_flow.h"
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 #include "tests/support/hand_made_graph.h"
 
 #include <gtest/gtest.h>

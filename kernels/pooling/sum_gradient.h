@@ -1,7 +1,7 @@
 // Gives the elements of a plane their shares of what belongs to the windows over it: the gradients of sums.
 //
-//   const window_shares shares(rows, columns);
-//   shares.give(of_windows, factor, plane, line, adds, rounds);
+//   const sum_gradient gradient(rows, columns);
+//   gradient.give(of_windows, factor, plane, line, adds, rounds);
 #pragma once
 
 #include "kernels/pooling/pooling_kernels.h"
@@ -10,9 +10,9 @@
 
 namespace velt {
 
-class window_shares {
+class sum_gradient {
  public:
-  window_shares(const window_axis& rows, const window_axis& columns);          // without dilation
+  sum_gradient(const window_axis& rows, const window_axis& columns);           // without dilation
 
   // `of_windows` has a number for each window, line by line, which the factor multiplies; up to `pool_block` more are
   // read. Lines of the plane lie `line` elements apart. Its elements sum their shares in the order of the windows, from

@@ -1,4 +1,4 @@
-#include "graph/ir/plan.h"
+#include "graph/ir/memory_plan.h"
 
 #include "foundation/block_memory.h"
 #include "foundation/message.h"

@@ -8,31 +8,32 @@
 
 namespace velt {
 
-struct GraphGate {
-  const char* name;                  // the entry point's, in messages
+// Who asks, for messages.
+struct EntryPoint {
+  const char* name;
   const char* subject = nullptr;     // what "passed invalid graph" is said of; "VELT " and the name where it is null
-  bool decimal = false;              // versions in messages
+  bool decimal = false;              // how versions are written
 };
 
 // Whether the graph has exactly this library's format version; else false after messages.
-inline bool passes_gate(velt_graph_t graph, const GraphGate& gate) {
-  const uint32_t version = graph_version(graph, gate.name);
+inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
+  const uint32_t version = graph_version(graph, caller.name);
   if (version == IR::version) return true;
-  text<256> message(gate.subject ? "%s" : "VELT %s", gate.subject ? gate.subject : gate.name);
+  text<256> message(caller.subject ? "%s" : "VELT %s", caller.subject ? caller.subject : caller.name);
   if (version == 0) message.append(" passed invalid graph");
   else
-    message.append(
-        gate.decimal ? " passed graph with unsupported ir_version %u" : " passed graph with unsupported ir_version %x",
-        version);
+    message.append(caller.decimal ? " passed graph with unsupported ir_version %u"
+                                  : " passed graph with unsupported ir_version %x",
+                   version);
   return refuse<false>(message.c_str());
 }
 
 // Answers work(view), or `failure` after messages, also without memory. In a graph that turns out to be damaged nothing
 // is found.
 template <class Result, class Work>
-Result with_graph(velt_graph_t graph, const GraphGate& gate, Result failure, Work&& work,
+Result with_graph(velt_graph_t graph, const EntryPoint& caller, Result failure, Work&& work,
                   bool arguments_only = false) {
-  if (!passes_gate(graph, gate)) return failure;
+  if (!check_version(graph, caller)) return failure;
   const auto open = [&]() -> Result {
     GraphView view;
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
@@ -43,8 +44,8 @@ Result with_graph(velt_graph_t graph, const GraphGate& gate, Result failure, Wor
 
 // The same for questions about functions and their arguments.
 template <class Result, class Work>
-Result with_arguments(velt_graph_t graph, const GraphGate& gate, Result failure, Work&& work) {
-  return with_graph(graph, gate, failure, work, true);
+Result with_arguments(velt_graph_t graph, const EntryPoint& caller, Result failure, Work&& work) {
+  return with_graph(graph, caller, failure, work, true);
 }
 
 }  // namespace velt

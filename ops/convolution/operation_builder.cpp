@@ -1,10 +1,10 @@
-#include "ops/convolution/neighbours.h"
+#include "ops/convolution/operation_builder.h"
 
 #include "ops/data_movement/slice/slice_op.h"
 
 namespace velt::graph_compiler::op {
 
-Tensor* neighbour_builder::add_part(Tensor* from, std::span<const taken> dimensions, std::string name) {
+Tensor* operation_builder::add_part(Tensor* from, std::span<const taken> dimensions, std::string name) {
   auto part = std::make_unique<slice>();
   size_list shape = from->shape;
   for (size_t k = 0; k < dimensions.size(); ++k) {

@@ -1,4 +1,4 @@
-#include "kernels/pooling/window_shares.h"
+#include "kernels/pooling/sum_gradient.h"
 
 #include "foundation/element.h"
 #include "foundation/thread_memory.h"
@@ -28,12 +28,12 @@ std::vector<block_windows> find_windows(const window_axis& columns) {
 
 }  // namespace
 
-window_shares::window_shares(const window_axis& rows, const window_axis& columns)
+sum_gradient::sum_gradient(const window_axis& rows, const window_axis& columns)
     : rows_(trimmed(rows)), columns_(trimmed(columns)) {
   if (rows_.step >= rows_.window && columns_.step >= columns_.window) blocks_ = find_windows(columns_);
 }
 
-void window_shares::add_to_row(float* row, const float* spread, bool rounds) const {
+void sum_gradient::add_to_row(float* row, const float* spread, bool rounds) const {
   const auto add = for_this_processor(pool_gradients_of).add_shares;
   const auto n = static_cast<size_t>(columns_.in);
   if (!rounds) return add(row, spread, n, columns_.window);
@@ -43,8 +43,8 @@ void window_shares::add_to_row(float* row, const float* spread, bool rounds) con
   }
 }
 
-void window_shares::give(const float* of_windows, float factor, float* plane, ptrdiff_t line, bool adds,
-                         bool rounds) const {
+void sum_gradient::give(const float* of_windows, float factor, float* plane, ptrdiff_t line, bool adds,
+                        bool rounds) const {
   if (!blocks_.empty())
     return for_this_processor(pool_gradients_of)
         .repeat({of_windows, plane, line, rows_, columns_, blocks_.data(), adds, factor});

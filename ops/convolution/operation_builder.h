@@ -5,9 +5,9 @@
 
 namespace velt::graph_compiler::op {
 
-class neighbour_builder {
+class operation_builder {
  public:
-  explicit neighbour_builder(Operation& of) : of_(of) {}
+  explicit operation_builder(Operation& of) : of_(of) {}
 
   // An operation that is complete but for its kind and its result, which is answered: a tensor like another one, in
   // another shape.
