@@ -220,7 +220,7 @@ class piece {
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
         return from.moved(offset);                     // one element serves all positions where it lies
       for_each_run(inner, all_rows(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
-        pack(lying(from, offset + at[operand], stride[0], stride[across]),
+        pack(strided(from, offset + at[operand], stride[0], stride[across]),
              {.u = n, .v = all.size[0], .out = out, .out_step = line});
         out += all.size[0];
       });
@@ -244,7 +244,7 @@ class piece {
   static const char* element(const matrix& of, ptrdiff_t offset) { return of.moved(offset).data; }
 
   // The same with other strides.
-  static matrix lying(const matrix& of, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t column) {
+  static matrix strided(const matrix& of, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t column) {
     matrix result = of.moved(offset);
     result.stride[0] = row, result.stride[1] = column;
     return result;
@@ -255,12 +255,12 @@ class piece {
     const size_t rows = place_.height(), step = of_.is_product ? gemm_sliver : round_up(rows, 8),
                  group = of_.is_product ? gemm_sliver_size : gemm_sliver;
     const auto take_rows = [&](const matrix& from, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t next, float* to) {
-      pack(lying(from, offset, row, next).part(place_.rows.begin, 0),
+      pack(strided(from, offset, row, next).part(place_.rows.begin, 0),
            {.u = n, .v = rows, .out = to + depth * step, .out_step = step, .out_group = group});
     };
     take_rows(a_, a, of_.rows.a, a_step, panels_.a);
     if (!of_.is_product) return take_rows(b_, b, of_.rows.b, b_step, panels_.b);
-    pack(lying(b_, b, b_step, of_.columns.b).part(0, place_.columns.begin),
+    pack(strided(b_, b, b_step, of_.columns.b).part(0, place_.columns.begin),
          {.u = place_.width(), .v = n, .out = panels_.b + depth, .out_step = gemm_depth});
   }
 

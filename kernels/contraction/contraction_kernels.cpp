@@ -23,7 +23,8 @@ void add_products(float* sums, const float* x, const float* y, size_t depth, siz
   for (; i < n; i += 8) add_products<Sum, 1>(sums + i, x + i, y + i, depth, step);
 }
 
-template <class X, class Y> void add_in_order(float* sums, size_t n, lying_factor a, lying_factor b, size_t depth) {
+template <class X, class Y>
+void add_in_order(float* sums, size_t n, strided_factor a, strided_factor b, size_t depth) {
   const auto* x_row = static_cast<const typename X::type*>(a.data);
   const auto* y_row = static_cast<const typename Y::type*>(b.data);
   for (size_t i = 0; i < n; ++i, x_row += a.row, y_row += b.row) {

@@ -1,7 +1,7 @@
 #include "kernels/convolution/depthwise_kernels.h"
 
 #include "kernels/simd/each_block.h"
-#include "kernels/simd/parted.h"
+#include "kernels/simd/interleave.h"
 
 #include <algorithm>
 #include <cstring>
@@ -109,8 +109,8 @@ template <int K, int S> struct window_reader {
       if constexpr (K == 7) x[5] = slide<5>(x[0], behind), x[6] = slide<6>(x[0], behind);
     } else {
       lane_pair even, odd;
-      part(behind, behind, even, odd);
-      part(load(from, inside[0]), load(from + n, inside[1]), x[0], x[1]);
+      deinterleave(behind, behind, even, odd);
+      deinterleave(load(from, inside[0]), load(from + n, inside[1]), x[0], x[1]);
       x[2] = slide<1>(x[0], even);
       if constexpr (K >= 5) x[3] = slide<1>(x[1], odd), x[4] = slide<2>(x[0], even);
       if constexpr (K == 7) x[5] = slide<2>(x[1], odd), x[6] = slide<3>(x[0], even);
@@ -137,7 +137,7 @@ template <int K, int S> struct window_reader {
       all[i] = is_whole ? lanes::load(from + start_of(i)) : load(from + start_of(i), inside[i]);
     if constexpr (S == 2) {
 #pragma GCC unroll 8
-      for (int i = 0; i < count; i += 2) part(all[i], all[i + 1], all[i], all[i + 1]);
+      for (int i = 0; i < count; i += 2) deinterleave(all[i], all[i + 1], all[i], all[i + 1]);
     }
 #pragma GCC unroll 8
     for (int k = 0; k < K; ++k) x[k] = all[k];

@@ -1,7 +1,7 @@
 #include "kernels/convolution/term_kernels.h"
 
 #include "kernels/simd/each_block.h"
-#include "kernels/simd/parted.h"
+#include "kernels/simd/interleave.h"
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/shuffle.h"
 
@@ -221,7 +221,8 @@ template <size_t Step, bool IsLast> line_block load_apart(const float* from) {
   if constexpr (Step == 1) return line_block::load(from);
   else {
     line_block first, last;
-    part(load_apart<Step / 2, IsLast>(from), load_apart<Step / 2, IsLast>(from + Step * line_unit / 2), first, last);
+    deinterleave(load_apart<Step / 2, IsLast>(from), load_apart<Step / 2, IsLast>(from + Step * line_unit / 2), first,
+                 last);
     return IsLast ? last : first;
   }
 }
@@ -293,7 +294,7 @@ template <size_t A, size_t B> void add_pairs_of(const paired_rows& g) {
   const auto add = [&](const float* from_a, const float* from_b) {
     pair_block even = a.add(from_a, start) + last, odd = b.add(from_b, start) + last;
     if (is_rectified) even = min(max(even, zero), most), odd = min(max(odd, zero), most);
-    join(even, odd, first, second);
+    interleave(even, odd, first, second);
   };
   size_t y = 0;
   // Two short lines are a block of their own.
@@ -340,7 +341,7 @@ template <size_t Parts> void part_block(const float* from, line_block* parts) {
     line_block first[half], last[half];
     part_block<half>(from, first);
     part_block<half>(from + half * line_unit, last);
-    for (size_t p = 0; p < half; ++p) part(first[p], last[p], parts[p], parts[half + p]);
+    for (size_t p = 0; p < half; ++p) deinterleave(first[p], last[p], parts[p], parts[half + p]);
   }
 }
 

@@ -66,7 +66,7 @@ template <class Rows, class Element = f32> struct factors {
 };
 
 // Rows as they lie, which are packed in passing, while those `ahead` of them are fetched.
-template <class Rows, class Element> struct lying_factors : factors<Rows, Element> {
+template <class Rows, class Element> struct unpacked_factors : factors<Rows, Element> {
   ptrdiff_t ahead;
   float* packed;                                     // null if no other columns need them
 
@@ -102,10 +102,10 @@ void tile(const Block& g, size_t i, size_t j, bool go_on) {
   const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
   if constexpr (!std::is_void_v<Element>) {
     float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
-    const auto* const lying = static_cast<const typename Element::type*>(g.lying) + i;
-    const factors<Rows, Element> at{lying, b, static_cast<size_t>(g.lying_step), g.a_group, g.b_column};
-    const ptrdiff_t ahead = static_cast<const typename Element::type*>(g.ahead) + i - lying;
-    add_products(sums, g.depth, lying_factors<Rows, Element>{at, ahead, packed});
+    const auto* const unpacked = static_cast<const typename Element::type*>(g.unpacked) + i;
+    const factors<Rows, Element> at{unpacked, b, static_cast<size_t>(g.unpacked_step), g.a_group, g.b_column};
+    const ptrdiff_t ahead = static_cast<const typename Element::type*>(g.ahead) + i - unpacked;
+    add_products(sums, g.depth, unpacked_factors<Rows, Element>{at, ahead, packed});
   } else {
     add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
   }
@@ -144,7 +144,7 @@ constexpr void (*pack_type_in_passing[])(const gemm_products&) = {pack_in_passin
 
 void all_tiles(const gemm_products& g, size_t columns) {
   const size_t first = g.packed ? passing_columns : 0;
-  if (first > 0) pack_type_in_passing[g.lying_type](g);
+  if (first > 0) pack_type_in_passing[g.unpacked_type](g);
   by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<count, void, gemm_panel>(g, first + j); });
 }
 
@@ -339,7 +339,7 @@ template <size_t Depth> class shallow_rows {
     const size_t whole = g.n / 8 * 8;
     if (rows == 8) {
       columns(0, whole, [&](const float* b) { return in_order(b); });
-      return columns(whole, g.n, [&](const float* b) { return quarters(b); });
+      return columns(whole, g.n, [&](const float* b) { return in_turns(b); });
     }
     if (whole > 0) {
       const size_t turned = whole < 16 ? 0 : sixteen_columns(whole);     // a call costs as much as a pair of 3 x 3
@@ -348,10 +348,10 @@ template <size_t Depth> class shallow_rows {
         const auto sum = [own = *this](const float* b) { return own.in_order(b); };
         columns(turned ? turned : whole_registers(whole, sum), whole, sum);
       } else {
-        columns(turned, whole, [&](const float* b) { return quarters(b); });
+        columns(turned, whole, [&](const float* b) { return in_turns(b); });
       }
     }
-    columns(whole, g.n, [&](const float* b) { return corner(b); });
+    columns(whole, g.n, [&](const float* b) { return like_sdot(b); });
   }
 
  private:
@@ -365,7 +365,7 @@ template <size_t Depth> class shallow_rows {
     return sum;
   }
   // Four sums take turns. Only one begins with 0: the compiler leaves out additions to -0, which change nothing.
-  lanes quarters(const float* b) const {
+  lanes in_turns(const float* b) const {
     lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = depth / 4 * 4;
 #pragma GCC unroll 2
@@ -375,8 +375,7 @@ template <size_t Depth> class shallow_rows {
     for (size_t p = end; p < depth; ++p) total = total + product(b, p);
     return total;
   }
-  // As `sdot`.
-  lanes corner(const float* b) const {
+  lanes like_sdot(const float* b) const {
     if (depth < 8) {
       lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
@@ -478,7 +477,7 @@ gemm_target target_of_block(const gemm_block& g, size_t first) {
 }
 
 // Eight dot products at a time, by some columns.
-template <class Element> void dots(const gemm_lying& g) {
+template <class Element> void dots(const gemm_unpacked& g) {
   using type = typename Element::type;
   // The processor itself reads ahead only up to the end of a page. What comes a little later in each row is fetched,
   // and at its end the beginning of the eighth one from there.
@@ -575,7 +574,7 @@ template <class Element> void lines(const gemm_lines& g) {
 }
 
 // Short lines: the four sums of a row stay in registers for all of them.
-template <class Element> void column(const gemm_lying& g) {
+template <class Element> void column(const gemm_unpacked& g) {
   using most_rows = std::conditional_t<(lanes_of<tile_rows> > gemm_sliver), twice<tile_rows>, tile_rows>;
   by_rows<most_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
     const auto* const rows = static_cast<const typename Element::type*>(g.a) + i;

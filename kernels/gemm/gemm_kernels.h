@@ -49,11 +49,11 @@ struct gemm_panel : gemm_block {             // (i, p) at a[i / 16 * a_group + i
   const float* a = nullptr;
   size_t a_group = gemm_sliver_size, a_step = gemm_sliver;
 };
-struct gemm_lying : gemm_block {             // A as it lies, of one type: (i, p) at a[i + p * a_step]
+struct gemm_unpacked : gemm_block {          // A as the caller has it, of one type: (i, p) at a[i + p * a_step]
   const void* a = nullptr;
   ptrdiff_t a_step = 0;
 };
-struct gemm_lines : gemm_lying {
+struct gemm_lines : gemm_unpacked {
   ptrdiff_t b_row = 1;                       // from one p to the next in B
 };
 
@@ -65,13 +65,13 @@ struct gemm_series {
 struct gemm_products : gemm_panel, gemm_series {       // the panel has the full groups of 8 rows
   const float* a_rows = nullptr;             // the last m % 8: (r, p) at a_rows[r * gemm_depth + p]; or null, if all
                                              // rows of A lie as they are
-  // Where the panel is still empty: `packed` is `a` once more, and A lies as in gemm_lying with elements of
-  // `lying_type` (a place in gemm_kernels::of). The first columns, 8 at least, read it there and fill the panel for the
-  // others. From `ahead` on lies what is needed next, as many rows: it is fetched.
+  // Where the panel is still empty: `packed` is `a` once more, and A lies as in gemm_unpacked with elements of
+  // `unpacked_type` (a place in gemm_kernels::of). The first columns, 8 at least, read it there and fill the panel for
+  // the others. From `ahead` on lies what is needed next, as many rows: it is fetched.
   float* packed = nullptr;
-  const void *lying = nullptr, *ahead = nullptr;
-  ptrdiff_t lying_step = 0;
-  size_t lying_type = 0;
+  const void *unpacked = nullptr, *ahead = nullptr;
+  ptrdiff_t unpacked_step = 0;
+  size_t unpacked_type = 0;
 };
 struct gemm_shallow : gemm_block, gemm_series {        // operands however they lie
   const float* a = nullptr;
@@ -98,12 +98,12 @@ struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
   // Fewer than 8 columns, and a multiple of 8 rows, of which the values of p are neighbours: a_step is from one to the
   // next. A is read once. Takes any depth.
-  void (*dots)(const gemm_lying&);
+  void (*dots)(const gemm_unpacked&);
   // Up to gemm_line_columns columns, where all rows of a p are neighbours: such lines of A are read once, where they
   // lie, some at a time, and wait for nothing but memory. Every sum follows the order of p, and goes on from what is
   // there if the target has an `old` C: that of (i, j) is at c[i / 16 * 16 * n + j * 16 + i % 16].
   void (*lines)(const gemm_lines&);
-  void (*column)(const gemm_lying&);         // the same lines, if short, by one last column; a multiple of 8 rows
+  void (*column)(const gemm_unpacked&);      // the same lines, if short, by one last column; a multiple of 8 rows
   void (*narrow)(void* out, const float* in, size_t n);        // rounds fp32 to this type
 };
 inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16

@@ -45,7 +45,7 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
                                 const float* start) const {
   const auto accumulate = for_this_processor(gemm_table).accumulate;
   for (size_t j = 0; j < n && start; ++j) std::copy_n(start, rows.end - rows.begin, c + j * column);
-  if (lying_.data) return add_lines(rows, columns, n, c, column);
+  if (unpacked_.data) return add_lines(rows, columns, n, c, column);
   for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
     for (size_t i = rows.begin; i < rows.end; i += gemm_strip)
       accumulate({{.m = std::min(gemm_strip, rows.end - i),
@@ -59,7 +59,7 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
 void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {
   constexpr size_t most_sums = 1 << 13;
   alignas(64) float room[most_sums];
-  const auto lines = for_this_processor(gemm_table).of[lying_.type].lines;
+  const auto lines = for_this_processor(gemm_table).of[unpacked_.type].lines;
   const size_t end = std::min(rows.end, rows_),
                at_once = most_sums / std::max<size_t>(n, 1) / gemm_sliver * gemm_sliver;
   for (size_t i = rows.begin; i < end && n > 0; i += at_once, c += at_once) {
@@ -77,8 +77,8 @@ void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t 
                .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
                .b = columns.data + panel * columns.count * gemm_depth,
                .to = gemm_target::running(sums, 0, true)},
-              lying_.at(i, panel * gemm_depth),
-              lying_.stride[1]}});
+              unpacked_.at(i, panel * gemm_depth),
+              unpacked_.stride[1]}});
     each_group([](float* own, float* sum) { std::copy_n(sum, gemm_sliver, own); });
   }
 }

@@ -34,7 +34,7 @@ class packed_matrix {
 
   // A matrix of floats whose rows are neighbours, as it lies: for up to `gemm_line_columns` columns at a time.
   explicit packed_matrix(const view& rows)
-      : rows_(rows.size[0]), depth_(rows.size[1]), lying_(rows, rows.stride[0], rows.stride[1]) {}
+      : rows_(rows.size[0]), depth_(rows.size[1]), unpacked_(rows, rows.stride[0], rows.stride[1]) {}
 
   // Takes in all rows of a matrix of floats. The last group of 16 is filled up with zeros.
   void pack(const view& rows, size_t threads) const;
@@ -49,7 +49,7 @@ class packed_matrix {
 
   float* data_ = nullptr;
   size_t rows_ = 0, depth_ = 0;
-  matrix lying_;                             // without data if it is packed
+  matrix unpacked_;                          // without data if it is packed
 };
 
 }  // namespace velt

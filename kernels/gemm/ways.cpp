@@ -101,11 +101,11 @@ class long_product {
   explicit long_product(const gemm_product& of) : of_(of) {}
 
   // The first rows, a multiple of 8, are read where they lie; others are packed.
-  void compute(size_t lying) {
+  void compute(size_t unpacked_rows) {
     open_target();
     if (of_.bias.data) read_column(of_.bias, 0, 0, of_.m, panels_.bias);
-    if (lying > 0) multiply({0, lying}, true);
-    if (lying < of_.m) multiply({lying, of_.m}, false);
+    if (unpacked_rows > 0) multiply({0, unpacked_rows}, true);
+    if (unpacked_rows < of_.m) multiply({unpacked_rows, of_.m}, false);
     close_target();
   }
 
@@ -147,11 +147,11 @@ class long_product {
   // --- The product ----------------------------------------------------------------------------------
 
   // Rows that are read where they lie are a multiple of 8, and meet fewer than 8 columns.
-  void multiply(range rows, bool lying) {
-    const bool are_dots = lying && of_.a.stride[0] != 1;
+  void multiply(range rows, bool unpacked) {
+    const bool are_dots = unpacked && of_.a.stride[0] != 1;
     // Sums of lines and packed rows stay in the first cache, a few columns of B in the second one.
     const size_t packed = of_.n < 8 ? gemm_strip : 64, lines = first_cache_sums / of_.n / gemm_sliver * gemm_sliver,
-                 together = are_dots ? of_.m : lying ? lines : packed, longest = are_dots ? 1 << 14 : gemm_depth;
+                 together = are_dots ? of_.m : unpacked ? lines : packed, longest = are_dots ? 1 << 14 : gemm_depth;
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       p = {p.end, std::min(p.end + longest, of_.k)};
@@ -161,7 +161,7 @@ class long_product {
         block.to = target(i, p);
         // Next come other rows, or the first ones with the next block of k.
         const matrix next = i + together < rows.end ? of_.a.part(i + together, p.begin) : of_.a.part(rows.begin, p.end);
-        if (lying) read_lying(of_.a.part(i, p.begin), block);
+        if (unpacked) read_unpacked(of_.a.part(i, p.begin), block);
         else read_packed(of_.a.part(i, p.begin), block, next.data);
       }
     } while (p.end < of_.k);
@@ -187,7 +187,7 @@ class long_product {
     gemm_products block{{of, panels_.a}, {}, panels_.a_rows};
     if (a.stride[0] == 1 && a.stride[1] > 0 && of_.n >= 8) {       // packed while they meet the first columns
       block.packed = panels_.a, block.ahead = ahead;
-      block.lying = a.data, block.lying_step = a.stride[1], block.lying_type = a.type;
+      block.unpacked = a.data, block.unpacked_step = a.stride[1], block.unpacked_type = a.type;
     } else {
       pack(a, {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
     }
@@ -197,7 +197,7 @@ class long_product {
     kernels_.multiply(block);
   }
 
-  void read_lying(const matrix& a, const gemm_block& block) const {
+  void read_unpacked(const matrix& a, const gemm_block& block) const {
     constexpr size_t short_line = 128;
     const gemm_element_kernels& kernels = kernels_.of[a.type];
     if (a.stride[0] != 1) return kernels.dots({block, a.data, a.stride[0]});
@@ -222,8 +222,8 @@ class long_product {
   gemm_packing widened_;                             // C, unless it is fp32
 };
 
-template <bool lying> void multiply_long(const gemm_product& of) {
-  each_product(of, [](const gemm_product& one) { long_product(one).compute(lying ? one.m / 8 * 8 : 0); });
+template <bool unpacked> void multiply_long(const gemm_product& of) {
+  each_product(of, [](const gemm_product& one) { long_product(one).compute(unpacked ? one.m / 8 * 8 : 0); });
 }
 
 // --- Few values of k --------------------------------------------------------------------------------

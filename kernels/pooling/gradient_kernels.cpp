@@ -1,8 +1,8 @@
 #include "kernels/pooling/pooling_kernels.h"
 
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/interleave.h"
 #include "kernels/simd/math.h"
-#include "kernels/simd/parted.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -14,7 +14,7 @@ static_assert(lanes_of<block> == pool_block);
 template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
   if (step == 1) return row.template load<V>(at);
   V even, odd;
-  part(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
+  deinterleave(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
   return even;
 }
 

@@ -2,9 +2,9 @@
 
 #include "foundation/loop_nest.h"
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/interleave.h"
 #include "kernels/simd/load_eight.h"
 #include "kernels/simd/math.h"
-#include "kernels/simd/parted.h"
 #include "kernels/simd/row_sum.h"
 #include "kernels/simd/short_rows.h"
 
@@ -106,14 +106,14 @@ template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K])
     if constexpr (K > 3) x[3] = moved<3>(x[0], behind);
   } else if (K == 3 && reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) {
     // One element of padding puts the first tap at an odd place. The others are loaded from even ones.
-    part(load(1), load(1 + n), x[1], x[K - 1]);
+    deinterleave(load(1), load(1 + n), x[1], x[K - 1]);
     x[0] = moved<n - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first<1>(row, 0).v)), x[K - 1]);
   } else {
-    part(load(0), load(n), x[0], x[1]);
+    deinterleave(load(0), load(n), x[0], x[1]);
     if constexpr (K == 3) x[2] = moved<1>(x[0], load_first<1>(row, 2 * n));
     if constexpr (K == 4) {
       block even, odd;
-      part(load_first<2>(row, 2 * n), block(0.0f), even, odd);
+      deinterleave(load_first<2>(row, 2 * n), block(0.0f), even, odd);
       x[2] = moved<1>(x[0], even), x[3] = moved<1>(x[1], odd);
     }
   }
@@ -128,7 +128,7 @@ template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K])
   else
     for (int k = 0; k < K; k += 2) {
       block odd;
-      part(load(k), load(k + pool_block), x[k], odd);
+      deinterleave(load(k), load(k + pool_block), x[k], odd);
       if (k + 1 < K) x[k + 1] = odd;
     }
 }
@@ -323,11 +323,11 @@ template <class F> void each_block_of(int64_t rows, int64_t planes, int64_t widt
 }
 
 // Every n-th float of n blocks: from the first, the second and so on.
-template <size_t n> void part(block (&x)[n]) {
+template <size_t n> void deinterleave(block (&x)[n]) {
   if constexpr (n % 2 == 0) {
     block even[n / 2], odd[n / 2];
-    for (size_t k = 0; k < n / 2; ++k) part(x[2 * k], x[2 * k + 1], even[k], odd[k]);
-    part(even), part(odd);
+    for (size_t k = 0; k < n / 2; ++k) deinterleave(x[2 * k], x[2 * k + 1], even[k], odd[k]);
+    deinterleave(even), deinterleave(odd);
     for (size_t k = 0; k < n / 2; ++k) x[2 * k] = even[k], x[2 * k + 1] = odd[k];
   } else if constexpr (n > 1) {
     float all[n * pool_block];
@@ -353,7 +353,7 @@ template <class In, size_t step>
     else load(row);
     if (!function.adds || function.squares)
       for (block& element : x) element = prepared(function, element);
-    part(x);
+    deinterleave(x);
     float* const to = lines.to + y * lines.to_row + z * lines.to_plane + i;
     for (int64_t phase = 0; phase < n; ++phase)
       if (phase < phases) x[phase].store(to + phase * distance);

@@ -49,24 +49,24 @@ template <unsigned bits> void unpack_eights(const uint8_t* codes, size_t n, uint
     const uint8_t* const at = codes + i / 8 * bits;
     constexpr __mmask64 held = (uint64_t{1} << 8 * bits) - 1;          // the bytes of 64 codes
     const bool has_more = (n - i) / 8 * bits >= 64;                    // which need no mask: that takes longer
-    const __m512i lying = _mm512_permutexvar_epi16(words, has_more ? _mm512_loadu_si512(at)
+    const __m512i stored = _mm512_permutexvar_epi16(words, has_more ? _mm512_loadu_si512(at)
                                                                    : _mm512_maskz_loadu_epi8(held, at));
     const auto spread = [&](__m128i from) {
-      const __m512i each = _mm512_shuffle_epi8(lying, _mm512_broadcast_i32x4(from));
+      const __m512i each = _mm512_shuffle_epi8(stored, _mm512_broadcast_i32x4(from));
       return _mm512_srli_epi16(_mm512_mullo_epi16(each, _mm512_broadcast_i32x4(factor)), 16 - bits);
     };
     _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(spread(first), spread(second)));
   }
 #endif
   // Whole registers are read while the codes have them.
-  const auto spread = [&](__m128i lying, __m128i from) {
-    return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(lying, from), factor), 16 - bits);
+  const auto spread = [&](__m128i stored, __m128i from) {
+    return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(stored, from), factor), 16 - bits);
   };
   for (size_t left; i < n; i += 16) {
     const uint8_t* const at = codes + i / 8 * bits;
     left = ((n - i) * bits + 7) / 8;
-    const __m128i lying = left >= 16 ? load_codes(at) : load_codes(at, left),
-                  sixteen = _mm_packus_epi16(spread(lying, first), spread(lying, second));
+    const __m128i stored = left >= 16 ? load_codes(at) : load_codes(at, left),
+                  sixteen = _mm_packus_epi16(spread(stored, first), spread(stored, second));
     if (n - i >= 16) _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), sixteen);
     else std::memcpy(bytes + i, &sixteen, n - i);
   }
@@ -343,8 +343,8 @@ template <class T, size_t = sizeof(T)> class results_of_codes {
   void store_half(T* out, const uint8_t* codes) const {
     const __m512i words = _mm512_set_epi32(1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0),
                   places = _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0);
-    const __m128i lying = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
-    const __m512i spread = _mm512_permutexvar_epi32(words, _mm512_castsi128_si512(lying));
+    const __m128i stored = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
+    const __m512i spread = _mm512_permutexvar_epi32(words, _mm512_castsi128_si512(stored));
     _mm512_storeu_si512(out, _mm512_permutexvar_epi32(_mm512_srlv_epi32(spread, places), table_));
   }
   __m512i table_;

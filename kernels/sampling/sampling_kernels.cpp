@@ -1,8 +1,8 @@
 #include "kernels/sampling/sampling_kernels.h"
 
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/interleave.h"
 #include "kernels/simd/load_eight.h"
-#include "kernels/simd/parted.h"
 #include "kernels/simd/rounded.h"
 
 namespace velt::VELT_ISA {
@@ -18,7 +18,7 @@ template <class Place>
     return _mm_loadh_pi(low, reinterpret_cast<const __m64*>(row + places[i + 1]));
   };
   const __m128 a = pair(0), b = pair(2), c = pair(4), d = pair(6);
-  part(from_halves(a, b), from_halves(c, d), left, right);
+  deinterleave(from_halves(a, b), from_halves(c, d), left, right);
 }
 
 #ifdef __AVX512F__

@@ -56,12 +56,12 @@ TEST_F(EveryBuild, Products) {
             for (const size_t type : {0, 1}) {
               if (n < 8) break;
               std::vector<float> panel(5 * gemm_sliver_size);
-              gemm_products lying = block;
-              lying.a = lying.packed = panel.data();
-              lying.lying = lying.ahead = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
-              lying.lying_type = type;
-              lying.lying_step = 67;
-              gemm.multiply(lying);
+              gemm_products unpacked = block;
+              unpacked.a = unpacked.packed = panel.data();
+              unpacked.unpacked = unpacked.ahead = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
+              unpacked.unpacked_type = type;
+              unpacked.unpacked_step = 67;
+              gemm.multiply(unpacked);
             }
             block.m = m / 8 * 8;
             gemm.accumulate(block);

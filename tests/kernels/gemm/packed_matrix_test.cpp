@@ -17,7 +17,7 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
   const auto value = [&] { return static_cast<float>(random() % 2001) / 1000 - 1; };
   std::vector<T> matrix(rows * depth + 16);
   for (T& x : matrix) x = from_float<T>(value());
-  const view lying = matrix_at(matrix.data(), type, rows, depth, 1, static_cast<ptrdiff_t>(rows));
+  const view unpacked = matrix_at(matrix.data(), type, rows, depth, 1, static_cast<ptrdiff_t>(rows));
   std::vector<float> packed_memory(*packed_matrix::floats(rows, depth) + 16),
       column_memory(*packed_columns::floats(depth, n));
   const packed_columns columns{column_memory.data(), n};
@@ -27,7 +27,7 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
       columns.put(p, 1, j, &x);
     }
   const packed_matrix packed(packed_memory.data(), rows, depth);
-  packed.pack(lying, 1);
+  packed.pack(unpacked, 1);
 
   const size_t column = (rows + 15) / 16 * 16;
   std::vector<float> old(column * n), start(column);
@@ -36,7 +36,7 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
   for (const float* first : {static_cast<const float*>(nullptr), static_cast<const float*>(start.data())}) {
     std::vector<float> expected = old, found = old;
     packed.add_product({16, column}, columns, n, expected.data(), column, first);
-    packed_matrix(lying).add_product({16, column}, columns, n, found.data(), column, first);
+    packed_matrix(unpacked).add_product({16, column}, columns, n, found.data(), column, first);
     for (size_t i = 0; i < rows - 16; ++i)
       for (size_t j = 0; j < n; ++j) ASSERT_EQ(found[i + j * column], expected[i + j * column]) << i << " " << j;
   }

@@ -8,25 +8,25 @@ namespace velt::VELT_ISA {
 
 // Every second float of a and then of b: a0 a2 a4 a6 b0 b2 b4 b6, and the others.
 #ifdef __AVX__
-inline void part(lanes a, lanes b, lanes& even, lanes& odd) {
+inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
   const lanes low = lower_halves(a, b), high = upper_halves(a, b);
   even = _mm256_shuffle_ps(low.v, high.v, 0x88), odd = _mm256_shuffle_ps(low.v, high.v, 0xdd);
 }
 #else
-inline void part(lanes a, lanes b, lanes& even, lanes& odd) {
+inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
   even = {_mm_shuffle_ps(a.lo, a.hi, 0x88), _mm_shuffle_ps(b.lo, b.hi, 0x88)};
   odd = {_mm_shuffle_ps(a.lo, a.hi, 0xdd), _mm_shuffle_ps(b.lo, b.hi, 0xdd)};
 }
 #endif
 
-template <class V> inline void part(twice<V> a, twice<V> b, twice<V>& even, twice<V>& odd) {
+template <class V> inline void deinterleave(twice<V> a, twice<V> b, twice<V>& even, twice<V>& odd) {
   V evens[2], odds[2];
-  part(a.lower(), a.upper(), evens[0], odds[0]);
-  part(b.lower(), b.upper(), evens[1], odds[1]);
+  deinterleave(a.lower(), a.upper(), evens[0], odds[0]);
+  deinterleave(b.lower(), b.upper(), evens[1], odds[1]);
   even = {evens[0], evens[1]}, odd = {odds[0], odds[1]};
 }
 #ifdef __AVX512F__
-inline void part(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
+inline void deinterleave(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
   const __m512i places = _mm512_set_epi32(30, 28, 26, 24, 22, 20, 18, 16, 14, 12, 10, 8, 6, 4, 2, 0);
   even = _mm512_permutex2var_ps(a.v, places, b.v);
   odd = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(places, _mm512_set1_epi32(1)), b.v);
@@ -35,18 +35,18 @@ inline void part(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
 
 // The way back: a0 b0 a1 b1 and so on.
 #ifdef __AVX512F__
-inline void join(lane_pair a, lane_pair b, lane_pair& first, lane_pair& second) {
+inline void interleave(lane_pair a, lane_pair b, lane_pair& first, lane_pair& second) {
   const __m512i places = _mm512_set_epi32(23, 7, 22, 6, 21, 5, 20, 4, 19, 3, 18, 2, 17, 1, 16, 0);
   first = _mm512_permutex2var_ps(a.v, places, b.v);
   second = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(places, _mm512_set1_epi32(8)), b.v);
 }
 #elif defined(__AVX__)
-inline void join(lanes a, lanes b, lanes& first, lanes& second) {
+inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {
   const lanes low = _mm256_unpacklo_ps(a.v, b.v), high = _mm256_unpackhi_ps(a.v, b.v);
   first = lower_halves(low, high), second = upper_halves(low, high);
 }
 #else
-inline void join(lanes a, lanes b, lanes& first, lanes& second) {
+inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {
   first = {_mm_unpacklo_ps(a.lo, b.lo), _mm_unpackhi_ps(a.lo, b.lo)};
   second = {_mm_unpacklo_ps(a.hi, b.hi), _mm_unpackhi_ps(a.hi, b.hi)};
 }
