@@ -32,7 +32,8 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   for (size_t k = 0; k < 3; ++k)
     each = each && weights.size[k] < most ? checked_mul(*each, weights.size[k]) : std::nullopt;
   const bool are_panels = weights.layout == panels_of_32 && outputs / groups > 1;
-  if (are_panels && groups > 1) return false;
+  if ((are_panels && groups > 1) || !is_one_of(weights.layout, {panels_of_32, VELTDataLayoutConvolutionWeightsOIHW}))
+    return false;
   const uint64_t lanes = are_panels ? (outputs + 31) / 32 * 32 : outputs;
   const auto bytes = checked_mul(each, lanes * element_bytes(weights.data_type));
   const auto holds = [&](const IR::SerializedTensor& tensor, uint64_t needed, VELTDataType type) {

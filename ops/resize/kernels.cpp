@@ -68,7 +68,8 @@ static bool verify(const velt_graph_crop_resize_params& record, const Operands& 
   const VELTDataType boxes = operands.type_of(operands.input(1));
   const uint32_t rank = operands.input(1).rank;
   const bool whole_pixels = boxes == VELTDataTypeUInt16 && rank == 2;
-  return record.box_coordinate_mode < 4 && record.sampling_mode < 5 && has_one_type(operands, with_half) &&
+  return record.box_coordinate_mode < 4 && record.sampling_mode < 5 && record.method == 1 &&
+         has_one_type(operands, with_half) &&
          operands.input().rank == 4 && (rank == 2 || rank == 5) && operands.output().rank == (rank == 2 ? 4 : 5) &&
          (is_one_of(boxes, with_half) || whole_pixels) &&
          (operands.inputs() < 3 || (operands.input(2).rank == 1 && is_one_of(operands.type_of(operands.input(2)),

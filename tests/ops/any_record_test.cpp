@@ -1,17 +1,26 @@
 // Every kernel with operands and parameters that nobody would write: it is refused, fails, or stays inside its
-// operands, which the sanitizers watch. New kernels take part by being in their family's table.
+// operands, which the sanitizers watch. New kernels take part by being in their family's table. And codes that no kernel
+// knows.
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
 #include "tests/support/small_memory.h"
+#include "tests/support/text_model.h"
 
+#include "foundation/layout.h"
 #include "graph/ir/control_flow.h"
+#include "ops/convolution/general_engine.h"
+#include "ops/convolution/records.h"
+#include "ops/matvec/records.h"
+#include "ops/pooling/records.h"
+#include "ops/resize/records.h"
 
 #include <gtest/gtest.h>
 #include <velt/context.h>
 #include <velt/velt.h>
 
 #include <array>
+#include <cstring>
 #include <memory>
 
 namespace velt::test {
@@ -139,6 +148,55 @@ TEST(AnyRecord, DoesNoHarm) {
     log.take();
   }
   EXPECT_GT(succeeded, 0u);
+}
+
+template <auto field, auto code> void set(void* record) {
+  [=]<class Record, class T>(T Record::* of) { static_cast<Record*>(record)->*of = T(code); }(field);
+}
+
+// Such a graph would answer something else than it says.
+TEST(AnyRecord, HasNoUnknownCode) {
+  constexpr auto unknown = VELTActivationFunctionIntegerLinearSaturate;                // to layers
+  const std::string pruned = " with (m2a_attr: list(\"VELT_pruned\")) ", image = "x: fp32[1, 2, 6, 6]",
+                    resample = "y = resample(x: x, coordinates: fp32[1, 3, 3, 2]{1})",
+                    crop = "y = crop_resize(x: x, boxes: fp32[1, 4]{1}, target_height: 2, target_width: 2)",
+                    pool = "y = max_pool(x: x, kernel_sizes: [2, 2], pad_type: \"same\")",
+                    conv = "y = conv(x: x, weight: w, pad_type: \"valid\")", linear = "y = linear(x: x, weight: w)";
+  const struct {
+    std::string input, operation;
+    uint32_t kernel;
+    void (*change)(void* record);
+  } cases[] = {
+      {image, resample, KERNEL_RESAMPLE, set<&velt_graph_resample_params::coordinates_format, 2>},
+      {image, resample, KERNEL_RESAMPLE, set<&velt_graph_resample_params::coordinates_type, -1>},
+      {image, crop, KERNEL_CROP_RESIZE, set<&velt_graph_crop_resize_params::method, 0>},
+      {image, pool, KERNEL_MAXPOOL, set<&velt_graph_pool_params::pad_mode, 3>},
+      {image, "const w = fp32[3, 2, 3, 3]{1} " + conv, KERNEL_CONV_VERSION_2,
+       set<&compact_conv_layer_parameters::activation, unknown>},
+      {image, "const w = fp32[3, 2, 3, 3]{1} " + conv, KERNEL_CONV_VERSION_2,
+       [](void* record) { static_cast<conv_version_2_params*>(record)->given.layer.w_desc.layout = panels_of_64; }},
+      {"x: fp32[1, 8, 12, 12]", "const w = fp32[16, 8, 3, 3]{0}" + pruned + conv, KERNEL_CONV_SPARSE_NEON_DYNAMIC,
+       set<&conv_sparse_params::activation, unknown>},
+      {"x: fp32[1, 64]", "const w = fp32[32, 64]{1} " + linear, KERNEL_MATVEC_NEON,
+       set<&matvec_variant_dynamic_params::activation, unknown>},
+      {"x: fp32[1, 64]", "const w = fp32[32, 64]{0}" + pruned + linear, KERNEL_SPARSE_MATVEC_GENERIC,
+       set<&velt_graph_matvec_params::activation, unknown>}};
+  LogCapture log;
+  for (const auto& [input, operation, kernel, change] : cases) {
+    const text_model model("function main(" + input + ") opset tza18 { " + operation + " return y }");
+    ASSERT_TRUE(model.ready()) << operation << model.error;
+    const velt_graph_t graph = model.graph();
+    std::vector<uint64_t> copy((graph.size + 7) / 8);
+    std::memcpy(copy.data(), graph.data, graph.size);
+    GraphView view;
+    init_graph_view(view, copy.data(), graph.size);
+    const auto op = std::ranges::find(view.operations, kernel, &IR::SerializedOperationV3::kernel_id);
+    ASSERT_NE(op, view.operations.end()) << operation << " is " << model.kernels();
+    change(const_cast<std::byte*>(get_op_params(view, *op)));
+    init_graph_view(view, copy.data(), graph.size);
+    EXPECT_EQ(view.status, ViewStatus::invalid) << operation;
+  }
+  log.take();
 }
 
 }  // namespace
