@@ -26,7 +26,7 @@ int execute_reduce_op(const OpCall& call) {
     if (element_count(output) == 0) return true;
     for (size_t k = 0; k < input.rank && finds_position(record.function); ++k)
       if (record.axes >> k & 1 && !tells_places(output.data_type, input.size[k]))
-        return call.fail(unsupported, too_many_places) == 0;
+        return call.fail(unsupported, too_many_places), false;
     const auto found = size_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon,
                                        record.single_thread != 0, record.compute_type}, output, input);
     if (found) made = *found;

@@ -72,10 +72,8 @@ template <class Word> size_t count_non_zero(const view& tensor, const elements<W
 }  // namespace
 
 // A row of coordinates for each element.
-int execute_non_zero_op(const OpCall& call, const view& to, const view& from) {
+int execute_non_zero_op(const OpCall&, const view& to, const view& from) {
   if (to.size[1] != from.rank) return -1;
-  for (size_t k = 0; k < from.rank; ++k)
-    if (!tells_places(to.data_type, from.size[k])) return call.fail(unsupported, too_many_places);
   auto* const places = static_cast<int32_t*>(to.data);
   size_t found = 0;
   const bool searched = with_elements(from, [&](const auto& all) {
@@ -101,6 +99,8 @@ int deduce_non_zero_shape(const ShapeCall& call) {
     const int result = write_sizes(call, {}, {QEF::shape_rules::count(sizes.sizes()), sizes.rank});
     return result ? result : 2;
   }
+  for (const int64_t size : sizes.sizes())
+    if (!tells_places(VELTDataTypeInt32, size)) return call.fail(unsupported, too_many_places);
   const view from = make_tensor_view(call.context, call.input());
   int64_t found = 0;
   if (from.rank != 0 && element_count(from) != 0) {

@@ -2,6 +2,7 @@
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 
 namespace velt::test {
 namespace {
@@ -22,15 +23,39 @@ TEST(NonZero, FindsEveryPlaceInLongRows) {
   }
 }
 
-// The index is rounded to half precision first.
+// Whether the size is known when the model compiles, or only when it runs. Then nobody reads all this memory.
 TEST(Places, FitTheirType) {
-  for (const std::string operation : {"y = non_zero(x: x)", "y = reduce_argmax(x: x)", "y = argsort(x: x)",
-                                      "best, y = topk(x: x)"}) {
-    text_model endless("function main(x: fp32[2147483649]) opset tza18 { " + operation + " return y }");
-    EXPECT_THAT(endless.error, HasSubstr("the axis has more elements than")) << operation;
+  constexpr int64_t size = (int64_t{1} << 31) + 1;
+  constexpr size_t bytes = 4 * size;
+  void* const memory =
+      mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  const auto refuses = HasSubstr("the axis has more elements than the type of their places can tell apart");
+  const struct {
+    std::string type, operation;
+  } cases[] = {{"bool", "y = non_zero(x: x)"},
+               {"fp16", "y = reduce_argmax(x: x)"},
+               {"int8", "y = argsort(x: x)"},
+               {"int8", "best, y = topk(x: x)"}};
+  for (const auto& [type, operation] : cases) {
+    const auto model_for = [&](const std::string& size) {
+      return "function main(x: " + type + "[" + size + "]) opset tza18 { " + operation + " return y }";
+    };
+    EXPECT_THAT(text_model(model_for(std::to_string(size))).error, refuses) << operation;
+    text_model open(model_for("?"));
+    VELTTensor y{}, x{};
+    VELTGraphGetTensor(open.graph(), "main", "y", false, &y);
+    VELTGraphGetTensor(open.graph(), "main", "x", false, &x);
+    x.size[0] = size, x.stride[0] = 1;
+    x.data = y.data = memory, x.data_size_in_bytes = y.data_size_in_bytes = bytes;
+    velt_graph_argument_t arguments[] = {{&y, sizeof y}, {&x, sizeof x}};
+    EXPECT_EQ(VELTGraphContextExecute_v2(open.context(), "main", 2, arguments, 0, nullptr), -1) << operation;
+    EXPECT_THAT(open.error, refuses) << operation;
   }
+  munmap(memory, bytes);
 }
 
+// The index is rounded to half precision first.
 TEST(Range, InHalfPrecision) {
   text_model model("function main(x: fp32[1]) opset tza18 { e: fp16[1] = cast(x: x) n = squeeze(x: e, axes: [0]) "
                    "const zero = fp16{0} const one = fp16{1} "
