@@ -19,8 +19,8 @@ Subgraph::~Subgraph() {
   program_->blocks_[size_t(id)] = nullptr;
 }
 
-// Blocks may nest deeply: they are taken apart one by one, the inner ones first, not by recursion. Nor is there always
-// memory for a list of them.
+// Blocks may nest deeply: they are taken apart one by one, the inner ones first, not by recursion. This takes no memory,
+// which may have run out: perhaps while blocks moved, so that some name a parent that doesn't hold them yet.
 void Subgraph::clear() {
   for (Subgraph* block = this; block != this || !children.empty();) {
     if (block->children.empty()) {
@@ -152,10 +152,10 @@ void Subgraph::move_operations(const OperationSet& ops) {
     for (const Operation::Carried& carried : op->carried_tensors()) carried.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
   }
-  // All blocks at once: there may be thousands.
+  // All blocks at once: there may be thousands, and without memory for them none leaves.
   const auto left =
       std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
-  std::ranges::move(left, std::back_inserter(children));
+  children.insert(children.end(), std::move_iterator(left.begin()), std::move_iterator(left.end()));
   parent->children.erase(left.begin(), left.end());
 }
 

@@ -118,7 +118,8 @@ TEST(WithoutMemory, NoExceptionLeavesGraphs) {
                       << "function blocks(x: fp32[1, 1, 2, 2], m: fp32[1, 6], c: bool) opset tza18 {"
                       << "  y = cond(pred: c) do { z = cond(pred: c) do { return x } do { return x } return z }"
                       << "    do { z = affine(x: x, transform_matrix: m, output_height: 2, output_width: 2) return z }"
-                      << "  return y }";
+                      << "  p = non_zero(x: x)"           // what reads its size moves into a block of its own
+                      << "  q = cond(pred: c) do { return p } do { z = add(x: p, y: 1) return z } return y, q }";
   const auto compile = [&] { return VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {}); };
   const velt_graph_t graph = compile();
   float x[6] = {}, y[6];
