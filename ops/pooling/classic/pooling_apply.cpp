@@ -44,9 +44,8 @@ class forward_pass {
     if (puts_back() && !places_.data) return refuse("VELT Pooling UnMax: indices array is NULL");
     if (!places_.data) return 0;
     if (!places_.has_known_type()) return refuse("VELT Pooling: case not implemented");
-    return puts_back() || tells_places(places_.type, in_.stride[1] * in_.size[1])
-               ? 0
-               : refuse("VELT Pooling: %s", too_many_places);
+    const size_t end = (in_.size[1] - 1) * in_.stride[1] + (in_.size[0] - 1) * in_.stride[0] + 1;
+    return puts_back() || tells_places(places_.type, end) ? 0 : refuse("VELT Pooling: %s", too_many_places);
   }
 
   // Only traces tell.

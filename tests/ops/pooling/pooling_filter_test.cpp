@@ -93,7 +93,7 @@ TEST(ClassicPooling, PaddingAloneHasNoPlace) {
   VELTFilterDestroy(filter);
 }
 
-// Floats can't tell all distances beyond 2^24.
+// Floats can't tell all distances beyond 2^24, and what 32 bits can't tell is refused.
 TEST(ClassicPooling, FarPlacesAreExact) {
   constexpr size_t line = (1 << 23) + 1;
   auto l = layer(VELTPoolingFunctionMax, 3, 1, 1, 3, 1);
@@ -106,6 +106,12 @@ TEST(ClassicPooling, FarPlacesAreExact) {
   ASSERT_EQ(VELTPoolingFilterApplyBatchEx(filter, 1, x.get(), 0, &y, 0, VELTDataTypeUInt32, &place, 0), 0);
   EXPECT_EQ(place, 2 * line + 1);
   VELTFilterDestroy(filter);
+
+  l.i_desc.stride[1] = size_t{1} << 31, l.i_desc.stride[2] = size_t{3} << 31;
+  const VELTFilter farther = VELTFilterCreateLayerPooling(&l, nullptr);
+  ASSERT_NE(farther, nullptr);
+  EXPECT_EQ(VELTPoolingFilterApplyBatchEx(farther, 1, x.get(), 0, &y, 0, VELTDataTypeUInt32, &place, 0), -1);
+  VELTFilterDestroy(farther);
 }
 
 // Windows with more than 2^24 elements, few of which lie inside the image.
