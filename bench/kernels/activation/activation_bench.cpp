@@ -62,7 +62,8 @@ BENCHMARK(softmax<bf16>);
 void softmax_columns(benchmark::State& state) {
   const array<float> x(64000, -4, 4), y(64000, 0, 0);
   for (auto _ : state) {
-    kernels::softmaxes.columns[activation_fp32](softmax_kind::softmax, y.data.get(), x.data.get(), 1000, 64, 64, 64);
+    kernels::softmaxes.columns[activation_fp32](softmax_kind::softmax, y.data.get(), x.data.get(), 1000, 64, 64, 64,
+                                                {});
     benchmark::ClobberMemory();
   }
   count(state, 64000, 2 * sizeof(float));
