@@ -19,8 +19,8 @@ Subgraph::~Subgraph() {
   program_->blocks_[size_t(id)] = nullptr;
 }
 
-// Blocks may nest deeply: they are taken apart one by one, the inner ones first, not by recursion. This takes no memory,
-// which may have run out: perhaps while blocks moved, so that some name a parent that doesn't hold them yet.
+// Blocks may nest deeply: they are taken apart one by one, the inner ones first, not by recursion. This takes no
+// memory, which may have run out: perhaps while blocks moved, so that some name a parent that doesn't hold them yet.
 void Subgraph::clear() {
   for (Subgraph* block = this; block != this || !children.empty();) {
     if (block->children.empty()) {

@@ -1,6 +1,6 @@
 // Every kernel with operands and parameters that nobody would write: it is refused, fails, or stays inside its
-// operands, which the sanitizers watch. New kernels take part by being in their family's table. And codes that no kernel
-// knows.
+// operands, which the sanitizers watch. New kernels take part by being in their family's table. Then codes that no
+// kernel knows.
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
