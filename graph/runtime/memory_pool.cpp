@@ -32,19 +32,19 @@ void unmap(MemoryBlock& block) {
 
 // Results that keep the tokens before grow with every run. A block takes its pages along, which the system would have
 // to clear again, unless the caller has locked some of them or the like. Moving them costs time, too, in some virtual
-// machines a lot: a block gets room to grow further. Pages that nobody touches take no memory.
+// machines a lot: a block gets room to grow further, where there is some. Pages that nobody touches take no memory.
 bool resize(MemoryBlock& block, uint64_t size) {
-  size = align_up(size, uint64_t{page_size});
-  uint64_t room = std::max(size, align_up(block.size + block.size / 2, uint64_t{page_size}));
-  void* address = block.address ? mremap(block.address, block.size, room, MREMAP_MAYMOVE) : MAP_FAILED;
-  if (address == MAP_FAILED) {
-    unmap(block);
-    room = size;
-    address = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  }
-  if (address == MAP_FAILED) return false;
-  block = {static_cast<std::byte*>(address), room};
-  return true;
+  const auto map = [&](uint64_t bytes) {
+    bytes = align_up(bytes, uint64_t{page_size});
+    void* const address = block.address
+                              ? mremap(block.address, block.size, bytes, MREMAP_MAYMOVE)
+                              : mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (address != MAP_FAILED) block = {static_cast<std::byte*>(address), bytes};
+    return address != MAP_FAILED;
+  };
+  if (block.address && (map(std::max(size, block.size + block.size / 2)) || map(size))) return true;
+  unmap(block);
+  return map(size);
 }
 
 int pool_allocate(void* context, size_t, void** address, size_t, size_t size) {

@@ -1,0 +1,62 @@
+#include "graph/runtime/memory_pool.h"
+
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+
+#include <cstdio>
+#include <memory>
+#include <vector>
+
+namespace velt {
+namespace {
+
+class MemoryPools : public testing::Test {
+ protected:
+  ~MemoryPools() override { release_pool(pool); }
+  bool grow(uint64_t pages) { return reallocate(pool_allocator(pool), block, pages * page_size, 64) == 0; }
+
+  MemoryPool pool{};
+  MemoryBlock block{};
+};
+
+// The process maps something right behind the block all the time.
+TEST_F(MemoryPools, BlocksThatGrowByAPageSeldomMove) {
+  std::vector<void*> others;
+  int moves = 0;
+  for (uint64_t pages = 16; pages < 1000; ++pages) {
+    const std::byte* const before = block.address;
+    ASSERT_TRUE(grow(pages));
+    EXPECT_EQ(block.size, pages * page_size);
+    block.address[block.size - 1] = std::byte{1};
+    moves += block.address != before;
+    const MemoryBlock held = static_cast<const MemoryBlock*>(pool.blocks)[0];
+    others.push_back(mmap(held.address + held.size, page_size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  }
+  EXPECT_LT(moves, 20);
+  for (void* other : others) munmap(other, page_size);
+}
+
+// Room to grow further is a wish: without it a block still gets its size, and takes its pages along.
+TEST_F(MemoryPools, TakeWhatTheProcessMayHave) {
+  constexpr uint64_t many = 1 << 16;                 // pages
+  ASSERT_TRUE(grow(many));
+  block.address[0] = std::byte{7};
+  uint64_t used = 0;
+  const std::unique_ptr<std::FILE, decltype(&std::fclose)> sizes(std::fopen("/proc/self/statm", "r"), std::fclose);
+  ASSERT_TRUE(sizes && std::fscanf(sizes.get(), "%lu", &used) == 1);
+  rlimit usual;
+  getrlimit(RLIMIT_AS, &usual);
+  const rlimit low{(used + many / 4) * page_size, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_AS, &low), 0);
+  const bool grows = grow(many + 100), keeps_pages = grows && block.address[0] == std::byte{7},
+             grows_beyond = grow(2 * many);
+  setrlimit(RLIMIT_AS, &usual);
+  EXPECT_TRUE(keeps_pages);
+  EXPECT_FALSE(grows_beyond);
+  EXPECT_EQ(block.size, 0u);
+  EXPECT_TRUE(grow(1));
+}
+
+}  // namespace
+}  // namespace velt
