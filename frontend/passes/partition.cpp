@@ -1,6 +1,7 @@
 // Shapes that depend on computed values. Such a function cannot be planned in one piece: it becomes a chain of parts,
 // each nested in the one before it, run by an operation of its own and planned right before that. What shape deduction
 // can compute by itself needs no new part.
+#include "foundation/target.h"
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
@@ -279,35 +280,45 @@ bool restores_constants(const Operation& op) {
   return op.restores_weights() && std::ranges::all_of(op.inputs(), is_constant);
 }
 
-// Whether an operation takes rows of the weights, or some of several matrices: a few, or as many as the run says.
-bool looks_up_rows(const Operation& op, const Tensor& weights) {
-  const auto* rows = dynamic_cast<const op::gather*>(&op);
-  return rows && rows->input("input") == &weights && weights.rank() > 1 && rows->form == index_form::slices &&
-         rows->axis == 0 && rows->batch_dims == 0 &&
-         rows->output("output")->data_size_in_bytes() <= weights.data_size_in_bytes() / 4;
+// The operations that take rows of the weights, or some of several matrices, if they may get them without the others:
+// they want a small part, or one that the run tells, of so many weights that further operations cost little beside.
+std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weights) {
+  constexpr int64_t cost_of_operation = 1 << 16;       // in elements
+  int64_t room = weights.num_elements() / 4;
+  std::vector<Operation*> lookups;
+  for (Operation* reader : block.users_of(&weights)) {
+    const auto* rows = dynamic_cast<const op::gather*>(reader);
+    if (!rows || rows->input("input") != &weights || weights.rank() < 2 || rows->form != index_form::slices ||
+        rows->axis != 0 || rows->batch_dims != 0)
+      continue;
+    room -= cost_of_operation + std::clamp<int64_t>(rows->output("output")->num_elements(), 0, room);
+    if (room < 0) return {};
+    lookups.push_back(reader);
+  }
+  return lookups;
 }
 
-// Language models look up rows in the table that is also the weights of their last layer. Either reader alone takes what
-// it wants part by part; for both together, all of the table would lie in memory.
+// Language models look up rows in the table that is also the weights of their last layer. Either reader alone takes
+// what it wants part by part, where kernels of hosts restore it; for both together, all of the table would lie in
+// memory.
 void restore_rows_apart(Subgraph& block) {
-  std::vector<std::pair<const Operation*, Operation*>> found;
+  std::vector<std::pair<const Operation*, std::vector<Operation*>>> found;
   block.visit_operations([&](const Operation* op) {
-    if (!restores_constants(*op)) return 0;
-    const Tensor* const weights = op->output("output");
-    for (Operation* reader : block.users_of(weights))
-      if (looks_up_rows(*reader, *weights)) found.emplace_back(op, reader);
+    if (restores_constants(*op) && get_target_hardware(target_of(*op)).host)
+      found.emplace_back(op, find_lookups(block, *op->output("output")));
     return 0;
   });
-  for (const auto& [restoring, reader] : found) {
-    Tensor* const weights = restoring->output("output");
-    std::unique_ptr<Operation> again = sole_user(weights) ? nullptr : restoring->restore_again();
-    if (!again) continue;
-    for (const auto& [name, tensor] : restoring->inputs()) again->set_input(name, tensor);
-    Tensor* const table = add_clone(block, *weights);
-    again->set_output("output", table);
-    block.add_operation(std::move(again));
-    reader->rebind_inputs(weights, table);
-  }
+  for (const auto& [restoring, lookups] : found)
+    for (Operation* const lookup : lookups) {
+      Tensor* const weights = restoring->output("output");
+      std::unique_ptr<Operation> again = sole_user(weights) ? nullptr : restoring->restore_again();
+      if (!again) break;
+      for (const auto& [name, tensor] : restoring->inputs()) again->set_input(name, tensor);
+      Tensor* const table = add_clone(block, *weights);
+      again->set_output("output", table);
+      block.add_operation(std::move(again));
+      lookup->rebind_inputs(weights, table);
+    }
 }
 
 // Weights that are restored when the graph runs wait for what their only reader multiplies them with, also for the part

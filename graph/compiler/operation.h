@@ -154,7 +154,7 @@ class Operation : public in_block_memory {
   virtual bool compares_elements() const { return false; }
   // Whether each run makes weights from fewer bits: they wait for their reader, as few should lie in memory at once.
   virtual bool restores_weights() const { return false; }
-  // The same operation without operands, for one more reader of the weights; null for those that have a single one.
+  // The same operation without operands, for one more reader of the weights; null where no reader gets a part of them.
   virtual std::unique_ptr<Operation> restore_again() const { return nullptr; }
 
   // Rules of single classes.

@@ -39,6 +39,9 @@ constexpr uint32_t depalettize_kernels[9] = {0,
 // --- Palettes --------------------------------------------------------------------------------------------------------
 
 std::unique_ptr<Operation> block_depalettize::restore_again() const {
+  // Rows whose indices begin within a byte are only restored together.
+  const Tensor& of = input("lut")->rank() == 1 ? *output("output") : *input("input");
+  if (of.num_elements() / of.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
   auto again = make_internal<block_depalettize>(kind, location);
   again->block_sizes = block_sizes, again->vector_axis = vector_axis;
   return again;

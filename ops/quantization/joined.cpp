@@ -26,6 +26,7 @@ namespace velt {
 namespace {
 
 constexpr size_t most_rows = 32;                     // more are worth restoring everything first
+constexpr size_t long_row = 1024;                    // elements: finding one takes no longer than restoring it
 constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: products arrange their rows for each part
 
 // Weights that can be restored row by row: single ones in any order, or some neighbours from a multiple of `sharing`
@@ -95,13 +96,13 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
   });
 }
 
-// Takes the place of a gather that looks up rows of a table, or some of several matrices: only these are restored, where
-// they are wanted. False, perhaps with some of them written, where that is not possible.
+// Takes the place of a gather that looks up rows of a table, or some of several matrices: only these are restored,
+// where they are wanted. False, perhaps with some of them written, where that is not possible.
 bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   const view& table = stored.all;
   const indexed_operands of = read_gather(gather);
   if (!of.access || !of.packed.data || !of.indices.data || of.packed.data_type != table.data_type ||
-      element_count(of.indices) > table.size[0] / 4)
+      element_count(of.indices) > std::max(table.size[0] / 4, element_count(table) / long_row))
     return false;
   const auto [size, distance] = of.access->components[0];
   const auto slice = of.access->slice_axes();
@@ -122,10 +123,13 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   rows.to = of.packed, rows.distance = distance;
   rows.all.reserve(element_count(of.indices));
   if (for_each_index(*of.access, of.indices, of.rule, rows) != 0) return false;
-  constexpr size_t most_shares = 64;
-  const size_t shares = element_count(of.packed) < least_shared_elements ? 1 : std::min(rows.all.size(), most_shares);
+  const auto& record = op_params<velt_graph_gather_params>(gather);
+  const size_t threads = threads_at_hand(thread_count_for(record.single_thread)),
+               shares = threads == 1 || element_count(of.packed) < least_shared_elements
+                            ? 1
+                            : std::min(rows.all.size(), 4 * threads);
   std::atomic<bool> is_done = true;
-  parallel_apply(shares, op_params<velt_graph_gather_params>(gather).single_thread, [&](size_t i, size_t) {
+  parallel_apply(shares, threads, [&](size_t i, size_t) {
     const range some = even_share(rows.all.size(), i, shares);
     if (stored.restore(1, std::span(rows.all).subspan(some.begin, some.end - some.begin)) != 0) is_done = false;
   });

@@ -68,9 +68,10 @@ TEST(RestoredWeights, TouchLittleMemoryForTwoReaders) {
       "constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " + codes + ", zero_point: int8[1024]{0}, " +
           scale + ")"};
   for (const std::string& table : tables) {
-    text_model model("function main(i: int32[?]) opset tza18 {\n  w = " + table + "\n  x = gather(x: w, indices: i)\n"
-                     "  h = relu(x: x)\n  y = linear(x: h, weight: w)\n  return y\n}", settings);
-    const text_model::arguments inputs{{"i", {{2}, {1023, 0}}}};
+    text_model model("function main(n: fp32[?]) opset tza18 {\n  w = " + table + "\n  i: int32[?] = cast(x: n)\n"
+                     "  x = gather(x: w, indices: i)\n  h = relu(x: x)\n  y = linear(x: h, weight: w)\n  return y\n}",
+                     settings);
+    const text_model::arguments inputs{{"n", {{2}, {1023, 0}}}};
     const auto touched = model.count_touched(inputs);
     ASSERT_TRUE(touched) << model.error;
     EXPECT_LT(*touched, 1 << 20) << table;
@@ -82,12 +83,13 @@ TEST(RestoredWeights, TouchLittleMemoryForTwoReaders) {
 TEST(RestoredWeights, TouchLittleMemoryForSomeOfSeveralMatrices) {
   model_settings settings;
   settings.optimization_preference = 1;
-  text_model model("function main(x: fp32[1, 256], i: int32[1], j: int32[1]) opset tza18 {\n"
+  text_model model("function main(x: fp32[1, 256], n: fp32[1], m: fp32[1]) opset tza18 {\n"
                    "  w = dequantize(input: int8[16, 256, 256]{4}, scale: fp32[16]{0.5}, axis: 0)\n"
+                   "  i: int32[1] = cast(x: n)\n  j: int32[1] = cast(x: m)\n"
                    "  e = gather(x: w, indices: i)\n  f = gather(x: w, indices: j)\n"
                    "  h = matmul(x: x, y: e)\n  y = matmul(x: h, y: f)\n  return y\n}", settings);
   const text_model::arguments inputs{
-      {"x", {{1, 256}, std::vector<float>(256, 1)}}, {"i", {{1}, {15}}}, {"j", {{1}, {0}}}};
+      {"x", {{1, 256}, std::vector<float>(256, 1)}}, {"n", {{1}, {15}}}, {"m", {{1}, {0}}}};
   const auto touched = model.count_touched(inputs);
   ASSERT_TRUE(touched) << model.error;
   EXPECT_LT(*touched, 1 << 20);
@@ -103,20 +105,21 @@ TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
   EXPECT_TRUE(overlap(line(8, VELTDataTypeFloat32, 2), line(0, VELTDataTypeUInt4, 17)));
 }
 
-// Weights that are a result, too, have to be written: their product runs apart.
-TEST(RestoredWeights, GiveTheSameProductsPartByPart) {
-  const std::string halves = "a: fp16[N, 420] = cast(x: x)\n  d: fp16[601, 420] = cast(x: z)\n  ";
+// Weights that are a result, too, have to be written: their product, or lookup, runs apart.
+TEST(RestoredWeights, GiveTheSameResultsPartByPart) {
+  const std::string halves = "a: fp16[N, 420] = cast(x: x)\n  d: fp16[601, 420] = cast(x: z)\n  ",
+                    places = "i = range_1d(start: -3, end: 147, step: 1)\n  ";
   const struct { std::string rows, casts, group, product; } cases[] = {
       {"1", "", "32", "linear(x: x, weight: w, bias: c)"}, {"1", halves, "64", "linear(x: a, weight: w)"},
       {"5", "", "0", "linear(x: x, weight: w, bias: c)"},  {"7", halves, "20", "matmul(x: a, y: w, transpose_y: true)"},
       {"17", "", "32", "linear(x: x, weight: w, bias: c)"}, {"16", halves, "32", "linear(x: a, weight: w)"},
-      {"?", "", "32", "linear(x: x, weight: w, bias: c)"},
+      {"?", "", "32", "linear(x: x, weight: w, bias: c)"}, {"1", places, "20", "gather(x: w, indices: i)"},
   };
   for (const auto& [rows, casts, group, product] : cases) {
     const auto model = [&](const char* results) {
       const std::string groups = ", bits: 4, axis: 1, group_size: " + group + ")\n  ";
       std::string text = "function main(x: fp32[N, 420], z: fp32[601, 420], c: fp32[601]) opset tza18 {\n  " + casts +
-                         "codes, scale, zero = veltx.kbit_quantize(x: " + (casts.empty() ? "z" : "d") + groups +
+                         "codes, scale, zero = veltx.kbit_quantize(x: " + (casts == halves ? "d" : "z") + groups +
                          "w = veltx.kbit_dequantize(x: codes, scale: scale, zero_point: zero, " +
                          "output_shape: [601, 420]" + groups + "y = " + product + "\n  return " + results + "\n}";
       for (size_t i; (i = text.find("[N")) != text.npos;) text.replace(i + 1, 1, rows);
