@@ -68,8 +68,9 @@ TEST(RestoredWeights, TouchLittleMemoryForTwoReaders) {
       "constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " + codes + ", zero_point: int8[1024]{0}, " +
           scale + ")"};
   for (const std::string& table : tables) {
-    text_model model("function main(n: fp32[?]) opset tza18 {\n  w = " + table + "\n  i: int32[?] = cast(x: n)\n"
-                     "  x = gather(x: w, indices: i)\n  h = relu(x: x)\n  y = linear(x: h, weight: w)\n  return y\n}",
+    text_model model("function main(n: fp32[?]) opset tza18 {\n  w = " + table +
+                         "\n  i: int32[?] = cast(x: n)\n"
+                         "  x = gather(x: w, indices: i)\n  h = relu(x: x)\n  y = linear(x: h, weight: w)\n  return y\n}",
                      settings);
     const text_model::arguments inputs{{"n", {{2}, {1023, 0}}}};
     const auto touched = model.count_touched(inputs);
@@ -83,11 +84,13 @@ TEST(RestoredWeights, TouchLittleMemoryForTwoReaders) {
 TEST(RestoredWeights, TouchLittleMemoryForSomeOfSeveralMatrices) {
   model_settings settings;
   settings.optimization_preference = 1;
-  text_model model("function main(x: fp32[1, 256], n: fp32[1], m: fp32[1]) opset tza18 {\n"
-                   "  w = dequantize(input: int8[16, 256, 256]{4}, scale: fp32[16]{0.5}, axis: 0)\n"
-                   "  i: int32[1] = cast(x: n)\n  j: int32[1] = cast(x: m)\n"
-                   "  e = gather(x: w, indices: i)\n  f = gather(x: w, indices: j)\n"
-                   "  h = matmul(x: x, y: e)\n  y = matmul(x: h, y: f)\n  return y\n}", settings);
+  text_model model(
+      "function main(x: fp32[1, 256], n: fp32[1], m: fp32[1]) opset tza18 {\n"
+      "  w = dequantize(input: int8[16, 256, 256]{4}, scale: fp32[16]{0.5}, axis: 0)\n"
+      "  i: int32[1] = cast(x: n)\n  j: int32[1] = cast(x: m)\n"
+      "  e = gather(x: w, indices: i)\n  f = gather(x: w, indices: j)\n"
+      "  h = matmul(x: x, y: e)\n  y = matmul(x: h, y: f)\n  return y\n}",
+      settings);
   const text_model::arguments inputs{
       {"x", {{1, 256}, std::vector<float>(256, 1)}}, {"n", {{1}, {15}}}, {"m", {{1}, {0}}}};
   const auto touched = model.count_touched(inputs);
@@ -109,11 +112,16 @@ TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
 TEST(RestoredWeights, GiveTheSameResultsPartByPart) {
   const std::string halves = "a: fp16[N, 420] = cast(x: x)\n  d: fp16[601, 420] = cast(x: z)\n  ",
                     places = "i = range_1d(start: -3, end: 147, step: 1)\n  ";
-  const struct { std::string rows, casts, group, product; } cases[] = {
-      {"1", "", "32", "linear(x: x, weight: w, bias: c)"}, {"1", halves, "64", "linear(x: a, weight: w)"},
-      {"5", "", "0", "linear(x: x, weight: w, bias: c)"},  {"7", halves, "20", "matmul(x: a, y: w, transpose_y: true)"},
-      {"17", "", "32", "linear(x: x, weight: w, bias: c)"}, {"16", halves, "32", "linear(x: a, weight: w)"},
-      {"?", "", "32", "linear(x: x, weight: w, bias: c)"}, {"1", places, "20", "gather(x: w, indices: i)"},
+  const struct { std::string rows, casts, group, product;
+  } cases[] = {
+      {"1", "", "32", "linear(x: x, weight: w, bias: c)"},
+      {"1", halves, "64", "linear(x: a, weight: w)"},
+      {"5", "", "0", "linear(x: x, weight: w, bias: c)"},
+      {"7", halves, "20", "matmul(x: a, y: w, transpose_y: true)"},
+      {"17", "", "32", "linear(x: x, weight: w, bias: c)"},
+      {"16", halves, "32", "linear(x: a, weight: w)"},
+      {"?", "", "32", "linear(x: x, weight: w, bias: c)"},
+      {"1", places, "20", "gather(x: w, indices: i)"},
   };
   for (const auto& [rows, casts, group, product] : cases) {
     const auto model = [&](const char* results) {
