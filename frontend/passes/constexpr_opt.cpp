@@ -60,14 +60,9 @@ class folding {
   bool may_go(const Operation& op) const {
     if (small_graph_ && op.restores_weights() && !op.must_constexpr_replace() && !for_bitmaps_.contains(&op))
       return false;
-    const auto is_result = [&](const auto& entry) { return hands_on(entry.second); };
+    // Blocks inside this one may read a tensor: they get the constant.
+    const auto is_result = [&](const auto& entry) { return block_.hands_on(entry.second); };
     return !block_.parent || std::ranges::none_of(op.outputs(), is_result);
-  }
-  // Blocks inside this one may read a tensor, too: they get the constant. A loop knows its results by their address.
-  bool hands_on(Tensor* tensor) const {
-    const auto closes_block = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
-    return tensor->owner != &block_ || block_.outputs.contains(tensor) ||
-           std::ranges::any_of(block_.users_of(tensor), closes_block);
   }
 
   // Broadcasts and joins let a few constants stand for results of any size. Beyond a multiple of what the program

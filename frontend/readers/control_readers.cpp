@@ -2,6 +2,7 @@
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
+#include "ops/quantization/expand_op.h"
 
 #include <algorithm>
 
@@ -74,7 +75,8 @@ struct LoopBlock {
     for (size_t i = 0; i < results.size(); ++i) {
       const bool repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
       const Operation* producer = subgraph().sole_producer_of(results[i]);
-      const bool produced = producer && !producer->must_constexpr_replace();
+      const bool produced =
+          producer && !producer->must_constexpr_replace() && !dynamic_cast<const op::sparse_to_dense*>(producer);
       if (repeated || !produced) results[i] = copy_result(results[i], !repeated);
     }
   }

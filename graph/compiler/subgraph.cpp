@@ -174,14 +174,17 @@ void Subgraph::remove_child(Subgraph* child) {
 
 // --- Questions --------------------------------------------------------------------------------------
 
+bool Subgraph::hands_on(const Tensor* tensor) const {
+  if (tensor->owner != this || outputs.contains(const_cast<Tensor*>(tensor))) return true;
+  // A loop knows the results of its blocks by their address.
+  const auto closes_block = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
+  return parent && std::ranges::any_of(users_of(tensor), closes_block);
+}
+
 bool Subgraph::keeps_to_itself(const Tensor* tensor) const {
   const bool bound_elsewhere =
       (tensor->bound_first_ != id && tensor->bound_first_ != -1) || !tensor->bound_later_->empty();
-  if (tensor->owner != this || bound_elsewhere || storage_root(tensor)->is_function_output) return false;
-  if (outputs.contains(const_cast<Tensor*>(tensor))) return false;
-  // A loop knows the results of its blocks by their address.
-  const auto closes_block = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
-  return !parent || std::ranges::none_of(users_of(tensor), closes_block);
+  return !bound_elsewhere && !hands_on(tensor) && !storage_root(tensor)->is_function_output;
 }
 
 Operation* Subgraph::sole_producer_of(const Tensor* tensor) const {

@@ -80,6 +80,8 @@ class Subgraph : public in_block_memory {
   size_t operation_count() const { return owned_.size(); }
   const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
   const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
+  // Whether the tensor is a result, or belongs to the blocks around this one.
+  bool hands_on(const Tensor* tensor) const;
   // Whether only operations of this block know the tensor, and it is no result: a rewrite may drop or change it.
   bool keeps_to_itself(const Tensor* tensor) const;
   Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several

@@ -70,7 +70,8 @@ TEST(RestoredWeights, TouchLittleMemoryForTwoReaders) {
   for (const std::string& table : tables) {
     text_model model("function main(n: fp32[?]) opset tza18 {\n  w = " + table +
                          "\n  i: int32[?] = cast(x: n)\n"
-                         "  x = gather(x: w, indices: i)\n  h = relu(x: x)\n  y = linear(x: h, weight: w)\n  return y\n}",
+                         "  x = gather(x: w, indices: i)\n  h = relu(x: x)\n"
+                         "  y = linear(x: h, weight: w)\n  return y\n}",
                      settings);
     const text_model::arguments inputs{{"n", {{2}, {1023, 0}}}};
     const auto touched = model.count_touched(inputs);
@@ -112,7 +113,8 @@ TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
 TEST(RestoredWeights, GiveTheSameResultsPartByPart) {
   const std::string halves = "a: fp16[N, 420] = cast(x: x)\n  d: fp16[601, 420] = cast(x: z)\n  ",
                     places = "i = range_1d(start: -3, end: 147, step: 1)\n  ";
-  const struct { std::string rows, casts, group, product;
+  const struct {
+    std::string rows, casts, group, product;
   } cases[] = {
       {"1", "", "32", "linear(x: x, weight: w, bias: c)"},
       {"1", halves, "64", "linear(x: a, weight: w)"},
