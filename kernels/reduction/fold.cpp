@@ -62,7 +62,7 @@ reduction_plan plan_reduction(const reduction& work) {
   constexpr size_t few = 8, most = most_groups / 2, short_item = 1 << 13;
   const bool are_short = neighbours <= few || (neighbours <= most && lines * neighbours <= short_item);
   if (!weighted && !plan.has_rows && plan.members.rank == 1 && lines <= 4096 && plan.groups.rank > 1 && are_short &&
-      in[0] == 1 && in[1] >= 4 && out[0] == 1 && out[1] == static_cast<ptrdiff_t>(neighbours)) {
+      in[0] == 1 && in[1] > 0 && out[0] == 1 && out[1] == static_cast<ptrdiff_t>(neighbours)) {
     plan.neighbours = neighbours;
     plan.groups.remove(0);
   }

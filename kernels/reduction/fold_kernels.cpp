@@ -107,11 +107,11 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
       for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
       i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
     };
-    const size_t whole = details.items - details.narrow_items(columns);
+    const size_t readable = details.readable_items();
     // Side by side no sum waits for the step before; short ones overlap anyway.
-    while (columns <= 8 && lines > 32 && whole - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
-    while (columns <= 8 && i < whole) fold_items(std::integral_constant<size_t, 1>{});
-    for (; i < whole; ++i, item += details.item_step, state += columns)
+    while (columns <= 8 && lines > 32 && readable - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
+    while (columns <= 8 && i < readable) fold_items(std::integral_constant<size_t, 1>{});
+    for (; i < readable; ++i, item += details.item_step, state += columns)
       each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t first, size_t count, auto load) {
         V folded = first == 0 ? start : V::load(state + column);
         for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter(i, column)));
@@ -218,8 +218,9 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
     const auto* item = static_cast<const typename E::type*>(in);
     const V start = V::load(best);
     scalar<V>* state = best;
+    const size_t readable = details.readable_items();
     size_t i = 0;
-    for (; i < details.items - details.narrow_items(columns); ++i, item += details.item_step, state += columns)
+    for (; i < readable; ++i, item += details.item_step, state += columns)
       each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t line, size_t count, auto load) {
         V value = line == 0 ? start : V::load(places + column), place = line == 0 ? V(0) : V::load(state + column);
         search(value, place, line, count, load);

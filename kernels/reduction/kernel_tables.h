@@ -3,6 +3,7 @@
 
 #include "foundation/kernel_builds.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -39,12 +40,12 @@ struct fold_details {
   uint64_t* positions = nullptr;   // of argmax and argmin, one for each state
   uint64_t first = 0;              // the position of the first element
   const float* shifts = nullptr;   // exponentials are taken of x - shift, one for each state; null: of x
-  // Columns of several items, which lie 4 elements apart at least. Their states follow each other and are all the same.
-  // Places that are looked for become the states then, and there are positions for one item.
+  // Columns of several items, each `item_step` > 0 elements behind the one before. Their states follow each other and
+  // are all the same. Places that are looked for become the states then, and there are positions for one item.
   size_t items = 1;
   ptrdiff_t item_step = 0;
-  // The last items, behind which no others may be for kernels that read blocks of 8.
-  size_t narrow_items(size_t columns) const { return item_step + static_cast<ptrdiff_t>(columns) < 8 ? 2 : 1; }
+  // The first ones, whose columns can be read in blocks of 8: others follow for seven elements at least.
+  size_t readable_items() const { return items - std::min(items, static_cast<size_t>(6 / item_step + 1)); }
 
   // What holds for the states from one on.
   fold_details from(size_t state) const {

@@ -2,6 +2,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/reduction/reduction.h"
 #include "tests/support/each_build.h"
+#include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>
 
@@ -227,23 +228,28 @@ TEST(Reduction, BuildsAgree) {
         }
 }
 
-// Neighbours beside many short columns are folded together: as many as fit, and the last ones.
+// Neighbours beside many short columns are folded together: as many as fit, and the last ones, where memory ends.
 TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
-  for (const auto& [items, lines, neighbours] :
-       std::initializer_list<std::array<size_t, 3>>{{3000, 2, 16}, {1030, 3, 1}, {700, 40, 3}, {900, 2, 2},
-                                                    {401, 32, 100}, {90, 2, 256}, {90, 5, 257}})
+  constexpr struct {
+    size_t items, lines, neighbours, between_items = lines * neighbours, between_lines = neighbours;
+  } cases[] = {{3000, 2, 16}, {1030, 3, 1}, {700, 40, 3}, {900, 2, 2}, {3, 3, 2}, {70, 5, 2, 3, 210},
+               {401, 32, 100}, {90, 2, 256}, {90, 5, 257}};
+  for (const auto& [items, lines, neighbours, between_items, between_lines] : cases)
     for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeInt32})
       for (const auto function : {VELTReductionSum, VELTReductionMax, VELTReductionArgMax, VELTReductionArgMin}) {
-        const size_t results = items * neighbours, count = results * lines;
+        const size_t results = items * neighbours,
+                     count = (items - 1) * between_items + (lines - 1) * between_lines + neighbours;
         std::vector<float> values(count);
         for (size_t i = 0; i < count; ++i) values[i] = static_cast<float>(i * 2654435761 % 4294967296 >> 27);
         std::vector<std::byte> in(count * element_bytes(type));
         convert_elements(count, VELTDataTypeFloat32, values.data(), type, in.data());
         const VELTDataType to = finds_position(function) ? VELTDataType{VELTDataTypeInt32} : type;
         std::vector<std::byte> out(results * element_bytes(to)), again = out;
-        const auto row = static_cast<ptrdiff_t>(neighbours), item = row * static_cast<ptrdiff_t>(lines);
-        const view x{.rank = 3, .size = {items, lines, neighbours}, .stride = {item, row, 1}, .data = in.data(),
-                     .data_type = type};
+        const auto item = static_cast<ptrdiff_t>(between_items), line = static_cast<ptrdiff_t>(between_lines),
+                   row = static_cast<ptrdiff_t>(neighbours);
+        view x{.rank = 3, .size = {items, lines, neighbours}, .stride = {item, line, 1}, .data = in.data(),
+               .data_type = type};
+        const test::OperandAtPageEnd x_end(x);
         view y{.rank = 3, .size = {items, 1, neighbours}, .stride = {row, row, 1}, .data = out.data(),
                .data_type = to};
         reduce({function, 0, reduction_order::graph, fastest::last, 2, x, y, {}, 0});
@@ -253,7 +259,7 @@ TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
         for (size_t i = 0; i < results; ++i) {
           std::vector<double> members;
           for (size_t k = 0; k < lines; ++k)
-            members.push_back(values[(i / neighbours * lines + k) * neighbours + i % neighbours]);
+            members.push_back(values[i / neighbours * between_items + k * between_lines + i % neighbours]);
           ASSERT_EQ(value_of(out.data(), to, i), expected(function, members, members))
               << function << " " << element_name(type) << " " << items << " x " << lines << " x " << neighbours;
         }
