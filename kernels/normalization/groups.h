@@ -59,7 +59,7 @@ template <size_t N> class norm_groups {
         elements.add_rows(sums, at[0], n, runs, step[0], means);
       });
     }
-    std::fill_n(sums + groups.n, (8 - groups.n % 8) % 8, 0.0f);
+    std::fill_n(sums + groups.n, std::min<size_t>(8, most - groups.n), 0.0f);      // kernels add whole blocks
     add_members(sums, groups.n, members_, [&](range part) { add_lines(elements, groups, means, sums, part); });
   }
 
@@ -131,29 +131,25 @@ template <size_t N> class norm_groups {
       f(neighbours{moved(first, done), std::min(together, n - done)});
   }
 
-  // In order, or the sums of every fourth line first. Of five columns the last one stands alone.
+  // In order, or the sums of every fourth line first. Of five columns, which are never cut apart, the last one is
+  // always summed in order.
   template <class Elements>
   void add_lines(const Elements& elements, const neighbours& groups, const float* means, float* sums,
                  range members) const {
-    if (four_parts_ && plan_.groups.run == 5 && groups.n == 5) {
-      float last[8] = {sums[4]};
-      add_lines(elements, {moved(groups.first, 4), 1}, means ? means + 4 : nullptr, last, members);
-      add_lines(elements, {groups.first, 4}, means, sums, members);     // which may write behind them
-      sums[4] = last[0];
-      return;
-    }
-    const bool four_parts = four_parts_ && plan_.groups.run >= 4 && (plan_.groups.run != 5 || groups.n == 4);
-    const size_t padded = (groups.n + 7) / 8 * 8;
+    const size_t run = plan_.groups.run, parted = !four_parts_ || run < 4 ? 0 : run == 5 ? 4 : groups.n;
     const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
     for_each_line(plan_.members, members, [&](const offsets& at, size_t lines) {
       ptrdiff_t first = groups.first[0] + at[0];
-      if (four_parts && lines >= 4) {
+      if (parted != 0 && lines >= 4) {
         alignas(64) float parts[4][most];
         for (ptrdiff_t k = 0; k < 4; ++k) {
-          std::fill_n(parts[k], padded, 0.0f);
-          elements.add_lines(parts[k], first + k * stride, groups.n, lines / 4, 4 * stride, means);
+          std::fill_n(parts[k], (parted + 7) / 8 * 8, 0.0f);
+          elements.add_lines(parts[k], first + k * stride, parted, lines / 4, 4 * stride, means);
         }
-        for (size_t c = 0; c < groups.n; ++c) sums[c] += (parts[0][c] + parts[1][c]) + (parts[2][c] + parts[3][c]);
+        for (size_t c = 0; c < parted; ++c) sums[c] += (parts[0][c] + parts[1][c]) + (parts[2][c] + parts[3][c]);
+        if (parted < groups.n)
+          elements.add_lines(sums + parted, first + static_cast<ptrdiff_t>(parted), groups.n - parted, lines / 4 * 4,
+                             stride, means ? means + parted : nullptr);
         first += static_cast<ptrdiff_t>(lines / 4 * 4) * stride;
         lines %= 4;
       }

@@ -111,14 +111,13 @@ normalization describe(const OpCall& call, norm_traits traits, const fused_activ
 // by side; they are normalized there and copied back.
 constexpr size_t most_turned = 8192;             // elements
 
-bool are_worth_turning(const normalization& how, const axis_plan<norm_operands>& plan, const normalization_data& data) {
+bool are_worth_turning(const axis_plan<norm_operands>& plan, const normalization_data& data) {
   const loop_nest<norm_operands>&groups = plan.groups, &members = plan.members;
   const auto row = static_cast<ptrdiff_t>(groups.run), item = row * static_cast<ptrdiff_t>(members.size[0]);
   const auto is_packed = [&](size_t i) { return members.stride[i][0] == row && groups.stride[i][0] == item; };
-  // Whether a sum has four parts depends on the groups that lie side by side. Of five, one differs from the others.
-  return row > 1 && row <= 16 && !(how.sums_in_four_parts && row == 5) && groups.rank == 1 && members.rank == 1 &&
-         groups.size[0] >= 16 && item <= ptrdiff_t{most_turned / 16} && is_packed(at_x) && is_packed(at_out) &&
-         !data[at_addend] && groups.stride[at_gamma][0] == 0 && groups.stride[at_beta][0] == 0;
+  return row > 1 && row <= 16 && groups.rank == 1 && members.rank == 1 && groups.size[0] >= 16 &&
+         item <= ptrdiff_t{most_turned / 16} && is_packed(at_x) && is_packed(at_out) && !data[at_addend] &&
+         groups.stride[at_gamma][0] == 0 && groups.stride[at_beta][0] == 0;
 }
 
 void normalize_turned(normalization how, const normalized_groups& all, const normalization_data& data) {
@@ -127,19 +126,30 @@ void normalize_turned(normalization how, const normalized_groups& all, const nor
                together = most_turned / item / 16 * 16;
   const work_split split = split_groups((items - 1) / together + 1, 1, together * item, how.threads == 1);
   const size_t threads = std::exchange(how.threads, 1);
-  how.sums_in_four_parts = how.sums_in_four_parts && row >= 4;
+  // Whether a sum has four parts depends on the groups that lie side by side. The last of five never has.
+  const bool in_four_parts = how.sums_in_four_parts && row >= 4;
+  const size_t alike = in_four_parts && row == 5 ? 4 : row;
   const auto normalize_some = [&](size_t first, size_t count) {
     alignas(64) float memory[most_turned];
     const auto step = static_cast<ptrdiff_t>(item), width = static_cast<ptrdiff_t>(count);
     const auto place = [&](size_t i) { return element_at(data[i], how.type, static_cast<ptrdiff_t>(first) * step); };
-    const auto tensor = [&](void* of, ptrdiff_t to_line, ptrdiff_t to_group, ptrdiff_t to_item) {
-      return view{.rank = 3, .size = {lines, row, count}, .stride = {to_line, to_group, to_item}, .data = of};
+    const auto normalize_columns = [&](size_t column, size_t columns, bool sums_in_four_parts) {
+      const auto tensor = [&](void* of, ptrdiff_t to_line, ptrdiff_t to_group, ptrdiff_t to_item) {
+        return view{.rank = 3, .size = {lines, columns, count}, .stride = {to_line, to_group, to_item},
+                    .data = element_at(of, how.type, static_cast<ptrdiff_t>(column) * to_group)};
+      };
+      const auto parameter = [&](size_t i) {
+        return tensor(data[i], members.stride[i][0], all.is_fixed(i) ? 0 : 1, 0);
+      };
+      const view x = tensor(memory, static_cast<ptrdiff_t>(row) * width, width, 1);
+      normalization own = how;
+      own.sums_in_four_parts = sums_in_four_parts;
+      normalize(own, {x, x, parameter(at_gamma), parameter(at_beta)}, 1);
     };
-    const auto parameter = [&](size_t i) { return tensor(data[i], members.stride[i][0], all.is_fixed(i) ? 0 : 1, 0); };
     const axis there[] = {{count, 1, step}, {item, width, 1}}, back[] = {{count, step, 1}, {item, 1, width}};
     run_copy(plan_copy(there), true, memory, how.type, place(at_x), how.type);
-    const view x = tensor(memory, static_cast<ptrdiff_t>(row) * width, width, 1);
-    normalize(how, {x, x, parameter(at_gamma), parameter(at_beta)}, 1);
+    normalize_columns(0, alike, in_four_parts);
+    if (alike != row) normalize_columns(alike, row - alike, false);
     run_copy(plan_copy(back), true, place(at_out), how.type, memory, how.type);
   };
   for_each_piece(split, 1, threads, [&](range blocks, size_t, size_t) {
@@ -171,7 +181,7 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
   normalization how = sized->how;
   normalization_data data{};
   if (!norm.find(data, how.epsilon)) return -1;
-  if (are_worth_turning(how, sized->groups.plan(), data)) normalize_turned(how, sized->groups, data);
+  if (are_worth_turning(sized->groups.plan(), data)) normalize_turned(how, sized->groups, data);
   else normalize(how, sized->groups, data);
   return 0;
 }
