@@ -17,45 +17,57 @@ inline void turn(int_lanes (&block)[8]) {
 
 // The sum that belongs to x, whose own sum becomes the next one to go on from.
 template <class V> V advance(V& sum, V x, bool exclusive) {
-  const V before = sum;
-  sum = sum + x;
-  return exclusive ? before : sum;
+  if (exclusive) return std::exchange(sum, sum + x);
+  return sum = sum + x;
+}
+
+// Some lines of neighbouring sums, in blocks of 8, or `width` of them. All elements are read before a result is
+// written: lines often lie a multiple of 4 KB apart, where a processor takes what it reads for what was just written.
+template <class E, size_t lines, size_t blocks, class Sum>
+void run_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t width, ptrdiff_t out_step,
+                ptrdiff_t in_step, bool exclusive) {
+  using V = decltype(E::load(nullptr));
+  V x[lines][blocks];
+  for (size_t k = 0; k < lines; ++k, in += in_step)
+    for (size_t b = 0; b < blocks; ++b)
+      x[k][b] = width == 8 ? E::load(in + 8 * b) : E::load(partial(in, width).raw);
+  for (size_t b = 0; b < blocks; ++b) {
+    V running = V::load(sums + 8 * b);
+    for (size_t k = 0; k < lines; ++k) x[k][b] = advance(running, x[k][b], exclusive);
+    running.store(sums + 8 * b);
+  }
+  for (size_t k = 0; k < lines; ++k, out += out_step)
+    for (size_t b = 0; b < blocks; ++b) {
+      if (width == 8) {
+        E::store(out + 8 * b, x[k][b]);
+      } else {
+        partial<typename E::type> last;
+        E::store(last.raw, x[k][b]);
+        last.copy_to(out, width);
+      }
+    }
 }
 
 template <class E, class Sum>
 void run_columns(void* sums, void* out, const void* in, size_t columns, size_t lines, ptrdiff_t out_step,
                  ptrdiff_t in_step, bool exclusive) {
-  using T = typename E::type;
-  using V = decltype(E::load(nullptr));
   auto* const sum = static_cast<Sum*>(sums);
-  const auto* from = static_cast<const T*>(in);
-  auto* to = static_cast<T*>(out);
-  // Eight lines at a time, while those that follow are fetched: at such distances the processor doesn't guess them.
-  for (size_t count; lines != 0; lines -= count) {
-    count = std::min<size_t>(8, lines);
-    for (size_t c = 0; c < columns; c += 8) {
-      const size_t width = std::min<size_t>(8, columns - c);
-      const T* x = from + c;
-      T* y = to + c;
-      V running = V::load(sum + c);
-      for (size_t k = 0; k < count; ++k, x += in_step, y += out_step) {
-        if (c * sizeof(T) % 64 == 0) {
-          __builtin_prefetch(x + 8 * in_step);
-          __builtin_prefetch(y + 8 * out_step, 1);
-        }
-        if (width == 8) {
-          E::store(y, advance(running, E::load(x), exclusive));
-        } else {
-          partial<T> last(x, width);
-          E::store(last.raw, advance(running, E::load(last.raw), exclusive));
-          last.copy_to(y, width);
-        }
-      }
-      running.store(sum + c);
+  const auto* from = static_cast<const typename E::type*>(in);
+  auto* to = static_cast<typename E::type*>(out);
+  const auto run_lines = [&]<size_t several>(std::integral_constant<size_t, several>) {
+    constexpr size_t cached_together = 64 / sizeof(*to);
+    size_t c = 0;
+    for (; columns - c >= cached_together; c += cached_together)
+      run_blocks<E, several, cached_together / 8>(sum + c, to + c, from + c, 8, out_step, in_step, exclusive);
+    for (size_t width; c < columns; c += width) {
+      width = std::min<size_t>(8, columns - c);
+      run_blocks<E, several, 1>(sum + c, to + c, from + c, width, out_step, in_step, exclusive);
     }
-    from += static_cast<ptrdiff_t>(count) * in_step;
-    to += static_cast<ptrdiff_t>(count) * out_step;
-  }
+    from += static_cast<ptrdiff_t>(several) * in_step;
+    to += static_cast<ptrdiff_t>(several) * out_step;
+  };
+  for (; lines >= 4; lines -= 4) run_lines(std::integral_constant<size_t, 4>{});
+  for (; lines != 0; --lines) run_lines(std::integral_constant<size_t, 1>{});
 }
 
 inline float plus(float a, float b) { return a + b; }

@@ -1,0 +1,53 @@
+#include "kernels/reduction/running_sum.h"
+
+#include "foundation/element.h"
+#include "tests/support/page_end.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+namespace velt {
+namespace {
+
+template <class T> void check(const std::array<size_t, 3>& sizes, const running_sum& work) {
+  const auto [items, lines, columns] = sizes;
+  const size_t count = items * lines * columns;
+  test::PageEnd<T> x(count), y(count);
+  std::vector<int> expected(count);
+  for (size_t i = 0; i < count; ++i) x[i] = from_float<T>(static_cast<float>(i % 11));
+  for (size_t item = 0; item < items; ++item)
+    for (size_t column = 0; column < columns; ++column) {
+      int sum = 0;
+      for (size_t k = 0; k < lines; ++k) {
+        const size_t i = (item * lines + (work.reverse ? lines - 1 - k : k)) * columns + column;
+        const int before = std::exchange(sum, sum + static_cast<int>(i % 11));
+        expected[i] = work.exclusive ? before : sum;
+      }
+    }
+  const auto tensor = [&](T* data) {
+    const auto row = static_cast<ptrdiff_t>(columns);
+    return view{.rank = 3, .size = {items, lines, columns}, .stride = {row * static_cast<ptrdiff_t>(lines), row, 1},
+                .data = data, .data_type = code_of<T>};
+  };
+  ASSERT_TRUE(run_running_sum(work, tensor(y.data()), tensor(x.data())));
+  for (size_t i = 0; i < count; ++i)
+    ASSERT_EQ(static_cast<double>(to_float(y[i])), expected[i])
+        << element_name(code_of<T>) << " " << lines << " x " << columns << " " << work.exclusive << work.reverse;
+}
+
+// Several lines and blocks at a time, and what is left of both.
+TEST(RunningSum, OfColumnsEqualsAPlainLoop) {
+  constexpr std::array<size_t, 3> all_sizes[] = {{3, 3, 5}, {2, 4, 16}, {2, 7, 47}, {1, 65, 1050}};
+  for (const auto& sizes : all_sizes)
+    for (const bool exclusive : {false, true})
+      for (const bool reverse : {false, true}) {
+        const running_sum work{1, exclusive, reverse, 0};
+        check<float>(sizes, work);
+        check<half>(sizes, work);
+        check<int32_t>(sizes, work);
+      }
+}
+
+}  // namespace
+}  // namespace velt
