@@ -35,6 +35,19 @@ void reverse(loop_nest<3>& nest, size_t first) {
   }
 }
 
+// Each line of groups is a call, which costs more than a few groups of a few members. Then another dimension comes
+// first, if all elements stay in the cache while they are visited again.
+void walk_longest_lines(reduction_plan& plan) {
+  constexpr size_t few = 8, cached = 1 << 20;
+  loop_nest<3>& groups = plan.groups;
+  const size_t members = plan.members.rows();
+  if (groups.rank < 2 || groups.size[0] >= few || members > few * few || members * groups.rows() > cached) return;
+  const auto first = groups.size.begin(), longest = std::max_element(first, first + groups.rank);
+  const auto k = static_cast<size_t>(longest - first);
+  std::swap(groups.size[0], groups.size[k]);
+  for (auto& s : groups.stride) std::swap(s[0], s[k]);
+}
+
 int32_t times(int32_t a, int32_t b) {      // wraps
   return static_cast<int32_t>(static_cast<uint32_t>(a) * static_cast<uint32_t>(b));
 }
@@ -66,6 +79,7 @@ reduction_plan plan_reduction(const reduction& work) {
     plan.neighbours = neighbours;
     plan.groups.remove(0);
   }
+  if (plan.members.rank > 1 && in[0] != 1) walk_longest_lines(plan);
   return plan;
 }
 
