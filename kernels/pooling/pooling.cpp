@@ -55,15 +55,15 @@ window_axis axis_of_maxima(window_axis axis, bool is_line) {
   return axis;
 }
 
-// Whether adding up what the windows see takes no longer than laying out the image. A sum costs as much as 50 more
-// elements.
+// Whether adding up what the windows see takes no longer than laying out the image. A sum costs as much as 35 more
+// elements. Lines that can't be parted at once take longer.
 bool has_few_sums(const pooling& pool) {
   const auto count = [&](int64_t window_axis::* n) {
     const auto [depth, rows, columns] = std::array{pool.depth.*n, pool.rows.*n, pool.columns.*n};
     return static_cast<double>(depth) * static_cast<double>(rows) * static_cast<double>(columns);
   };
-  return pool.function.adds &&
-         count(&window_axis::out) * (count(&window_axis::window) + 50) <= 1.6 * count(&window_axis::in);
+  return pool.function.adds && count(&window_axis::out) * (count(&window_axis::window) + 35) <=
+                                   (pool.columns.step > 8 ? 3 : 1.75) * count(&window_axis::in);
 }
 
 }  // namespace

@@ -14,7 +14,7 @@
 //                 element after element instead: averages with one divisor at step 2.
 //   laid out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
 //                 There sums take element after element, and maxima join neighbours in twos, fours...
-//   one by one    A few long sums, and windows that this memory can't hold. Several images take turns.
+//   one by one    A few long sums, and windows that this memory can't hold. Several of them take turns.
 //
 // Sums by lines and of whole planes have orders of their own, which shows in last bits. A NaN never is the maximum,
 // but where it is the last element of a window that is reduced by lines, unless `leaves_out_nans` is set.

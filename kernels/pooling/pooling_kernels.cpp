@@ -540,60 +540,98 @@ void write(const pool_room& room, const pool_results& r) {
 
 // --- Windows of any size -------------------------------------------------------------------------------------------
 
-// Each sum waits for its last addition, so those of some images and neighbours take turns.
-template <class In> void one_by_one(const pool_call& call) {
-  constexpr size_t together = lanes_of<lanes>;
-  using windows = const typename In::type* [together];
-  const pool_strides& in = call.strides;
-  const auto& [out, strides, axes, scale, narrows] = call.results;
-  const auto& [depth, rows, columns] = axes;
-  const auto reduce = [&](const windows& first, int64_t deep, int64_t high, int64_t wide) {
+// Each sum waits for its last addition. So windows that see equally many elements take turns.
+template <class In> class windows_in_turns {
+ public:
+  using T = typename In::type;
+  struct window {
+    const T* first;                                      // of the elements inside of the image
+    ptrdiff_t result;
+    float divisor;
+  };
+  struct counts {
+    int64_t deep, high, wide;
+    bool operator==(const counts&) const = default;
+  };
+
+  explicit windows_in_turns(const pool_call& call) : call_(call) {}
+  void add(const window& next, const counts& seen) {
+    if (count_ == together || seen != seen_) finish();
+    windows_[count_++] = next, seen_ = seen;
+  }
+  void finish() {
+    const auto& [out, strides, axes, scale, narrows] = call_.results;
+    float results[together];
+    if (count_ == 1) {
+      results[0] = reduce(0.0f, [first = windows_[0].first](ptrdiff_t at) { return to_float(first[at]); });
+    } else if (count_ > 1) {
+      const T* first[together];
+      for (size_t n = 0; n < together; ++n) first[n] = windows_[n < count_ ? n : 0].first;
+      const auto load = [&first](ptrdiff_t at) { return load_eight<In>([&](int n) { return first[n][at]; }); };
+      reduce(lanes(0.0f), load).store(results);
+    }
+    for (size_t n = 0; n < count_; ++n) {
+      float result = results[n] * scale.factor;
+      if (scale.columns) result /= windows_[n].divisor;
+      if (scale.roots) result = sqrt(result);
+      if (narrows) static_cast<half*>(out)[windows_[n].result] = to_half(result);
+      else static_cast<float*>(out)[windows_[n].result] = result;
+    }
+    count_ = 0;
+  }
+
+ private:
+  static constexpr size_t together = lanes_of<lanes>;
+
+  template <class V, class Load> V reduce(V result, const Load& load) const {
+    const pool_function function = call_.function;
+    const auto& [depth, rows, columns] = call_.results.axes;
+    const pool_strides& in = call_.strides;
     ptrdiff_t down = rows.dilation * in.line, right = columns.dilation * in.column, behind = depth.dilation * in.depth;
-    if (call.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
+    auto [deep, high, wide] = seen_;
+    if (call_.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
     if (deep == 1) std::swap(deep, wide), behind = right;
-    lanes result(call.function.adds ? 0 : -infinity);
+    if (!function.adds) result = V(-infinity);
     for (int64_t i = 0; i < high; ++i)
       for (int64_t k = 0; k < wide; ++k)
         for (int64_t z = 0; z < deep; ++z) {
-          const ptrdiff_t at = i * down + k * right + z * behind;
-          const lanes element = prepared(call.function, load_eight<In>([&](int n) { return first[n][at]; }));
-          result = call.function.adds ? element + result : max(element, result);
+          const V element = prepared(function, load(i * down + k * right + z * behind));
+          result = function.adds ? element + result : max(element, result);
         }
-    return result * scale.factor;
-  };
-  for (size_t image = 0; image < call.images; image += together) {
-    const size_t images = std::min(together, call.images - image);
+    return result;
+  }
+
+  const pool_call& call_;
+  window windows_[together];
+  counts seen_{};
+  size_t count_ = 0;
+};
+
+// The windows of some images at one place follow each other, and then their neighbours.
+template <class In> void one_by_one(const pool_call& call) {
+  const pool_strides &in = call.strides, &out = call.results.strides;
+  const pool_scale& scale = call.results.scale;
+  const auto& [depth, rows, columns] = call.results.axes;
+  windows_in_turns<In> windows(call);
+  constexpr size_t together = lanes_of<lanes>;
+  for (size_t some = 0; some < call.images; some += together)
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t y = 0; y < rows.out; ++y)
-        for (int64_t x = 0, neighbours; x < columns.out; x += neighbours) {
+        for (int64_t x = 0; x < columns.out; ++x) {
           const window_axis::taps deep = taps_inside(depth, z), high = taps_inside(rows, y),
                                   wide = taps_inside(columns, x);
-          const int64_t most = std::min<int64_t>(together / images, columns.out - x);
-          neighbours = 1;
-          while (neighbours < most && taps_inside(columns, x + neighbours).count == wide.count) ++neighbours;
-          const size_t count = images * static_cast<size_t>(neighbours);
-          windows first;
-          for (size_t n = 0; n < together; ++n) {
-            const size_t k = std::min(n, count - 1);
-            first[n] = static_cast<const typename In::type*>(call.in) +
-                       static_cast<ptrdiff_t>(image + k % images) * in.image + deep.place * in.depth +
-                       high.place * in.line +
-                       taps_inside(columns, x + static_cast<int64_t>(k / images)).place * in.column;
-          }
-          float results[together];
-          reduce(first, deep.count, high.count, wide.count).store(results);
-          for (size_t n = 0; n < count; ++n) {
-            const int64_t column = x + static_cast<int64_t>(n / images);
-            float result = results[n];
-            if (scale.columns) result /= scale.columns[column] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
-            if (scale.roots) result = sqrt(result);
-            const ptrdiff_t at = static_cast<ptrdiff_t>(image + n % images) * strides.image + z * strides.depth +
-                                 y * strides.line + column * strides.column;
-            if (narrows) static_cast<half*>(out)[at] = to_half(result);
-            else static_cast<float*>(out)[at] = result;
+          const auto* const first = static_cast<const typename In::type*>(call.in) + deep.place * in.depth +
+                                    high.place * in.line + wide.place * in.column;
+          const ptrdiff_t result = z * out.depth + y * out.line + x * out.column;
+          const float divisor =
+              scale.columns ? scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]) : 1;
+          for (size_t k = some; k < std::min(call.images, some + together); ++k) {
+            const auto image = static_cast<ptrdiff_t>(k);
+            windows.add({first + image * in.image, result + image * out.image, divisor},
+                        {deep.count, high.count, wide.count});
           }
         }
-  }
+  windows.finish();
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {
