@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 
 namespace velt {
 namespace {
@@ -82,6 +83,7 @@ void find_largest_taps(VELTDataType type, const pool_taps& line) {
 constexpr pool_planes::way pool_planes::ways[way_count] = {
     {&pool_planes::plan_whole_plane, &pool_planes::average_plane, false},
     {&pool_planes::plan_lines, &pool_planes::pool_windows<&pool_functions::by_lines>, false},
+    {&pool_planes::plan_planes, &pool_planes::pool_by_planes, true},
     {&pool_planes::lay_out, &pool_planes::pool_laid_out, true},
     {&pool_planes::plan_windows, &pool_planes::pool_windows<&pool_functions::one_by_one>, true},
 };
@@ -191,6 +193,66 @@ pool_results pool_planes::results(std::byte* out, const pool_axes& axes, int64_t
     if (!is_flat_) made.scale.depth = depth_scales_.data() + depth;
   }
   return made;
+}
+
+// --- Maxima of volumes, by planes ------------------------------------------------------------------------------------
+
+// Joined lines follow each other as a single one, in which some windows lie across their ends.
+static int64_t places_of_line(const window_axis& columns) { return columns.out + (columns.window - 1) / columns.step; }
+
+// False where windows lie at every place: that is what laid out images are joined for.
+bool pool_planes::plan_planes() {
+  const auto& [depth, rows, columns] = tile_ = {pool_.depth, pool_.rows, pool_.columns};
+  if (pool_.function.adds || pool_.order != pool_order::columns || is_flat_ || in_.column != 1 ||
+      columns.dilation != 1 || (depth.step * rows.step * columns.step == 1 && depth.out * rows.out * columns.out > 1))
+    return false;
+  const auto real = [](int64_t x) { return static_cast<double>(x); };
+  const double line = real(places_of_line(columns)) * real(columns.step);
+  while (true) {
+    const double seen = real(rows.out - 1) * real(rows.step) + real(reach(rows)),
+                 size = (real(depth.out) * real(rows.out) + 1) * line + seen * real(columns.in);
+    if (size <= floats_in_cache) return true;
+    int64_t& next = depth.out > 1 ? tile_.depth.out : tile_.rows.out;
+    if (next == 1) return size <= most_floats;
+    next = (next + 1) / 2;
+  }
+}
+
+void pool_planes::pool_by_planes(const piece& some) const {
+  each_image(some, [&](const piece& image) {
+    each_tile(pool_.depth, tile_.depth, [&](int64_t z, const window_axis& depth) {
+      each_tile(image.rows, tile_.rows, [&](int64_t y, const window_axis& rows) {
+        join_planes(image.in, results(image.out, {depth, rows, pool_.columns}, z, image.first + y, 0));
+      });
+    });
+  });
+}
+
+void pool_planes::join_planes(const std::byte* in, const pool_results& to) const {
+  const auto& [depth, rows, columns] = to.axes;
+  const int64_t places = places_of_line(columns), length = places * columns.step,
+                width = std::min(columns.in, length - columns.before), top = std::max<int64_t>(0, -rows.before),
+                end = std::min(rows.in, (rows.out - 1) * rows.step + reach(rows) - rows.before),
+                together = in_.line == columns.in ? end - top : 1;
+  float *const joined = thread_memory<room_memory>().data, *const plane = joined + depth.out * rows.out * length;
+  if (width < length) std::fill(joined, plane, -std::numeric_limits<float>::infinity());
+  const auto join_floats = table_.of[pool_types::index(VELTDataTypeFloat32)].join_lines;
+  float* line = joined + columns.before;
+  for (int64_t z = 0; z < depth.out; ++z) {
+    const window_axis::taps deep = taps_inside(depth, z);
+    for (int64_t y = top; y < end; y += together)
+      functions_.join_lines(in + (deep.place * in_.depth + y * in_.line) * static_cast<ptrdiff_t>(element_bytes(from_)),
+                            deep.count, depth.dilation * in_.depth, plane + (y - top) * columns.in,
+                            together * columns.in);
+    for (int64_t y = 0; y < rows.out && width > 0; ++y, line += length) {
+      const window_axis::taps high = taps_inside(rows, y);
+      join_floats(plane + (high.place - top) * columns.in, high.count, rows.dilation * columns.in, line, width);
+    }
+  }
+  table_.join_columns(columns, joined, depth.out * rows.out * places);
+  pool_room room{{depth}, {rows}, {columns}, joined};
+  room.rows.distance = places, room.depth.distance = rows.out * places;
+  table_.write(room, to);
 }
 
 // --- Windows that are laid out ---------------------------------------------------------------------------------------

@@ -12,6 +12,8 @@
 //   by lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
 //                 image is reduced once, and windows below one another share what it gave. Fewer than 8 columns take
 //                 element after element instead: averages with one divisor at step 2.
+//   by planes     Maxima of volumes, unless windows lie at every place. Planes are joined, then lines of what they
+//                 gave, and at last neighbours in these.
 //   laid out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
 //                 There sums take element after element, and maxima join neighbours in twos, fours...
 //   one by one    A few long sums, and windows that this memory can't hold. Several of them take turns.
@@ -49,7 +51,7 @@ bool can_pool(VELTDataType from, VELTDataType to);
 
 class pool_planes {
  public:
-  static constexpr size_t way_count = 4;
+  static constexpr size_t way_count = 5;
 
   // For types that it `can_pool`. Tests pass over the first ways.
   pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out,
@@ -79,15 +81,18 @@ class pool_planes {
 
   bool plan_whole_plane();
   bool plan_lines();
+  bool plan_planes();
   bool lay_out();
   bool plan_windows();
   void average_plane(const piece& some) const;
   template <auto kernel> void pool_windows(const piece& some) const;
+  void pool_by_planes(const piece& some) const;
   void pool_laid_out(const piece& some) const;
 
   bool narrows() const { return to_ == VELTDataTypeFloat16; }
   template <class F> void each_image(piece some, F&& f) const;
   pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
+  void join_planes(const std::byte* in, const pool_results& to) const;
   void list_sums();
   void set_axes(pool_room& room, const pool_axes& axes) const;
   void set_distances(pool_room& room) const;

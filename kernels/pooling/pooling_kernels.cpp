@@ -515,6 +515,44 @@ void join_maxima(const pool_room& room, pool_order order) {
   join(order == pool_order::lines ? rows : columns, 1, 1, count_places(room, rows.out, columns.out));
 }
 
+template <class In> void join_lines(const void* first, int64_t lines, ptrdiff_t apart, float* to, int64_t n) {
+  const auto* const in = static_cast<const typename In::type*>(first);
+  const auto join = [&](int64_t i, auto line) {
+    block most(-infinity);
+    for (int64_t k = 0; k < lines; ++k) {
+      line.data = in + k * apart;
+      most = max(line.template load<block>(i), most);
+    }
+    return most;
+  };
+  if (n < pool_block) return store_first<f32>(to, join(0, bounded_row<In>{nullptr, 0, n, -infinity}), n);
+  for (int64_t i = 0; i < n; i += pool_block) {
+    const int64_t at = std::min(i, n - pool_block);
+    join(at, endless_row<In>{}).store(to + at);
+  }
+}
+
+void join_columns(const window_axis& columns, float* x, int64_t n) {
+  for (int64_t i = 0; i < n && columns.step > int64_t{longest_short_row}; ++i) {
+    float most = -infinity;
+    for (int64_t k = 0; k < columns.window; ++k) most = max(x[i * columns.step + k], most);
+    x[i] = most;
+  }
+  with_length(static_cast<size_t>(columns.step), [&](auto length) {
+    constexpr int64_t step = length;
+    for (int64_t i = 0; i < n; i += pool_block) {
+      block most(-infinity);
+      for (int64_t k = 0; k < columns.window; k += step) {
+        block elements[length];
+        for (int64_t j = 0; j < step; ++j) elements[j] = block::load(x + i * step + k + j * pool_block);
+        deinterleave(elements);
+        for (int64_t j = 0; j < step && k + j < columns.window; ++j) most = max(elements[j], most);
+      }
+      most.store(x + i);
+    }
+  });
+}
+
 template <class Out> void write_as(const pool_room& room, const pool_results& r) {
   const auto [depth, rows, columns] = r.axes;
   const pool_strides strides = r.strides;
@@ -639,10 +677,11 @@ template <class In> float sum_elements(const void* elements, size_t n) {
 }
 
 template <class In>
-constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>, sum_elements<In>};
+constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>, join_lines<In>, sum_elements<In>};
 
 }  // namespace
 
-const pool_table pool_kernels_of = {{functions<f32>, functions<f16>, functions<b16>}, write, join_maxima, join_sums};
+const pool_table pool_kernels_of = {
+    {functions<f32>, functions<f16>, functions<b16>}, write, join_maxima, join_columns, join_sums};
 
 }  // namespace velt::VELT_ISA

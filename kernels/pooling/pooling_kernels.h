@@ -122,6 +122,8 @@ struct pool_functions {
   void (*by_lines)(const pool_call&);
   void (*one_by_one)(const pool_call&);
   void (*lay_out)(const pool_room&, const void* in, const pool_strides&, pool_function);
+  // to[i] = the largest element i of some lines, which lie `apart` elements from each other.
+  void (*join_lines)(const void* first, int64_t lines, ptrdiff_t apart, float* to, int64_t n);
   float (*sum)(const void* elements, size_t n);
 };
 using pool_types = type_list<float, half, bf16>;
@@ -129,6 +131,9 @@ struct pool_table {
   pool_functions of[pool_types::size];
   void (*write)(const pool_room&, const pool_results&);
   void (*join_maxima)(const pool_room&, pool_order);
+  // x[i] = the largest element of the window that begins at x[i * step], for n windows. Whole blocks are read and
+  // written.
+  void (*join_columns)(const window_axis&, float* x, int64_t n);
   void (*join_sums)(const pool_room&, const pool_sums&, const pool_scale&);
 };
 struct pool_gradient_table {

@@ -142,6 +142,7 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
   const auto same = [](int64_t in, int64_t window, int64_t step = 1) {
     return window_axis{.in = in, .out = (in - 1) / step + 1, .window = window, .step = step, .before = window / 2};
   };
+  constexpr pool_order by_columns = pool_order::columns;
   for (const pool_function function : {pool_function::maximum, pool_function::average})
     for (const pooling& pool :
          {pooling{.rows = {.in = 0, .window = 2, .before = 1}, .columns = {.in = 0, .window = 2, .before = 1}},
@@ -150,11 +151,29 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
           pooling{.columns = {.in = 20010, .out = 10, .window = 20001}},
           pooling{.columns = same(70000, 101)}, pooling{.columns = same(90000, 7, 3)},
           pooling{.rows = same(300, 5), .columns = same(300, 5)},
-          pooling{.order = pool_order::columns, .depth = same(45, 3), .rows = same(44, 3), .columns = same(43, 3)}}) {
+          pooling{.order = by_columns, .depth = same(45, 3), .rows = same(44, 3), .columns = same(43, 3)},
+          pooling{.order = by_columns, .depth = same(9, 3, 2), .rows = same(20, 3, 2), .columns = same(300, 3, 2)},
+          pooling{.order = by_columns, .depth = same(5, 2, 2), .rows = same(75, 5, 3), .columns = same(300, 11, 9)}}) {
       pooling of = pool;
       of.function = function, of.divisor = pool_divisor::inside;
       expect_plain_windows(of, {0, 0}, 0, random, std::to_string(pool.columns.in) + " columns", 9);
     }
+}
+
+// Zeros are equal, and the first one tells the sign: volumes are seen column by column, innermost through the depth.
+TEST(Pooling, TakesTheFirstOfEqualElements) {
+  const window_axis two{.in = 2, .window = 2};
+  const pooling pool{.order = pool_order::columns, .depth = two, .rows = two, .columns = two};
+  for (size_t first = 0; first < 8; ++first) {
+    float volume[8], most = 7;
+    for (size_t i = 0; i < 8; ++i) volume[i % 2 * 4 + i / 2 % 2 * 2 + i / 4] = i < first ? -1.0f : 0.0f;
+    volume[first % 2 * 4 + first / 2 % 2 * 2 + first / 4] = -0.0f;
+    for (size_t way = 0; way < pool_planes::way_count; ++way) {
+      const pool_planes planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {4, 2, 1, 8}, {}, way);
+      planes.run(volume, &most);
+      EXPECT_TRUE(same_bits(most, -0.0f)) << "way " << planes.way_taken() << ", place " << first;
+    }
+  }
 }
 
 // Windows with gaps between them, the first of which begin in the padding: all builds give their numbers to the same
