@@ -31,9 +31,11 @@ struct pixel_planes {
 // Places in an image, in blocks of eight.
 class found_pixels {
  public:
-  void find(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys) {
+  void find(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
+            const place_rule& x_rule = {}, const place_rule& y_rule = {}) {
     blocks_.resize((xs.size() + 7) / 8);
-    for_this_processor(sampling_kernels_of).find_pixels(plane, xs.data(), ys.data(), xs.size(), blocks_.data());
+    for_this_processor(sampling_kernels_of)
+        .find_pixels(plane, xs.data(), x_rule, ys.data(), y_rule, xs.size(), blocks_.data());
   }
   const pixel_block* data() const { return blocks_.data(); }
 
@@ -51,7 +53,7 @@ inline void sample_pixels(const pixel_planes& out, ptrdiff_t first, size_t count
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(in.type));
   for (size_t c = 0; c < out.channels; ++c) {
     const auto channel = static_cast<ptrdiff_t>(c);
-    sample({pixels, count, in.data + channel * in.channel * bytes,
+    sample({pixels, count, in.data + channel * in.channel * bytes, in.row,
             out.data + (channel * out.channel + first) * bytes, out.column, method.padding});
   }
 }

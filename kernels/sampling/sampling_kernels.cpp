@@ -184,77 +184,87 @@ template <class E> void join(const float* upper, const float* lower, float weigh
 
 // --- Pixels --------------------------------------------------------------------------------------------------------
 
-// The element of an axis of n that stands for place i; -1 when none does.
-int64_t pad_index(pixel_padding padding, int64_t n, int64_t i) {
-  if (n <= 0) return -1;
-  if (i >= 0 && i < n) return i;
-  const auto size = [](int64_t x) { return x < 0 ? -x : x; };
-  switch (padding) {
-    case pixel_padding::border: return i < 0 ? 0 : n - 1;
-    case pixel_padding::reflection: {
-      if (n == 1) return 0;
-      const int64_t rest = size(i) % (2 * n - 2);
-      return rest < n ? rest : 2 * n - 2 - rest;
-    }
-    case pixel_padding::symmetric: {
-      const int64_t rest = size(i < 0 ? i + 1 : i) % (2 * n);
-      return rest < n ? rest : 2 * n - 1 - rest;
-    }
-    default: return -1;
-  }
+// The element of an axis of n that is seen at place i in a mirror: at the outermost element, or at its outer edge.
+int64_t mirrored(pixel_padding padding, int64_t n, int64_t i) {
+  const bool at_edge = padding == pixel_padding::symmetric;
+  if (i < 0) i = -i - at_edge;
+  const int64_t there_and_back = std::max<int64_t>(1, 2 * n - 2 + 2 * at_edge);
+  i %= there_and_back;
+  return i < n ? i : there_and_back - i - at_edge;
 }
 
-// Eight places along an axis: the element before each, or the nearest one.
+// The elements that stand for eight places, and -1 where none does.
+int_lanes pad_places(pixel_padding padding, int64_t n, int_lanes places) {
+  const int_lanes last(static_cast<int32_t>(std::min<int64_t>(n - 1, (1 << 30) + 1))),
+      closest = min(max(places, int_lanes(0)), last);
+  if (n <= 0 || padding == pixel_padding::border) return closest;
+  if (padding == pixel_padding::constant) return select(closest == places, places, int_lanes(-1));
+  int32_t all[8];
+  places.store(all);
+  for (int32_t& place : all)
+    if (place < 0 || place >= n) place = static_cast<int32_t>(mirrored(padding, n, place));
+  return int_lanes::load(all);
+}
+
+// Eight places along an axis: the elements in front of each and behind it, or the nearest one twice, and how far the
+// place lies behind the first one.
 struct axis_places {
   lanes rest;
-  int32_t first[8];
-  bool are_inside;                       // with the elements behind them
+  int_lanes first, second;
 
-  axis_places(lanes place, int64_t n, bool nearest) {
-    const lanes bounded = select(place >= lanes(-0x1p30f), min(place, lanes(0x1p30f)), lanes(-0x1p30f));
-    lanes whole = floor(bounded);
+  axis_places(lanes coordinates, const place_rule& rule, bool nearest) {
+    const lanes place = (coordinates + lanes(rule.offset)) * lanes(rule.scale) + lanes(rule.half),
+                bounded = min(max(place, lanes(-0x1p30f)), lanes(0x1p30f));
     if (nearest) {                       // halves go away from zero
-      whole = truncate(bounded);
-      const lanes sign = bounded & lanes(-0.0f);
-      whole = whole + ((((bounded - whole) ^ sign) >= lanes(0.5f)) & (lanes(1.0f) | sign));
+      const lanes almost_half = lanes(0x1.fffffep-2f) | (bounded & lanes(-0.0f));
+      first = second = truncate_to_int(bounded + almost_half);
+      return;
     }
-    rest = nearest ? lanes(0.0f) : place - whole;
-    const int_lanes places = truncate_to_int(whole), last(static_cast<int32_t>(std::min<int64_t>(n - 1, 1 << 30)));
-    places.store(first);
-    are_inside = mask_bits(from_bits((places > int_lanes(-1)) & (places < last))) == 0xff;
+    const lanes whole = floor(bounded);
+    rest = place - whole;
+    first = truncate_to_int(whole), second = first + int_lanes(1);
+  }
+  // With a sign where one lies outside of n elements.
+  int_lanes outside(int64_t n) const {
+    return first | (int_lanes(static_cast<int32_t>(std::min<int64_t>(n, 1 << 30) - 1)) - second);
+  }
+  void pad(pixel_padding padding, int64_t n) {
+    first = pad_places(padding, n, first), second = pad_places(padding, n, second);
   }
 };
 
-void find_pixels(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels) {
+void find_pixels(const sampled_plane& plane, const float* xs, const place_rule& x_rule, const float* ys,
+                 const place_rule& y_rule, size_t n, pixel_block* pixels) {
+  const auto [height, width, down, right, padding, nearest] = plane;
+  const bool is_small = height * down + width * right < (int64_t{1} << 31);
+  const auto find = [=](int_lanes row, int_lanes column, int64_t(&offsets)[8]) {
+    if (is_small) {
+      const int_lanes offset = row * int_lanes(static_cast<int32_t>(down)) +
+                               column * int_lanes(static_cast<int32_t>(right));
+      return extend_sign(offset | shift_right(row | column, 31)).store(offsets);
+    }
+    int32_t rows[8], columns[8];
+    row.store(rows), column.store(columns);
+    for (size_t k = 0; k < 8; ++k)
+      offsets[k] = rows[k] < 0 || columns[k] < 0 ? -1 : rows[k] * down + columns[k] * right;
+  };
   for (size_t i = 0; i < n; i += 8, ++pixels) {
-    const auto load = [&](const float* places) {
-      return n - i >= 8 ? lanes::load(places + i) : run<f32>{places}.load(i, n - i);
+    const auto load = [=](const float* coordinates) {
+      if (n - i >= 8) return lanes::load(coordinates + i);
+      float last[8];
+      for (size_t k = 0; k < 8; ++k) last[k] = coordinates[std::min(i + k, n - 1)];
+      return lanes::load(last);
     };
-    const axis_places x(load(xs), plane.width, plane.nearest), y(load(ys), plane.height, plane.nearest);
+    axis_places x(load(xs), x_rule, nearest), y(load(ys), y_rule, nearest);
+    const bool are_inside = mask_bits(from_bits(x.outside(width) | y.outside(height))) == 0;
+    if (!are_inside) x.pad(padding, width), y.pad(padding, height);
+    pixels->are_inside = are_inside && (right == 1 || nearest);            // neighbours are loaded in pairs
+    find(y.first, x.first, pixels->upper_left);
+    if (nearest) continue;
     x.rest.store(pixels->x), y.rest.store(pixels->y);
-    pixels->in_pairs = x.are_inside && y.are_inside && plane.column == 1;
-    if (x.are_inside && y.are_inside) {
-      for (size_t k = 0; k < 8; ++k) pixels->upper_left[k] = y.first[k] * plane.row + x.first[k] * plane.column;
-      for (size_t k = 0; k < 8; ++k) {
-        pixels->upper_right[k] = pixels->upper_left[k] + plane.column;
-        pixels->lower_left[k] = pixels->upper_left[k] + plane.row;
-        pixels->lower_right[k] = pixels->lower_left[k] + plane.column;
-      }
-      continue;
-    }
-    const auto offset = [&](int64_t row, int64_t column) {
-      return row < 0 || column < 0 ? -1 : row * plane.row + column * plane.column;
-    };
-    for (size_t k = 0; k < 8; ++k) {
-      const auto place = [&](int64_t size, int64_t at) { return pad_index(plane.padding, size, at); };
-      const int64_t left = place(plane.width, x.first[k]), top = place(plane.height, y.first[k]);
-      pixels->upper_left[k] = offset(top, left);
-      if (plane.nearest) continue;
-      const int64_t right = place(plane.width, int64_t{x.first[k]} + 1),
-                    bottom = place(plane.height, int64_t{y.first[k]} + 1);
-      pixels->upper_right[k] = offset(top, right);
-      pixels->lower_left[k] = offset(bottom, left), pixels->lower_right[k] = offset(bottom, right);
-    }
+    if (pixels->are_inside) continue;
+    find(y.first, x.second, pixels->upper_right);
+    find(y.second, x.first, pixels->lower_left), find(y.second, x.second, pixels->lower_right);
   }
 }
 
@@ -282,15 +292,19 @@ template <class E> void load_pairs(const typename E::type* plane, const int64_t*
 
 // The neighbours of eight pixels.
 struct neighbours { lanes a, b, c, d, x, y; };
-template <class E> neighbours load_pixels(const pixel_block& of, const void* data, const typename E::type& padding) {
-  const auto* const plane = static_cast<const typename E::type*>(data);
-  const auto load = [&](const int64_t* left, const int64_t* right, lanes& a, lanes& b) {
-    if (of.in_pairs) return load_pairs<E>(plane, left, a, b);
-    a = load_places<E>(plane, left, padding), b = load_places<E>(plane, right, padding);
-  };
+template <class E>
+neighbours load_pixels(const pixel_block& of, const sample_row& row, const typename E::type& padding) {
+  const auto* const plane = static_cast<const typename E::type*>(row.plane);
   neighbours result;
-  load(of.upper_left, of.upper_right, result.a, result.b), load(of.lower_left, of.lower_right, result.c, result.d);
   result.x = lanes::load(of.x), result.y = lanes::load(of.y);
+  if (of.are_inside) {
+    load_pairs<E>(plane, of.upper_left, result.a, result.b);
+    load_pairs<E>(plane + row.line, of.upper_left, result.c, result.d);
+    return result;
+  }
+  const auto load = [&](const int64_t* places) { return load_places<E>(plane, places, padding); };
+  result.a = load(of.upper_left), result.b = load(of.upper_right);
+  result.c = load(of.lower_left), result.d = load(of.lower_right);
   return result;
 }
 
@@ -314,22 +328,30 @@ void store_apart(typename E::type* out, ptrdiff_t distance, const V& x, size_t n
   for (size_t k = 0; k < n; ++k) out[static_cast<ptrdiff_t>(k) * distance] = results[k];
 }
 
-template <class E, pixel_blend form> void blend(const sample_row& row) {
+template <class E, pixel_blend form> [[gnu::flatten]] void blend(const sample_row& row) {
   auto* const out = static_cast<typename E::type*>(row.out);
   const auto padding = from_float<typename E::type>(row.padding);
   for (size_t i = 0; i < row.count; i += 8)
     store_apart<E>(out + static_cast<ptrdiff_t>(i) * row.out_distance, row.out_distance,
-                   blend_pixels<form>(load_pixels<E>(row.pixels[i / 8], row.plane, padding)),
+                   blend_pixels<form>(load_pixels<E>(row.pixels[i / 8], row, padding)),
                    std::min<size_t>(8, row.count - i));
 }
 
 template <class E> void copy(const sample_row& row) {
   using T = typename E::type;
+  const auto* const plane = static_cast<const T*>(row.plane);
   const T padding = from_float<T>(row.padding);
-  for (size_t i = 0; i < row.count; ++i) {
-    const int64_t place = row.pixels[i / 8].upper_left[i % 8];
-    static_cast<T*>(row.out)[static_cast<ptrdiff_t>(i) * row.out_distance] =
-        place < 0 ? padding : static_cast<const T*>(row.plane)[place];
+  const ptrdiff_t distance = row.out_distance;
+  T* out = static_cast<T*>(row.out);
+  for (size_t i = 0; i < row.count; i += 8, out += 8 * distance) {
+    const pixel_block& block = row.pixels[i / 8];
+    const int64_t* const places = block.upper_left;
+    if (block.are_inside && distance == 1 && row.count - i >= 8) {
+      for (size_t k = 0; k < 8; ++k) out[k] = plane[places[k]];
+      continue;
+    }
+    for (size_t k = 0; k < std::min<size_t>(8, row.count - i); ++k)
+      out[static_cast<ptrdiff_t>(k) * distance] = places[k] < 0 ? padding : plane[places[k]];
   }
 }
 

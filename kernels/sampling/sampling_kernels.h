@@ -31,12 +31,17 @@ struct sampled_plane {
   bool nearest;                          // the element next to a place in place of its neighbours
 };
 
+// How coordinates become places along an axis: (coordinate + offset) * scale + half.
+struct place_rule {
+  float offset = 0, scale = 1, half = 0;
+};
+
 // Eight places in a plane: the offsets of their neighbours, -1 where there is none, and how far they lie from the first
 // column and row. Of the nearest element there is only the first offset.
 struct alignas(64) pixel_block {
   int64_t upper_left[8], upper_right[8], lower_left[8], lower_right[8];
   float x[8], y[8];
-  bool in_pairs;                         // all neighbours exist, and those of a row lie side by side
+  bool are_inside;                       // with all their neighbours, of which only the first has an offset then
 };
 
 // How four neighbours are blended.
@@ -51,6 +56,7 @@ struct sample_row {
   const pixel_block* pixels;
   size_t count;
   const void* plane;
+  ptrdiff_t line;                        // from one row of it to the next
   void* out;
   ptrdiff_t out_distance;
   float padding;                         // where there is no element
@@ -108,8 +114,10 @@ struct sampling_table {
   // out[i] = row[places[i]] for elements of two and of four bytes; places ascend, and are there for whole blocks.
   void (*pick[2])(const void* row, size_t length, const int32_t* places, size_t n, void* out);
   void (*give)(const given_row&);
-  // Finds n places (xs[i], ys[i]), and fills up the last block. A NaN lies outside, and remains in the fraction.
-  void (*find_pixels)(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels);
+  // Finds n places with the coordinates xs[i] and ys[i], and fills up the last block. A NaN lies outside, and remains
+  // in the fraction.
+  void (*find_pixels)(const sampled_plane& plane, const float* xs, const place_rule& x_rule, const float* ys,
+                      const place_rule& y_rule, size_t n, pixel_block* pixels);
 };
 
 VELT_BUILDS(sampling_table, sampling_kernels_of);

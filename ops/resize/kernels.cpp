@@ -136,7 +136,7 @@ int deduce_resize_shape(const ShapeCall& call) {
 
 // --- Images sampled at given places ----------------------------------------------------------------------------------
 
-// How coordinates become places in an image: place = (coordinate + offset) * scale + half.
+// How coordinates become places in an image.
 struct coordinate_rule {
   float height = 1, width = 1, offset = 0, half = 0;
   coordinate_rule(const sampling_rules& rules, int64_t rows, int64_t columns) : half(rules.align_corners ? 0 : -0.5f) {
@@ -146,11 +146,14 @@ struct coordinate_rule {
     height = static_cast<float>(rows - rules.align_corners) * part;
     width = static_cast<float>(columns - rules.align_corners) * part;
   }
+  place_rule of_columns() const { return {offset, width, half}; }
+  place_rule of_rows() const { return {offset, height, half}; }
 };
 
-// Fills rows of `out`, image by image. place(image, row, xs, ys) gives the places in the input.
-template <class Place>
-void sample_images(const view& out, const view& in, const sampling_rules& rules, bool single_thread, Place&& place) {
+// Fills rows of `out`, image by image. read(image, row, xs, ys) gives the coordinates.
+template <class Read>
+void sample_images(const view& out, const view& in, const sampling_rules& rules, bool single_thread, Read&& read) {
+  const coordinate_rule rule(rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
   const size_t rows = out.size[2], columns = out.size[3];
   const bool nearest = rules.sampling_mode == 1;
   const auto padding = static_cast<pixel_padding>(rules.padding_mode);
@@ -163,8 +166,8 @@ void sample_images(const view& out, const view& in, const sampling_rules& rules,
       const size_t image = i / rows, row = i % rows;
       const pixel_planes from(in, 1, static_cast<ptrdiff_t>(image) * in.stride[0]),
           to(out, 1, static_cast<ptrdiff_t>(image) * out.stride[0]);
-      place(image, row, xs.data(), ys.data());
-      pixels.find(from.plane(padding, nearest), xs, ys);
+      read(image, row, xs.data(), ys.data());
+      pixels.find(from.plane(padding, nearest), xs, ys, rule.of_columns(), rule.of_rows());
       sample_pixels(to, static_cast<ptrdiff_t>(row) * to.row, columns, from, pixels.data(),
                     {pixel_blend::sums, nearest, rules.padding_value});
     }
@@ -184,7 +187,6 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || grid.size[0] != out.size[0] ||
       grid.size[1] != out.size[2] || grid.size[2] != out.size[3] || grid.size[3] != 2)
     return -1;
-  const coordinate_rule rule(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
   const size_t columns = out.size[3];
   // n coordinates, `step` elements apart.
   const auto read = [&](ptrdiff_t offset, ptrdiff_t step, size_t n, float* to) {
@@ -198,10 +200,12 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
       read(offset + grid.stride[3], grid.stride[2], columns, second);
       return;
     }
-    float pairs[128];
+    float floats[128];
     for (size_t k = 0; k < columns; k += 64, offset += 128) {
       const size_t n = std::min<size_t>(64, columns - k);
-      read(offset, 1, 2 * n, pairs);
+      const bool are_floats = grid.data_type == VELTDataTypeFloat32;
+      if (!are_floats) read(offset, 1, 2 * n, floats);
+      const float* const pairs = are_floats ? reinterpret_cast<const float*>(element_at(grid, offset)) : floats;
       for (size_t i = 0; i < n; ++i) first[k + i] = pairs[2 * i], second[k + i] = pairs[2 * i + 1];
     }
   };
@@ -211,11 +215,8 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
                   const ptrdiff_t offset =
                       static_cast<ptrdiff_t>(image) * grid.stride[0] + static_cast<ptrdiff_t>(row) * grid.stride[1];
                   read_both(offset, y_first ? ys : xs, y_first ? xs : ys);
-                  for (size_t k = 0; k < columns; ++k) {
-                    if (is_relative) xs[k] += static_cast<float>(k), ys[k] += static_cast<float>(row);
-                    xs[k] = (xs[k] + rule.offset) * rule.width + rule.half;
-                    ys[k] = (ys[k] + rule.offset) * rule.height + rule.half;
-                  }
+                  for (int32_t k = 0; k < static_cast<int32_t>(columns) && is_relative; ++k)
+                    xs[k] += static_cast<float>(k), ys[k] += static_cast<float>(row);
                 });
   return 0;
 }
@@ -245,8 +246,8 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
     const float y = normalized(row, grid.height);
     for (size_t k = 0; k < columns.size(); ++k) {
       const float x = columns[k];
-      xs[k] = (((t[0] * x) + t[1] * y) + t[2] + rule.offset) * rule.width + rule.half;
-      ys[k] = (((t[3] * x) + t[4] * y) + t[5] + rule.offset) * rule.height + rule.half;
+      xs[k] = ((t[0] * x) + t[1] * y) + t[2];
+      ys[k] = ((t[3] * x) + t[4] * y) + t[5];
     }
   });
   return 0;

@@ -64,6 +64,37 @@ TEST(Resize, IsTheSameInAllBuilds) {
   }
 }
 
+// Places inside and outside of an image of 3 x 3 pixels, whose rows may lie 2^31 elements apart.
+TEST(Resample, FindsPixelsWhereverTheyLie) {
+  constexpr size_t n = 11;
+  // The elements from -4 on, for each padding.
+  constexpr int64_t stands_for[4][n + 1] = {{-1, -1, -1, -1, 0, 1, 2, -1, -1, -1, -1, -1},
+                                            {0, 0, 0, 0, 0, 1, 2, 2, 2, 2, 2, 2},
+                                            {0, 1, 2, 1, 0, 1, 2, 1, 0, 1, 2, 1},
+                                            {2, 2, 1, 0, 0, 1, 2, 2, 1, 0, 0, 1}};
+  for (const sampling_table* build : each_build(sampling_kernels_of))
+    for (const ptrdiff_t line : {ptrdiff_t{3}, ptrdiff_t{1} << 31})
+      for (const bool nearest : {false, true})
+        for (int32_t padding = 0; padding < 4; ++padding) {
+          float xs[n], ys[n];
+          for (size_t i = 0; i < n; ++i) xs[i] = static_cast<float>(i) - 3.75f, ys[i * 4 % n] = xs[i] / 2;
+          pixel_block found[2];
+          build->find_pixels({3, 3, line, 1, pixel_padding{padding}, nearest}, xs, {}, ys, {.scale = 2}, n, found);
+          for (size_t i = 0; i < n; ++i) {
+            const auto pixel = [&](size_t down, size_t right) {
+              const int64_t row = stands_for[padding][i * 3 % n + down], column = stands_for[padding][i + right];
+              return row < 0 || column < 0 ? -1 : row * line + column;
+            };
+            const pixel_block& block = found[i / 8];
+            EXPECT_EQ(block.upper_left[i % 8], pixel(0, 0)) << "padding " << padding << ", pixel " << i;
+            if (nearest) continue;
+            EXPECT_EQ(block.upper_right[i % 8], pixel(0, 1));
+            EXPECT_EQ(block.lower_left[i % 8], pixel(1, 0));
+            EXPECT_EQ(block.lower_right[i % 8], pixel(1, 1));
+          }
+        }
+}
+
 // Crops of every type: columns that lie close, far apart, between those of other channels, or in the opposite order.
 template <class T> void expect_crossings(size_t type) {
   const auto round = [](float x) { return std::is_same_v<T, bf16> ? to_float(from_float<T>(x)) : x; };
