@@ -56,15 +56,15 @@ window_axis axis_of_maxima(window_axis axis, bool is_line) {
   return axis;
 }
 
-// Whether adding up what the windows see takes no longer than laying out the image. A sum costs as much as 35 more
+// Whether adding up what the windows see takes no longer than laying out the image. A sum costs as much as 60 more
 // elements. Lines that can't be parted at once take longer.
 bool has_few_sums(const pooling& pool) {
   const auto count = [&](int64_t window_axis::* n) {
     const auto [depth, rows, columns] = std::array{pool.depth.*n, pool.rows.*n, pool.columns.*n};
     return static_cast<double>(depth) * static_cast<double>(rows) * static_cast<double>(columns);
   };
-  return pool.function.adds && count(&window_axis::out) * (count(&window_axis::window) + 35) <=
-                                   (pool.columns.step > 8 ? 3 : 1.75) * count(&window_axis::in);
+  return pool.function.adds && count(&window_axis::out) * (count(&window_axis::window) + 60) <=
+                                   (pool.columns.step > 8 ? 4.5 : 2.4) * count(&window_axis::in);
 }
 
 }  // namespace
@@ -200,11 +200,11 @@ pool_results pool_planes::results(std::byte* out, const pool_axes& axes, int64_t
 // Joined lines follow each other as a single one, in which some windows lie across their ends.
 static int64_t places_of_line(const window_axis& columns) { return columns.out + (columns.window - 1) / columns.step; }
 
-// False where windows lie at every place: that is what laid out images are joined for.
+// False where windows begin in every line and plane: that is what laid out images are joined for.
 bool pool_planes::plan_planes() {
   const auto& [depth, rows, columns] = tile_ = {pool_.depth, pool_.rows, pool_.columns};
   if (pool_.function.adds || pool_.order != pool_order::columns || is_flat_ || in_.column != 1 ||
-      columns.dilation != 1 || (depth.step * rows.step * columns.step == 1 && depth.out * rows.out * columns.out > 1))
+      columns.dilation != 1 || (depth.step * rows.step == 1 && depth.out * rows.out > 1))
     return false;
   const auto real = [](int64_t x) { return static_cast<double>(x); };
   const double line = real(places_of_line(columns)) * real(columns.step);

@@ -12,8 +12,8 @@
 //   by lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
 //                 image is reduced once, and windows below one another share what it gave. Fewer than 8 columns take
 //                 element after element instead: averages with one divisor at step 2.
-//   by planes     Maxima of volumes, unless windows lie at every place. Planes are joined, then lines of what they
-//                 gave, and at last neighbours in these.
+//   by planes     Maxima of volumes, unless windows begin in every line and plane. Planes are joined, then lines of
+//                 what they gave, and at last neighbours in these.
 //   laid out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
 //                 There sums take element after element, and maxima join neighbours in twos, fours...
 //   one by one    A few long sums, and windows that this memory can't hold. Several of them take turns.

@@ -533,6 +533,7 @@ template <class In> void join_lines(const void* first, int64_t lines, ptrdiff_t 
 }
 
 void join_columns(const window_axis& columns, float* x, int64_t n) {
+  if (columns.step == 1) return join_along({columns}, x, n);
   for (int64_t i = 0; i < n && columns.step > int64_t{longest_short_row}; ++i) {
     float most = -infinity;
     for (int64_t k = 0; k < columns.window; ++k) most = max(x[i * columns.step + k], most);
