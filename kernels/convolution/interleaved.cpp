@@ -24,17 +24,28 @@ int64_t staged_length(const window_axis& axis) {
 class interleaved_convolution {
  public:
   explicit interleaved_convolution(const convolution& of)
-      : of_(of), elements_(places({of.rows.in, 1, of.rows.before}, {of.columns.in, 1, of.columns.before})),
-        windows_(places({of.rows.out, of.rows.step}, {of.columns.out, of.columns.step})),
-        taps_(places({of.rows.window, of.rows.dilation}, {of.columns.window, of.columns.dilation})) {}
+      : of_(of) {
+    elements_.reserve(static_cast<size_t>(of.rows.in * of.columns.in));
+    windows_.reserve(static_cast<size_t>(of.rows.out * of.columns.out));
+    for (int64_t y = 0; y < of.rows.in; ++y)
+      for (int64_t x = 0; x < of.columns.in; ++x)
+        elements_.push_back(place_of(y + of.rows.before, x + of.columns.before));
+    for (int64_t y = 0; y < of.rows.out; ++y) {
+      const auto [first, count, at] = taps_inside(of.rows, y);
+      const auto first_row = static_cast<int32_t>(first),
+                 end_row = static_cast<int32_t>(std::min(first + count, of.rows.window));
+      for (int64_t x = 0; x < of.columns.out; ++x)
+        windows_.push_back({place_of(y * of.rows.step, x * of.columns.step), first_row, end_row});
+    }
+  }
 
   void run() const {
-    const size_t sets = pieces_of(of_.groups, interleaved_channels), all = of_.images * sets,
-                 work = windows_.size() * taps_.size() * interleaved_channels,
+    const size_t sets = pieces_of(of_.groups * of_.outputs, interleaved_channels), all = of_.images * sets,
+                 work = windows_.size() * of_.taps() * interleaved_channels,
                  together = std::clamp<size_t>(worth_sharing / work, 1, all);
     parallel_apply(pieces_of(all, together), of_.threads, [&](size_t piece, size_t) {
       const auto staged = static_cast<size_t>(staged_length(of_.rows) * staged_length(of_.columns)),
-                 positions = staged + taps_.size() + windows_.size() + std::max(elements_.size(), windows_.size());
+                 positions = staged + of_.taps() + windows_.size() + std::max(elements_.size(), windows_.size());
       auto* const memory = static_cast<float*>(thread_memory(positions * interleaved_channels * sizeof(float)));
       std::fill_n(memory, staged * interleaved_channels, 0.0f);
       for (size_t i = piece * together; i < std::min(all, (piece + 1) * together); ++i)
@@ -43,18 +54,8 @@ class interleaved_convolution {
   }
 
  private:
-  struct places_along {
-    int64_t count, apart, first = 0;
-  };
-  std::vector<int32_t> places(const places_along& rows, const places_along& columns) const {
-    const int64_t line = staged_length(of_.columns);
-    std::vector<int32_t> all;
-    all.reserve(static_cast<size_t>(rows.count * columns.count));
-    for (int64_t y = 0; y < rows.count; ++y)
-      for (int64_t x = 0; x < columns.count; ++x)
-        all.push_back(static_cast<int32_t>(((y * rows.apart + rows.first) * line + x * columns.apart + columns.first) *
-                                           int64_t{interleaved_channels}));
-    return all;
+  int32_t place_of(int64_t row, int64_t column) const {
+    return static_cast<int32_t>((row * staged_length(of_.columns) + column) * int64_t{interleaved_channels});
   }
 
   // Neighbouring channels. Planes that aren't floats are copied.
@@ -63,31 +64,37 @@ class interleaved_convolution {
       float* first;
       ptrdiff_t apart;
     };
-    const size_t count = std::min(interleaved_channels, of_.groups - channel), in = elements_.size(),
-                 out = windows_.size();
-    float* const copies = memory + (taps_.size() + out) * interleaved_channels;
-    const auto floats = [&](const image_planes& planes, size_t size) -> float_planes {
+    const size_t count = std::min(interleaved_channels, of_.groups * of_.outputs - channel), in = elements_.size(),
+                 out = windows_.size(), input = channel / of_.outputs;
+    float* const copies = memory + (of_.taps() + out) * interleaved_channels;
+    const auto floats = [&](const image_planes& planes, size_t first, size_t size) -> float_planes {
       if (planes.type != VELTDataTypeFloat32) return {copies, static_cast<ptrdiff_t>(size)};
-      return {static_cast<float*>(planes.at(image, channel, 0, 0)), planes.channel};
+      return {static_cast<float*>(planes.at(image, first, 0, 0)), planes.channel};
     };
-    const float_planes from = floats(of_.input, in), to = floats(of_.output, out);
+    const float_planes from = floats(of_.input, input, in), to = floats(of_.output, channel, out);
     const result_bounds bounds = bounds_of(of_.activation);
     float start[interleaved_channels] = {}, last[interleaved_channels] = {};
     for (size_t c = 0; c < count; ++c) start[c] = first_value(of_, channel + c), last[c] = last_value(of_, channel + c);
+    const auto input_of = [&](size_t c) { return (channel + std::min(c, count - 1)) / of_.outputs - input; };
+    const float* planes[interleaved_channels];
+    for (size_t c = 0; c < interleaved_channels; ++c)
+      planes[c] = from.first + static_cast<ptrdiff_t>(input_of(c)) * from.apart;
     if (from.first == copies)
-      read_rows(widen_, {of_.input.at(image, channel, 0, 0), of_.input.channel, 1, count, in}, copies, in);
+      read_rows(widen_, {of_.input.at(image, input, 0, 0), of_.input.channel, 1, input_of(count) + 1, in}, copies, in);
     kernels_.add({.channels = count,
-                  .in = from.first,
+                  .in = planes,
                   .out = to.first,
-                  .in_channel = from.apart,
                   .out_channel = to.apart,
-                  .weights = of_.weights + channel * taps_.size(),
+                  .weights = of_.weights + channel * of_.taps(),
                   .are_turned = of_.are_turned,
+                  .rows = of_.rows,
+                  .columns = of_.columns,
                   .elements = elements_,
                   .windows = windows_,
-                  .taps = taps_,
+                  .line = staged_length(of_.columns) * static_cast<ptrdiff_t>(interleaved_channels),
                   .start = start,
                   .last = last,
+                  .skips_outside = of_.start == sum_start::zero && (of_.rows.before > 0 || padding_after(of_.rows) > 0),
                   .is_rectified = bounds.is_rectified,
                   .most = bounds.most,
                   .staged = staged,
@@ -104,7 +111,8 @@ class interleaved_convolution {
   const convolution& of_;
   const interleaved_kernels& kernels_ = for_this_processor(interleaved_table);
   const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
-  const std::vector<int32_t> elements_, windows_, taps_;
+  std::vector<int32_t> elements_;
+  std::vector<staged_window> windows_;
 };
 
 bool has_small_planes(const convolution& of) {
@@ -112,18 +120,24 @@ bool has_small_planes(const convolution& of) {
     return planes.column == 1 && (height == 1 || planes.row == width);
   };
   const double staged = static_cast<double>(staged_length(of.rows)) * static_cast<double>(staged_length(of.columns));
-  return of.inputs == 1 && of.outputs == 1 && is_dense(of.input, of.rows.in, of.columns.in) &&
+  return of.inputs == 1 && is_dense(of.input, of.rows.in, of.columns.in) &&
          is_dense(of.output, of.rows.out, of.columns.out) && staged * interleaved_channels <= most_staged;
 }
 
-// A set of channels keeps one thread busy. With a few of them, others would have nothing to do.
+// A set of channels keeps one thread busy. With a few of them, others would have nothing to do. What the first cache
+// doesn't hold is brought again for each few results.
 float time_of_interleaved(const convolution& of, const layer_size& size) {
-  const auto sets = static_cast<float>(of.images * pieces_of(of.groups, interleaved_channels)),
+  constexpr float most_near = 768;                       // elements of a plane in the first cache
+  const auto sets = static_cast<float>(of.images * pieces_of(of.groups * of.outputs, interleaved_channels)),
              elements = static_cast<float>(of.rows.in * of.columns.in),
              threads = static_cast<float>(threads_at_hand(thread_count_for(of.threads))),
-             wanted = std::min(threads, size.planes * size.positions * size.weights / (2 * worth_sharing));
-  const float each = 4 * elements + size.positions * (0.45f * size.weights + 4) + 2 * size.weights + 70;
-  return std::max(sets, wanted) * each + 300;
+             results = size.outputs * size.positions,
+             wanted = std::min(threads, size.planes * results * size.weights / (2 * worth_sharing)),
+             read = size.positions * static_cast<float>(of.rows.window * (of.columns.window + 7)),
+             copies = of.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
+             far = elements > most_near ? 1.4f * elements + 0.05f * read : 0,
+             each = 2.2f * elements + size.positions * (0.26f * size.weights + 5.4f) + 1.4f * size.weights + 72;
+  return std::max(sets, wanted) * (each + far + copies) + elements + size.positions + 300;
 }
 
 }  // namespace

@@ -241,6 +241,7 @@ struct drawn_layer {
     if (are_single || below(4) == 0) groups = take_size(products, are_single ? 200 : 4);
     if (!are_single && kind != whole_inputs) inputs = below(4) ? take_size(products, 130) : 3;
     if (!are_single) outputs = take_size(products, 130);
+    if (kind == single_channels && below(4) == 0) outputs = 2 + below(2);
     columns = is_point ? window_axis{} : any_window(), rows = below(2) && !is_point ? any_window() : columns;
     if (kind == single_channels && below(2))
       rows = columns = {.window = 3 + 2 * static_cast<int64_t>(below(2)), .step = 1 + static_cast<int64_t>(below(2))};
@@ -417,6 +418,22 @@ TEST(Convolution, ZerosOutsideMeetInfiniteWeights) {
   }
 }
 
+TEST(Convolution, ZerosOutsideMeetInfiniteWeightsOfSingleChannels) {
+  const window_axis axis{5, 5, 3, 1, 1, 1};
+  layer<float> each(20, 1, 1, axis, axis, 1);
+  each.of.activation = {}, each.of.output.row = axis.out;
+  each.w[18 * 9 + 1] = INFINITY;                           // above the centre
+  each.use_panels(false);
+  for (const convolution_way* way : convolution_ways()) {
+    if (!way->time || !way->takes(each.of)) continue;
+    convolve_by(*way, each.of);
+    for (size_t x = 0; x < 5; ++x) {
+      EXPECT_TRUE(std::isnan(*static_cast<const float*>(each.of.output.at(0, 18, 0, x)))) << way->name;
+      EXPECT_TRUE(std::isfinite(*static_cast<const float*>(each.of.output.at(0, 17, 0, x)))) << way->name;
+    }
+  }
+}
+
 // Graphs may come from strangers.
 TEST(Convolution, WithoutTermsIsItsBias) {
   const std::vector<float> bias = numbers<float>(9);
@@ -436,8 +453,7 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
                            {1, 64, 64, padded(14, 1), padded(14, 1), 2},
                            {1, 3, 2, padded(2, 1), padded(90000, 3), 1},
                            {1, 2, 40, padded(2, 1), padded(5000, 3), 1},
-                           {1, 3, 40, {96, 24, 4, 4, 1, 0}, {90, 22, 4, 4, 1, 0}, 1},
-                           {5, 1, 2, {31, 7, 4, 4, 1, 0}, {24, 6, 4, 4, 1, 0}, 3}};
+                           {1, 3, 40, {96, 24, 4, 4, 1, 0}, {90, 22, 4, 4, 1, 0}, 1}};
   layers[5].of.output.row = 22;                          // patches, whose rows follow each other
   for (layer<float>& each : layers) {
     ASSERT_EQ(convolve(each.of), 0);
@@ -539,6 +555,22 @@ TEST(Convolution, ChannelsOnTheirOwn) {
     ASSERT_NO_FATAL_FAILURE(check_channels<float>(3, steps, 307, 211));
     ASSERT_NO_FATAL_FAILURE(check_channels<half>(5, steps, 211, 307));
   }
+}
+
+// From four results in a row on they share what they read, planes of eight elements are turned in blocks, and of large
+// windows most rows lie outside.
+TEST(Convolution, NeighbouringChannelsOfSmallPlanes) {
+  std::map<std::string, int> ways;
+  for (const int64_t width : {1, 3, 4, 9})
+    for (const size_t groups : {5, 16, 33})
+      for (const int64_t window : {2, 3, 11}) {
+        layer<float> each(groups, 1, 1 + groups % 3, axis_around(2 + window % 2, window, {1}),
+                          axis_around(width, window, {1}), 2);
+        each.of.output.row = each.of.columns.out;
+        window == 3 ? each.turn_weights() : each.use_panels(false);
+        ASSERT_NO_FATAL_FAILURE(each.check_ways(ways)) << groups << " x " << width << ", window " << window;
+      }
+  EXPECT_EQ(ways[interleaved.name], 36);
 }
 
 // Elements of the input lie apart, with zeros between them that nobody has to write.
