@@ -10,6 +10,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <vector>
 
@@ -174,13 +175,23 @@ bool has_small_windows(const convolution& of) {
          of.input.column == 1 && of.output.column == 1;
 }
 
-// Large windows have many rows that only some results see.
+// Planes that fit into a register, and short lines of 8 rows, are summed at once, but each call lists first what their
+// windows see. Of other windows, some rows are seen by a few results alone.
 float time_of_depthwise(const convolution& of, const layer_size& size) {
-  const auto width = static_cast<float>(round_up(static_cast<size_t>(of.columns.out), 16)),
-             sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out)),
-             rows = size.rows + static_cast<float>(of.rows.window == 7 ? 6 / of.rows.step : 0);
-  const float calls = sets * (of.outputs > 1 ? size.outputs : std::min(1.0f, size.positions / most_results));
-  return size.planes * (0.016f * size.outputs * rows * width * (size.weights + 4) + 90 * calls) + 120;
+  const bool are_short = of.columns.in <= 16 && of.columns.out <= 8,
+             are_registers = of.columns.step == 1 && of.rows.in * of.columns.in <= 16;
+  const auto step = static_cast<float>(of.columns.step), window = static_cast<float>(of.columns.window),
+             registers = static_cast<float>(pieces_of(static_cast<size_t>(of.columns.out), 16)),
+             sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out)), images = static_cast<float>(of.images),
+             block = (are_registers ? 0.9f : 1.4f) + 0.018f * size.weights,
+             sums = are_short ? std::ceil(size.rows / 8) * size.weights * block
+                              : 0.13f * (1 + step) * (size.rows + window / step) * registers * (size.weights + 4),
+             copies = of.input.type != VELTDataTypeFloat32 ? 0.06f * static_cast<float>(of.rows.in * of.columns.in) : 0,
+             calls = of.outputs > 1 ? size.planes * size.outputs
+                                    : std::max(images, size.planes * std::min(1.0f, size.positions / most_results));
+  const float again = of.outputs > 1 ? 1.4f : 1;         // each output reads its input anew
+  return size.planes * size.outputs * (again * sums + copies) +
+         sets * calls * (are_short ? 60 + 5 * size.weights : 45) + 120;
 }
 
 }  // namespace

@@ -27,11 +27,13 @@ struct layer_size {
         packed(of.are_panels ? 0 : groups * panels * panel_width * weights) {}
 };
 
-// Floats that lie further apart than every second one are copied one by one; halves are widened first.
+// Floats that lie further apart than every second one are copied one by one, but for every fourth of a long row; halves
+// are widened first.
 inline float time_to_copy(const convolution& of, float calls, float rows, float elements) {
-  const bool are_halves = of.input.type != VELTDataTypeFloat32;
-  return 41 * calls + (are_halves && of.columns.step > 1 ? 10 * rows : 0) +
-         (!are_halves && of.columns.step > 2 ? 0.46f : 0.04f) * elements;
+  const int64_t step = of.columns.step;
+  const bool are_halves = of.input.type != VELTDataTypeFloat32,
+             are_fast = step <= 2 || (step == 4 && of.columns.out >= int64_t{line_unit});
+  return 41 * calls + (are_halves && step > 1 ? 10 * rows : 0) + (are_halves || are_fast ? 0.04f : 0.46f) * elements;
 }
 
 constexpr bool has_volumes(const convolution& of) {

@@ -127,17 +127,17 @@ bool has_small_planes(const convolution& of) {
 // A set of channels keeps one thread busy. With a few of them, others would have nothing to do. What the first cache
 // doesn't hold is brought again for each few results.
 float time_of_interleaved(const convolution& of, const layer_size& size) {
-  constexpr float most_near = 768;                       // elements of a plane in the first cache
-  const auto sets = static_cast<float>(of.images * pieces_of(of.groups * of.outputs, interleaved_channels)),
-             elements = static_cast<float>(of.rows.in * of.columns.in),
-             threads = static_cast<float>(threads_at_hand(thread_count_for(of.threads))),
-             results = size.outputs * size.positions,
-             wanted = std::min(threads, size.planes * results * size.weights / (2 * worth_sharing)),
+  constexpr int64_t most_near = 768;                     // staged elements of a plane in the first cache
+  const auto elements = static_cast<float>(of.rows.in * of.columns.in),
              read = size.positions * static_cast<float>(of.rows.window * (of.columns.window + 7)),
              copies = of.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
-             far = elements > most_near ? 1.4f * elements + 0.05f * read : 0,
-             each = 2.2f * elements + size.positions * (0.26f * size.weights + 5.4f) + 1.4f * size.weights + 72;
-  return std::max(sets, wanted) * (each + far + copies) + elements + size.positions + 300;
+             far = staged_length(of.rows) * staged_length(of.columns) > most_near ? 2.1f * elements + 0.05f * read : 0,
+             each = 2.2f * elements + size.positions * (0.26f * size.weights + 5.4f) + 1.4f * size.weights + 72,
+             shares = size.planes * size.outputs * size.positions * size.weights / (2 * worth_sharing);
+  auto sets = static_cast<float>(of.images * pieces_of(of.groups * of.outputs, interleaved_channels));
+  if (shares > sets)
+    sets = std::max(sets, std::min(shares, static_cast<float>(threads_at_hand(thread_count_for(of.threads)))));
+  return sets * (each + far + copies) + elements + size.positions + 300;
 }
 
 }  // namespace
