@@ -604,16 +604,33 @@ TEST(Convolution, ElementsApart) {
   for (const int64_t size : {1, 9, 70})
     for (const auto& [gap, wide] : {std::pair{32, 96}, {50, 100}, {70, 175}})
       ASSERT_NO_FATAL_FAILURE(check_gaps<float>(2, 3, 1, 1, gap, wide, size));
-  // More results than wait to be shuffled.
-  ASSERT_NO_FATAL_FAILURE(check_gaps<float>(1, 2, 3, 2, 2, 4, 9000));
   // Windows that lie so far away need no memory for what is between them and the input.
   for (const int64_t away : {1 << 30, -(1 << 30)})
     for (const int64_t window : {3, 4}) ASSERT_NO_FATAL_FAILURE(check_gaps<float>(3, 1, 1, 2, 2, window, 9, away));
 }
 
+// Blocks of results between elements are shuffled in pieces: some columns, rows, groups or images.
+TEST(Convolution, ManyBlocksAreCut) {
+  struct shape {
+    size_t images, groups;
+    int64_t rows, columns;
+  };
+  constexpr shape shapes[] = {{1, 1, 2, 2500}, {2, 1, 41, 40}, {2, 5, 20, 21}, {5, 1, 20, 21}};
+  for (const auto& [images, groups, rows, columns] : shapes) {
+    const auto axis = [](int64_t elements) {
+      return window_axis{2 * elements - 1, 2 * elements, 4, 1, 1, 2};
+    };
+    layer<float> each(groups, 2, 31, axis(rows), axis(columns), images);
+    each.leave_out_zeros(2, 2);
+    each.of.threads = 1;
+    convolve_by(blocks_between_gaps, each.of);
+    ASSERT_NO_FATAL_FAILURE(each.check()) << groups << " groups, " << rows << " x " << columns;
+  }
+}
+
 TEST(Convolution, InfiniteElementsApartStayInTheirWindows) {
   const window_axis axis{17, 18, 3, 1, 1, 1};
-  layer<float> each(1, 2, 3, axis, axis, 1);
+  layer<float> each(1, 3, 3, axis, axis, 1);
   std::ranges::replace(each.w, 0.0f, 1.0f);
   each.use_panels(false);
   *static_cast<float*>(each.seen.at(0, 1, 8, 8)) = INFINITY;
