@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
+#include <utility>
 
 namespace velt {
 
@@ -118,17 +119,27 @@ bool has_whole_gaps(const convolution& of) {
 // The results between two elements are a block. All of them see the same elements, if kernels are as long as some gaps:
 // zeros behind the last place make them so.
 struct blocked_axis {
-  size_t gap, missing;                   // the first block begins with so many results that aren't there
+  size_t gap, missing, results;          // the first block begins with so many results that aren't there
   window_axis blocks;
 
-  blocked_axis(const window_axis& axis, int64_t each) : gap(static_cast<size_t>(each)) {
+  blocked_axis(const window_axis& axis, int64_t each)
+      : gap(static_cast<size_t>(each)), results(static_cast<size_t>(axis.out)) {
     const int64_t last = (axis.before % each + each) % each, first = each - 1 - last;
     missing = static_cast<size_t>(first);
     blocks = {elements_of(axis, each), (axis.out + first - 1) / each + 1, (axis.window + each - 1) / each, 1,
               axis.dilation, (axis.before - last) / each};
   }
-  // The first block whose result at this place is none of the first `results`.
-  size_t first_behind(size_t results, size_t place) const { return (results + missing + gap - 1 - place) / gap; }
+
+  // Which results of some blocks are there, counted from the first one of these blocks.
+  range inside(range some) const {
+    const size_t first = some.begin * gap;
+    return {std::max(first, missing) - first, std::min(some.end * gap, missing + results) - first};
+  }
+  // Those of them whose result at this place is there.
+  range with_place(range some, size_t place) const {
+    const auto blocks_before = [&](size_t result) { return (result + gap - 1 - place) / gap; };
+    return {std::max(some.begin, blocks_before(missing)), std::min(some.end, blocks_before(missing + results))};
+  }
 };
 
 // The results of a block become output channels of one convolution, and are shuffled in the end.
@@ -139,89 +150,159 @@ class block_convolution {
     blocks_.outputs *= rows_.gap * columns_.gap;
     blocks_.rows = rows_.blocks, blocks_.columns = columns_.blocks;
     blocks_.row_gap = blocks_.column_gap = 1;
-    blocks_.are_turned = blocks_.are_panels = false, blocks_.behind = nullptr;
+    blocks_.are_panels = true, blocks_.behind = nullptr;
     blocks_.activation = {};
+    blocks_.output = packed_planes(nullptr, of.groups * blocks_.outputs, blocks_.rows.out, blocks_.columns.out);
+    way_ = &fastest_way(blocks_);
+    // Lines meet one output channel after the other: its weights should be neighbours, while the first cache has them.
+    constexpr size_t most_near = 1 << 13;
+    blocks_.are_panels = way_ != &lines || blocks_.outputs * blocks_.terms() > most_near;
   }
 
-  const convolution& blocks() const { return blocks_; }  // still without weights and output
+  // Besides the convolution: weights are listed and arranged, and lines of results shuffled. Where that is little, one
+  // thread does it, and others wait. Many channels or few results leave little to win: there, blocks have to be clearly
+  // faster.
+  float time() const {
+    const layer_size size(of_), each(blocks_);
+    const float runs = size.weights * (size.groups + 4 / size.inputs) * (of_.are_panels ? 2 : size.outputs),
+                planes = size.planes * size.outputs * static_cast<float>(rows_.gap),
+                besides = 1.2f * runs + 50 * planes + 0.19f * each.planes * each.outputs * each.positions + 640,
+                waiting = static_cast<float>(thread_count_for(of_.threads) - 1) * std::min(besides, 2e4f),
+                all = way_->time(blocks_, each) + besides + waiting;
+    return size.outputs > 4 || each.positions < 256 ? 1.15f * all : all;
+  }
 
   // False, if zeros behind the last place of a kernel met elements that are infinite, or no numbers.
   bool run() {
-    const size_t most_waiting = threads_at_hand(thread_count_for(of_.threads)) << 18,
-                 channels = blocks_.groups * blocks_.outputs, height = static_cast<size_t>(rows_.blocks.out),
-                 line = channels * static_cast<size_t>(columns_.blocks.out),
-                 images = std::clamp<size_t>(most_waiting / (line * height), 1, of_.images),
-                 rows = std::clamp<size_t>(most_waiting / line, 1, height);
-    const platform::call_floats results = platform::allocate_floats(images * rows * line);
-    const std::vector<float> weights = weights_of_blocks();
+    const platform::call_floats weights = platform::allocate_floats(of_.groups * weights_of_group());
+    arrange_weights(weights.get());
     std::vector<float> bias;
-    for (size_t c = 0; of_.bias && c < channels; ++c) bias.push_back(of_.bias[c / (rows_.gap * columns_.gap)]);
-    blocks_.weights = weights.data();
+    for (size_t c = 0; of_.bias && c < of_.groups * blocks_.outputs; ++c)
+      bias.push_back(of_.bias[c / blocks_.outputs * of_.outputs + c % of_.outputs]);
     if (of_.bias) blocks_.bias = bias.data();
-    for (size_t image = 0; image < of_.images; image += images)
-      for (size_t row = 0; row < height; row += rows) {
-        blocks_.images = std::min(images, of_.images - image);
-        blocks_.rows.out = static_cast<int64_t>(std::min(rows, height - row));
-        blocks_.rows.before = rows_.blocks.before - static_cast<int64_t>(row);
-        blocks_.input.data = of_.input.at(image, 0, 0, 0);
-        blocks_.output = packed_planes(results.get(), channels, blocks_.rows.out, blocks_.columns.out);
-        if (convolve(blocks_)) throw std::bad_alloc();
-        shuffle(image, row);
-      }
+    // As many as wait for the shuffling in the caches.
+    size_t room = threads_at_hand(thread_count_for(of_.threads)) * (most_waiting / blocks_.outputs);
+    const auto take = [&](size_t all) {
+      const size_t some = std::clamp<size_t>(room, 1, all);
+      room /= some;
+      return some;
+    };
+    const auto width = static_cast<size_t>(columns_.blocks.out), height = static_cast<size_t>(rows_.blocks.out);
+    const size_t columns = take(width), rows = take(height), groups = take(of_.groups), images = take(of_.images);
+    const platform::call_floats results =
+        platform::allocate_floats(images * groups * blocks_.outputs * rows * columns);
+    const auto for_each = [this](size_t all, size_t some, auto&& f) {
+      for (size_t i = 0; i < all && is_right_; i += some) f(range{i, std::min(i + some, all)});
+    };
+    for_each(of_.images, images, [&](range i) {
+      for_each(of_.groups, groups, [&](range g) {
+        for_each(height, rows, [&](range y) {
+          for_each(width, columns, [&](range x) {
+            convolve_piece({i, g, y, x}, results.get());
+          });
+        });
+      });
+    });
     return is_right_;
   }
 
  private:
+  static constexpr size_t most_waiting = size_t{1} << 17;          // results for each thread
+
+  struct some_blocks { range images, groups, rows, columns; };
+
+  void convolve_piece(const some_blocks& some, float* results) {
+    convolution piece = blocks_;
+    const auto take = [](window_axis& axis, range wanted) {
+      axis.before -= static_cast<int64_t>(wanted.begin);
+      axis.out = static_cast<int64_t>(wanted.end - wanted.begin);
+    };
+    take(piece.rows, some.rows), take(piece.columns, some.columns);
+    piece.images = some.images.end - some.images.begin, piece.groups = some.groups.end - some.groups.begin;
+    piece.input.data = of_.input.at(some.images.begin, some.groups.begin * of_.inputs, 0, 0);
+    piece.weights += some.groups.begin * weights_of_group();
+    if (piece.bias) piece.bias += some.groups.begin * blocks_.outputs;
+    piece.output = packed_planes(results, piece.groups * piece.outputs, piece.rows.out, piece.columns.out);
+    if (convolve(piece)) throw std::bad_alloc();
+    shuffle(some, piece.output);
+  }
+
   // Few floats aren't worth handing over.
   size_t threads_to_copy(size_t floats) const { return floats < size_t{1} << 15 ? 1 : of_.threads; }
 
-  // In plain order. The first result of a block meets the last places of the kernel.
-  std::vector<float> weights_of_blocks() const {
-    const auto height = static_cast<size_t>(of_.rows.window), width = static_cast<size_t>(of_.columns.window);
-    const size_t down = static_cast<size_t>(rows_.blocks.window) * rows_.gap,
-                 across = static_cast<size_t>(columns_.blocks.window) * columns_.gap, each = of_.inputs * down * across;
-    const float* const first = &weight_at(of_, 0, 0, 0, 0);
-    const ptrdiff_t next = &weight_at(of_, 0, 0, 0, 1) - first,
-                    next_input = of_.inputs > 1 ? &weight_at(of_, 0, 0, 1, 0) - first : 0;
-    std::vector<float> weights(of_.groups * of_.outputs * each);
-    parallel_apply(of_.groups * of_.outputs, threads_to_copy(weights.size()), [&](size_t k, size_t) {
-      float* to = weights.data() + k * each;
-      for (size_t y = rows_.gap; y-- > 0;)
-        for (size_t x = columns_.gap; x-- > 0;) {
-          const float* from = &weight_at(of_, k / of_.outputs, k % of_.outputs, 0, 0);
-          for (size_t i = 0; i < of_.inputs; ++i, from += next_input)
-            for (size_t row = y; row < down; row += rows_.gap)
-              for (size_t column = x; column < across; column += columns_.gap)
-                *to++ = row < height && column < width ? from[static_cast<ptrdiff_t>(row * width + column) * next] : 0;
-        }
-    });
-    return weights;
+  size_t weights_of_group() const {
+    return panel_elements(blocks_.outputs, blocks_.terms(), blocks_.are_panels ? panel_width : 1);
   }
 
-  // The first of them are those of this image and row of blocks. As many rows as the first cache holds go together.
-  void shuffle(size_t image, size_t row) {
-    const size_t channels = of_.groups * of_.outputs, lines = blocks_.images * channels * rows_.gap,
-                 plane = static_cast<size_t>(blocks_.output.channel), line = static_cast<size_t>(blocks_.output.row),
-                 height = plane / line, width = line * columns_.gap,
-                 together = std::clamp<size_t>((size_t{1} << 12) / width, 1, height),
-                 pieces = pieces_of(height, together);
-    parallel_apply(lines * pieces, threads_to_copy(lines * height * width), [&](size_t i, size_t) {
-      const size_t k = i / pieces, y = row + i % pieces * together, place = k % rows_.gap,
-                   channel = k / rows_.gap % channels, from = k / rows_.gap / channels,
-                   begin = std::max(y, rows_.first_behind(0, place)),
-                   end = std::min({y + together, row + height,
-                                   rows_.first_behind(static_cast<size_t>(of_.rows.out), place)});
-      if (begin >= end) return;
-      const size_t count = (end - begin) * width;
+  // Weights that lie side by side before and after, counted from the first one of an input channel.
+  struct weight_run { ptrdiff_t from, to; size_t count; };
+
+  // The first result of a block meets the last places of the kernel. Between panels, output channels go together; else
+  // one goes after the other, since their weights may lie a power of two apart.
+  std::vector<weight_run> list_weights() const {
+    const auto height = static_cast<size_t>(of_.rows.window), width = static_cast<size_t>(of_.columns.window),
+               line = static_cast<size_t>(blocks_.columns.window),
+               together = of_.are_panels && blocks_.are_panels ? of_.outputs : 1;
+    std::vector<weight_run> runs;
+    runs.reserve(of_.outputs / together * of_.taps());
+    for (size_t output = 0; output < of_.outputs; output += together)
+      for (size_t row = 0; row < height; ++row)
+        for (size_t column = 0; column < width; ++column) {
+          const size_t y = rows_.gap - 1 - row % rows_.gap, x = columns_.gap - 1 - column % columns_.gap,
+                       first = (y * columns_.gap + x) * of_.outputs,
+                       place = row / rows_.gap * line + column / columns_.gap;
+          for (size_t o = output, count; o < output + together; o += count) {
+            count = std::min(output + together - o, panel_width - (first + o) % panel_width);
+            runs.push_back({&weight_at(of_, 0, o, 0, row * width + column) - of_.weights,
+                            &weight_at(blocks_, 0, first + o, 0, place) - blocks_.weights, count});
+          }
+        }
+    return runs;
+  }
+
+  void arrange_weights(float* weights) {
+    blocks_.weights = weights;
+    const std::vector<weight_run> runs = list_weights();
+    const auto first_of = [](const convolution& layer, size_t group, size_t input) {
+      return weights_of(layer, group) + (&weight_at(layer, 0, 0, input, 0) - &weight_at(layer, 0, 0, 0, 0));
+    };
+    const size_t all = of_.groups * weights_of_group();
+    std::fill_n(weights, all, 0.0f);
+    parallel_apply(of_.groups * of_.inputs, threads_to_copy(all), [&](size_t i, size_t) {
+      const size_t group = i / of_.inputs, input = i % of_.inputs;
+      const float* const from = first_of(of_, group, input);
+      float* const to = weights + (first_of(blocks_, group, input) - weights);
+      for (const weight_run& run : runs)
+        for (size_t k = 0; k < run.count; ++k) (to + run.to)[k] = (from + run.from)[k];
+    });
+  }
+
+  // As many rows as the first cache holds go together.
+  void shuffle(const some_blocks& some, const image_planes& blocks) {
+    const size_t images = some.images.end - some.images.begin, groups = some.groups.end - some.groups.begin,
+                 height = some.rows.end - some.rows.begin, line = static_cast<size_t>(blocks.row),
+                 width = line * columns_.gap, together = std::clamp<size_t>((size_t{1} << 12) / width, 1, height),
+                 pieces = pieces_of(height, together), planes = images * groups * of_.outputs * rows_.gap;
+    const range columns = columns_.inside(some.columns);
+    parallel_apply(planes * pieces, threads_to_copy(planes * height * width), [&](size_t i, size_t) {
+      const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };
+      const size_t y = some.rows.begin + take(pieces) * together, place = take(rows_.gap), output = take(of_.outputs),
+                   group = take(groups), image = i,
+                   channel = group * blocks_.outputs + place * columns_.gap * of_.outputs + output;
+      const range rows = rows_.with_place({y, std::min(y + together, some.rows.end)}, place);
+      if (rows.begin >= rows.end) return;
+      const size_t lines = rows.end - rows.begin, count = lines * width;
       auto* const results = static_cast<float*>(thread_memory(count * sizeof(float)));
-      transpose_2d(sizeof(float), (end - begin) * line, columns_.gap,
-                   blocks_.output.at(from, k % (channels * rows_.gap) * columns_.gap, begin - row, 0), plane, results,
-                   columns_.gap);
+      transpose_2d(sizeof(float), lines * line, columns_.gap,
+                   blocks.at(image, channel, rows.begin - some.rows.begin, 0),
+                   static_cast<size_t>(blocks.channel) * of_.outputs, results, columns_.gap);
       if (!has_whole_gaps(of_) && !are_finite(results, count)) is_right_ = false;
       apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, count, -0.0f);
-      write_rows(narrow_, results + columns_.missing, width,
-                 {of_.output.at(image + from, channel, begin * rows_.gap + place - rows_.missing, 0),
-                  of_.output.row * of_.row_gap, of_.output.column, end - begin, static_cast<size_t>(of_.columns.out)});
+      write_rows(narrow_, results + columns.begin, width,
+                 {of_.output.at(some.images.begin + image, (some.groups.begin + group) * of_.outputs + output,
+                                rows.begin * rows_.gap + place - rows_.missing,
+                                some.columns.begin * columns_.gap + columns.begin - columns_.missing),
+                  of_.output.row * of_.row_gap, of_.output.column, lines, columns.end - columns.begin});
     });
   }
 
@@ -229,6 +310,7 @@ class block_convolution {
   const element_conversion narrow_{VELTDataTypeFloat32, of_.output.type};
   const blocked_axis rows_, columns_;
   convolution blocks_;
+  const convolution_way* way_;           // the fastest for them
   std::atomic<bool> is_right_ = true;
 };
 
@@ -236,30 +318,26 @@ void convolve_blocks(const convolution& of) {
   if (!block_convolution(of).run()) convolve_parts(of);
 }
 
-// Many channels fill the lanes by themselves. Zeros behind a kernel might change a sum that begins with a bias of -0.
+// Many channels fill the lanes by themselves, and with few input channels zeros behind a kernel don't pay. These might
+// also change a sum that begins with a bias of -0.
 bool has_blocks(const convolution& of) {
   const auto fits = [](const window_axis& axis, int64_t gap) {
     return gap == 1 || (axis.window >= gap && axis.dilation == 1);
   };
   return has_gaps(of) && of.outputs < panel_width && fits(of.rows, of.row_gap) && fits(of.columns, of.column_gap) &&
-         (has_whole_gaps(of) || of.start == sum_start::zero) && !upsampling.suits(of);
+         (has_whole_gaps(of) || (of.start == sum_start::zero && of.inputs >= of.outputs)) && !upsampling.suits(of);
 }
 
-float time_of_blocks(const convolution& of, const layer_size&) {
-  const block_convolution all(of);
-  const layer_size each(all.blocks());
-  return fastest_way(all.blocks()).time(all.blocks(), each) +
-         each.planes * each.outputs * (10 + 0.12f * each.positions) +
-         1.2f * each.groups * each.outputs * each.weights + 450;
-}
+float time_of_blocks(const convolution& of, const layer_size&) { return block_convolution(of).time(); }
 
 }  // namespace
 
-// Measured: blocks without zeros are never slower.
+// Measured: several input channels are never summed faster in parts than in blocks without zeros.
 constexpr convolution_way parts_between_gaps{"parts between gaps", convolve_parts,
                                              takes_gaps | takes_starts | takes_panels, time_of_parts,
                                              [](const convolution& of) {
-                                               return has_gaps(of) && !(has_whole_gaps(of) && has_blocks(of));
+                                               return has_gaps(of) &&
+                                                      !(of.inputs > 1 && has_whole_gaps(of) && has_blocks(of));
                                              }};
 constexpr convolution_way blocks_between_gaps{"blocks between gaps", convolve_blocks,
                                               takes_gaps | takes_starts | takes_panels, time_of_blocks, has_blocks};
