@@ -98,7 +98,8 @@ bool suits_strips(const layer& of) {
   if (of.is_exact()) return false;
   if (!of.is_row_major() && suits_lines(of) && !of.has_short_sums()) return of.rows * weights <= 1 << 14;
   if (weights <= for_this_processor(fully_connected_table).most_strip_weights || of.has_short_sums())
-    return !of.is_row_major() || of.rows * of.neurons >= 2 * of.k || !suits_dots(of);     // turning weights takes time
+    return !of.is_row_major() ||                     // turning weights takes time: a long single row doesn't pay for it
+           (of.rows * of.neurons >= 2 * of.k && (of.rows > 1 || of.has_short_sums())) || !suits_dots(of);
   return !of.is_row_major() && of.rows <= few_rows && of.w.stride[0] == 1 && of.w.is_float() &&
          of.has_room_for_inputs();
 }
@@ -330,8 +331,12 @@ class piece {
     constexpr size_t most = 4096;                    // a multiple of all that is added in turns
     wide_sum sum = {};
     const auto add = [&](size_t k, size_t n) {
-      read_column(as_readable(of_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, panels_.x[0]);
-      kernels_.of[of_.w.type].add_products(sum, sets, of_.w.at(neuron, k), panels_.x[0], n);
+      const float* x = reinterpret_cast<const float*>(of_.x.at(k, row));
+      if (!of_.has_plain_inputs()) {
+        read_column(as_readable(of_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, panels_.x[0]);
+        x = panels_.x[0];
+      }
+      kernels_.of[of_.w.type].add_products(sum, sets, of_.w.at(neuron, k), x, n);
     };
     const size_t first = of_.k % 8;
     if (first > 0) add(0, first);

@@ -104,35 +104,74 @@ template <class Element, size_t Registers, bool Ahead> void four_dots(const thin
 }
 
 #ifdef __AVX512F__
-// One row of input beside weights that a cache has: registers hold two neurons side by side.
-template <class Element> void eight_dots(const thin_layer& g, size_t first_neuron) {
-  const neurons_apart<typename Element::type> one(g, first_neuron), other(g, first_neuron + 1);
-  const auto* const x = static_cast<const float*>(g.x);
-  lane_pair a(0.0f), b(0.0f), c(0.0f), d(0.0f);
-  const auto add = [&](size_t k, auto kept) {
-    const lane_pair row = for_all_rows(lanes::load(x + k));
-    const auto products = [&](size_t n) {
-      return kept(lane_pair(Element::load(one.w[n] + k), Element::load(other.w[n] + k)) * row);
-    };
-    a = a + products(0), b = b + products(1), c = c + products(2), d = d + products(3);
+lane_pair add_neighbours(lane_pair a, lane_pair b) {
+  return _mm512_add_ps(_mm512_shuffle_ps(a.v, b.v, 0x88), _mm512_shuffle_ps(a.v, b.v, 0xdd));
+}
+
+// Adds up the first `count` lanes of each half, one after the other, into its first lane. The rest is 0, before and
+// after.
+void add_in_order(lane_pair (&p)[4], size_t count) {
+  const __m512 low = _mm512_unpacklo_ps(p[0].v, p[1].v), high = _mm512_unpackhi_ps(p[0].v, p[1].v),
+               other_low = _mm512_unpacklo_ps(p[2].v, p[3].v), other_high = _mm512_unpackhi_ps(p[2].v, p[3].v);
+  const lane_pair columns[] = {_mm512_shuffle_ps(low, other_low, 0x44), _mm512_shuffle_ps(low, other_low, 0xee),
+                               _mm512_shuffle_ps(high, other_high, 0x44), _mm512_shuffle_ps(high, other_high, 0xee)};
+  lane_pair sums = columns[0] + columns[1] + columns[2] + columns[3];
+  if (count > 4) {                                   // the other lanes stand in the second quarter of each half
+    sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xa0);
+    for (const lane_pair& column : columns) sums = sums + column;
+    sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xf5);
+  }
+  p[0] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x00), p[1] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x55);
+  p[2] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xaa), p[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
+}
+
+// The sums of eight neurons and a row of input. The weights of neuron n begin at w + at[n]; registers hold two neurons.
+// `is_first` keeps the first k % 8 products of both.
+template <class Element>
+lanes eight_dots(const typename Element::type* w, const ptrdiff_t (&at)[8], const float* x, size_t k,
+                 lane_pair is_first) {
+  const auto products = [&](size_t n, size_t i) {
+    return lane_pair(Element::load(w + i + at[n]), Element::load(w + i + at[n + 4])) * for_all_rows(lanes::load(x + i));
   };
-  const lane_pair is_first = for_all_rows(lanes(0.0f) < lanes::load(first_lane));
-  const size_t first = g.k % 8;
-  for (size_t k = 0; k < first; ++k) add(k, [=](lane_pair products) { return products & is_first; });
-  for (size_t k = first; k < g.k; k += 8) add(k, [](lane_pair products) { return products; });
-  const lane_pair parts[] = {a, b, c, d};
-  const auto no_rest = [](size_t, float sum) { return sum; };
-  add_parts_of_four<Element>(g, 0, one, [&](size_t n) { return parts[n].lower(); }, no_rest);
-  add_parts_of_four<Element>(g, 0, other, [&](size_t n) { return parts[n].upper(); }, no_rest);
+  lane_pair parts[4];
+  auto& [a, b, c, d] = parts;
+  a = b = c = d = lane_pair(0.0f);
+  const size_t first = k % 8;
+  if (first > 0) {
+    a = a + (products(0, 0) & is_first), b = b + (products(1, 0) & is_first);
+    c = c + (products(2, 0) & is_first), d = d + (products(3, 0) & is_first);
+    if (first > 1) add_in_order(parts, first);
+  }
+  for (size_t i = first; i < k; i += 8)
+    a = a + products(0, i), b = b + products(1, i), c = c + products(2, i), d = d + products(3, i);
+  const lane_pair halves = add_neighbours(add_neighbours(a, b), add_neighbours(c, d));
+  return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
+}
+
+// One row of input beside weights that a cache has. Eight neurons are read side by side, one of each eighth: so each
+// stream goes on where the last neuron ended. The last eighths overlap where neurons are no multiple of 8.
+template <class Element> void dots_of_row(const thin_layer& g) {
+  static constexpr float places[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+  const lane_pair is_first = for_all_rows(lanes::load(places) < lanes(static_cast<float>(g.k % 8)));
+  const size_t eighth = (g.neurons + 7) / 8;
+  float* out[8];
+  ptrdiff_t at[8];
+  for (size_t i = 0; i < 8; ++i) {
+    const size_t neuron = std::min(i * eighth, g.neurons - eighth);
+    out[i] = g.out + neuron, at[i] = static_cast<ptrdiff_t>(neuron) * g.w_step;
+  }
+  const auto* w = static_cast<const typename Element::type*>(g.w);
+  for (size_t n = 0; n < eighth; ++n, w += g.w_step) {
+    float sums[8];
+    eight_dots<Element>(w, at, static_cast<const float*>(g.x), g.k, is_first).store(sums);
+    for (size_t i = 0; i < 8; ++i) out[i][n] = sums[i];
+  }
 }
 #endif
 
 template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
 #ifdef __AVX512F__
-  if (!Ahead && g.rows == 1 && (!rest_is_last<Element> || g.k % 8 == 0)) {
-    for (size_t n = 0; n < quarter(g); n += 2) eight_dots<Element>(g, n);
-    return;
-  }
+  if (!Ahead && g.rows == 1 && (!rest_is_last<Element> || g.k % 8 == 0)) return dots_of_row<Element>(g);
 #endif
   const auto compute = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
     const size_t needed = (g.rows + rows_side_by_side - 1) / rows_side_by_side;
@@ -184,19 +223,24 @@ void dots_of_bytes(const thin_layer& g) {
   }
 }
 
+template <class Element, size_t Sets>
+void add_groups(wide_sum& sum, const typename Element::type* w, const float* x, size_t n) {
+  lanes parts[Sets];                                 // stay in registers
+  for (size_t set = 0; set < Sets; ++set) parts[set] = lanes::load(sum.parts[set]);
+  const auto add = [&](size_t set, size_t k) { parts[set] = parts[set] + Element::load(w + k) * lanes::load(x + k); };
+  size_t k = 0;
+  for (; n - k >= 8 * Sets; k += 8 * Sets)
+    for (size_t set = 0; set < Sets; ++set) add(set, k + 8 * set);
+  for (; k < n; k += 8) add(0, k);
+  for (size_t set = 0; set < Sets; ++set) parts[set].store(sum.parts[set]);
+}
+
 template <class Element> void add_products(wide_sum& sum, size_t sets, const void* weights, const float* x, size_t n) {
   const auto* w = static_cast<const typename Element::type*>(weights);
-  if (n < 8) {
+  if (n < 8)
     for (size_t k = 0; k < n; ++k) sum.parts[0][0] += value(w[k]) * x[k];
-    return;
-  }
-  const auto add = [&](size_t set, size_t k) {
-    (lanes::load(sum.parts[set]) + Element::load(w + k) * lanes::load(x + k)).store(sum.parts[set]);
-  };
-  size_t k = 0;
-  for (; n - k >= 8 * sets; k += 8 * sets)
-    for (size_t set = 0; set < sets; ++set) add(set, k + 8 * set);
-  for (; k < n; k += 8) add(0, k);
+  else if (sets == 2) add_groups<Element, 2>(sum, w, x, n);
+  else add_groups<Element, 4>(sum, w, x, n);
 }
 
 // --- Small layers -----------------------------------------------------------------------------------
