@@ -3,6 +3,7 @@
 #include "kernels/simd/stream_line.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace velt::VELT_ISA {
@@ -258,9 +259,11 @@ void turn_channels(size_t count, size_t n, const std::byte* from, std::byte* to,
 }
 
 // Where lines of the destination keep out of each other's way, strips are turned in place, as wide as the first cache
-// allows. They all lie in one place where an output repeats one element.
-template <size_t Size> void turn_strips(size_t width, size_t height, const std::byte* source, size_t source_stride,
-                                        std::byte* destination, size_t destination_stride) {
+// allows. They all lie in one place where an output repeats one element. Begins with a line of memory: elsewhere the
+// short loops for 2 bytes took up to 1.4 times as long.
+template <size_t Size> [[gnu::aligned(64)]]
+void turn_strips(size_t width, size_t height, const std::byte* source, size_t source_stride, std::byte* destination,
+                 size_t destination_stride) {
   constexpr size_t cached = 0x4000, block = line / Size;
   const size_t strip = std::min(width, std::max(block, cached / std::max(destination_stride, Size) / block * block));
   for (size_t next = 0; next < width; next += strip) {
@@ -268,6 +271,17 @@ template <size_t Size> void turn_strips(size_t width, size_t height, const std::
     turn<Size>(strip, height, source + x * Size, source_stride, destination + x * destination_stride,
                destination_stride);
   }
+}
+
+// Whether so many rows begin at about the same place of 4 KB, as those of 1023 floats, that the first cache can't hold
+// them together: their lines would be driven out before they are full.
+template <size_t Size> bool rows_collide(size_t width, size_t stride) {
+  constexpr size_t held = 12, together = line / Size;
+  if constexpr (together < held) return false;
+  uint32_t places = 0;                           // sixteenths of 4 KB
+  const size_t rows = std::min(width, together);
+  for (size_t i = 0; i < rows; ++i) places |= 1u << (i * stride + 128) / 256 % 16;
+  return rows >= held * static_cast<size_t>(std::popcount(places));
 }
 
 template <size_t Size> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,
@@ -282,7 +296,8 @@ template <size_t Size> void transpose(size_t width, size_t height, const std::by
       return turn_channels<Size, true>(height, width, source, destination, source_stride, streaming);
   }
   if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
-  else if ((width * height * Size > 0x4000 && (Size == 1 || (destination_stride % 512 == 0 && width > 8))) ||
+  else if ((width * height * Size > 0x4000 && (Size == 1 || (destination_stride % 512 == 0 && width > 8) ||
+                                               rows_collide<Size>(width, destination_stride))) ||
            (destination_stride % 0x1000 == 0 && width > 12 && height * Size >= 256))
     transpose_blocks<Size, false>(width, height, source, source_stride, destination, destination_stride);
   else turn_strips<Size>(width, height, source, source_stride, destination, destination_stride);
