@@ -136,11 +136,16 @@ bool softmax_in_lanes(softmax_kind kind, const Out& out, const In& in, size_t le
   return has_sums;
 }
 
-// Short rows and lines, in which each of them has a lane. Eight by eight elements are turned at a time.
+// Short rows and lines, in which each of them has a lane. Eight by eight elements are turned at a time; the last row
+// stands in for those that are missing there, so that every lane holds a number.
 struct turned_rows {
-  static constexpr size_t longest = std::min<size_t>(64, 2 * several);
-  alignas(64) float line[longest][several];
-  explicit turned_rows(size_t length) { std::fill_n(line[0], (length + 7) / 8 * 8 * several, 0.0f); }
+  static constexpr size_t size = 64;
+  alignas(64) float line[size][several];
+
+  // Whether rows are as fast one after another: long ones, and those that fill registers, unless these are wide.
+  static constexpr bool are_long(size_t length) {
+    return length >= size || (length > velt::longest_short_row && several < 64 && length % (several / 4) == 0);
+  }
 
   template <class E> void read(const typename E::type* from, size_t row_stride, size_t rows, size_t length) {
     each_square(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
@@ -210,49 +215,56 @@ bool softmax_of_points(softmax_kind kind, typename E::type* out, const typename 
   return has_sums;
 }
 
+// Rows that are turned, as many at a time as fill registers. Not inlined: others need no room for them.
+template <class E>
+[[gnu::noinline, gnu::flatten]] bool softmax_of_turned_rows(softmax_kind kind, softmax_rows_at<typename E::type> out,
+                                                            softmax_rows_at<const typename E::type> in, size_t rows,
+                                                            size_t length) {
+  turned_rows turned;
+  bool has_sums = true;
+  for (size_t n; rows > 0; rows -= n, in.data += n * in.row_stride, out.data += n * out.row_stride) {
+    n = std::min(several, rows);
+    if (in.stride == 1) turned.read<E>(in.data, in.row_stride, n, length);
+    else
+      for (size_t a = 0; a < length; ++a)
+        for (size_t r = 0; r < align_up(n, size_t{8}); ++r)
+          turned.line[a][r] = to_float(in.data[std::min(r, n - 1) * in.row_stride + a * in.stride]);
+    each_columns(align_up(n, size_t{8}), [&]<class V>(std::type_identity<V>, size_t first, size_t count) {
+      const column_block<f32, V, float> lines{&turned.line[0][first], several, count};
+      has_sums &= softmax_in_lanes<E, V>(kind, lines, lines, length, std::min(count, n - first));
+    });
+    if (out.stride == 1) turned.write<E>(out.data, out.row_stride, n, length);
+    else
+      for (size_t a = 0; a < length; ++a)
+        for (size_t r = 0; r < n; ++r)
+          out.data[r * out.row_stride + a * out.stride] = from_float<typename E::type>(turned.line[a][r]);
+  }
+  return has_sums;
+}
+
 // Many rows, each in a lane of its own: short ones are turned, neighbours lie as they should.
 template <class E>
 bool softmax_of_each_row(softmax_kind kind, softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows,
                          size_t length) {
-  using V = several_lanes;
   using T = typename E::type;
-  auto* to = static_cast<T*>(out.data);
-  const auto* from = static_cast<const T*>(in.data);
+  const softmax_rows_at<T> to{static_cast<T*>(out.data), out.row_stride, out.stride};
+  const softmax_rows_at<const T> from{static_cast<const T*>(in.data), in.row_stride, in.stride};
+  if (in.stride == 1 && out.stride == 1) {
+    if (rows > 1 && length <= VELT_ISA::longest_short_row && in.row_stride == length && out.row_stride == length)
+      return softmax_of_points<E>(kind, to.data, from.data, rows, length);
+    // The last rows are faster alone if they would leave most lanes empty.
+    const size_t last = rows % 16, few = 4 * last < length + 4 ? last : 0,
+                 alone = turned_rows::are_long(length) ? rows : few, turned = rows - alone;
+    const bool has_sums = turned == 0 || softmax_of_turned_rows<E>(kind, to, from, turned, length);
+    return has_sums & softmax_of_long_rows<E>(kind, {to.data + turned * to.row_stride, to.row_stride},
+                                              {from.data + turned * from.row_stride, from.row_stride}, alone, length);
+  }
+  if (length <= velt::longest_short_row) return softmax_of_turned_rows<E>(kind, to, from, rows, length);
   bool has_sums = true;
-  const bool are_rows = in.stride == 1 && out.stride == 1;
-  // Long rows, and few, are as fast one after another.
-  const auto one_by_one = [&] {
-    return are_rows && (rows == 1 || 2 * rows <= length || length > turned_rows::longest);
-  };
-  if (one_by_one())
-    return softmax_of_long_rows<E>(kind, {to, out.row_stride}, {from, in.row_stride}, rows, length);
-  if (!are_rows && length > velt::longest_short_row) {
-    each_columns(rows, [&]<class W>(std::type_identity<W>, size_t i, size_t n) {
-      has_sums &= softmax_in_lanes<E, W>(kind, column_block<E, W, T>{to + i, out.stride, n},
-                                               column_block<E, W, const T>{from + i, in.stride, n}, length, n);
-    });
-    return has_sums;
-  }
-  if (length <= VELT_ISA::longest_short_row && in.stride == 1 && out.stride == 1 && in.row_stride == length &&
-      out.row_stride == length)
-    return softmax_of_points<E>(kind, to, from, rows, length);
-  turned_rows turned(length);
-  const column_block<f32, V, float> lines{turned.line[0], several, several};
-  for (; rows > 0; from += several * in.row_stride, to += several * out.row_stride) {
-    if (one_by_one())
-      return softmax_of_long_rows<E>(kind, {to, out.row_stride}, {from, in.row_stride}, rows, length) && has_sums;
-    const size_t n = std::min(several, rows);
-    rows -= n;
-    if (in.stride == 1) turned.read<E>(from, in.row_stride, n, length);
-    else
-      for (size_t a = 0; a < length; ++a)
-        for (size_t r = 0; r < n; ++r) turned.line[a][r] = to_float(from[r * in.row_stride + a * in.stride]);
-    has_sums &= softmax_in_lanes<E, V>(kind, lines, lines, length, n);
-    if (out.stride == 1) turned.write<E>(to, out.row_stride, n, length);
-    else
-      for (size_t a = 0; a < length; ++a)
-        for (size_t r = 0; r < n; ++r) to[r * out.row_stride + a * out.stride] = from_float<T>(turned.line[a][r]);
-  }
+  each_columns(rows, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
+    has_sums &= softmax_in_lanes<E, V>(kind, column_block<E, V, T>{to.data + i, to.stride, n},
+                                       column_block<E, V, const T>{from.data + i, from.stride, n}, length, n);
+  });
   return has_sums;
 }
 
