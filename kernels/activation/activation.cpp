@@ -86,7 +86,7 @@ void softmax_each_row(VELTDataType type, softmax_kind kind, softmax_rows_at<void
 void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
                      size_t out_axis_stride, size_t in_axis_stride, const softmax_lines& lines) {
   const activation_type t = type_of(type);
-  if (t == activation_types || axis_size == 0) return;
+  if (t == activation_types || axis_size == 0 || columns == 0) return;
   const softmax_kernels& kernels = for_this_processor(softmaxes);
   kernels.columns[t](kind, out, in, axis_size, columns, out_axis_stride, in_axis_stride, lines);
 }

@@ -152,7 +152,8 @@ void softmax_each_row(VELTDataType, softmax_kind, softmax_rows_at<void> out, sof
 // distance from the maximum, the exponential, the divisor (or its logarithm) and the result. A set that holds a
 // NaN or +infinity, or nothing but -infinity, becomes NaN. There may be several lines of such neighbours.
 struct softmax_lines {
-  size_t count = 1, out_stride = 0, in_stride = 0;
+  size_t count = 1;
+  ptrdiff_t out_stride = 0, in_stride = 0;
 };
 void softmax_columns(VELTDataType, softmax_kind, void* out, const void* in, size_t axis_size, size_t columns,
                      size_t out_axis_stride, size_t in_axis_stride, const softmax_lines& lines = {});

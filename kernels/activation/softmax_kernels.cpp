@@ -2,6 +2,7 @@
 #include "foundation/axis_plan.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
+#include "kernels/data_movement/lines.h"
 #include "kernels/simd/bounded.h"
 #include "kernels/simd/short_rows.h"
 #include "kernels/simd/shuffle.h"
@@ -296,8 +297,8 @@ void columns_of(softmax_kind kind, const column_block<E, V, typename E::type>& o
 }
 
 template <class E>
-[[gnu::flatten]] void softmax_of_line(softmax_kind kind, typename E::type* out, const typename E::type* in,
-                                      size_t axis_size, size_t columns, size_t out_stride, size_t in_stride) {
+[[gnu::noinline]] void softmax_of_line(softmax_kind kind, typename E::type* out, const typename E::type* in,
+                                       size_t axis_size, size_t columns, size_t out_stride, size_t in_stride) {
   each_columns(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
     const column_block<E, V, typename E::type> block{out + i, out_stride, n};
     const column_block<E, V, const typename E::type> given{in + i, in_stride, n};
@@ -306,44 +307,52 @@ template <class E>
   });
 }
 
-// Lines of a few columns, which would leave registers half empty, are copied side by side: as many as stay in the cache.
+constexpr size_t largest_block = 8192;           // elements
+
+// Copies as many lines side by side as fill `width` columns, a multiple of 16. Not inlined: others need no room for the
+// block.
+template <class E>
+[[gnu::noinline]] void softmax_of_joined_lines(softmax_kind kind, typename E::type* out, const typename E::type* in,
+                                               size_t axis_size, size_t columns, size_t out_stride, size_t in_stride,
+                                               const softmax_lines& lines, size_t width) {
+  using T = typename E::type;
+  using side = piece_rows::side;
+  const auto distances = [](auto step, auto row) {
+    constexpr ptrdiff_t size = sizeof(T);
+    return side{static_cast<ptrdiff_t>(step) * size, static_cast<ptrdiff_t>(row) * size};
+  };
+  const side source = distances(lines.in_stride, in_stride), inside = distances(columns, width),
+             target = distances(lines.out_stride, out_stride);
+  const auto copy = [&](size_t n, const T* from, const side& from_there, T* to, const side& to_there) {
+    move_lines.rows({columns * sizeof(T), n, axis_size, from_there, to_there}, reinterpret_cast<const std::byte*>(from),
+                    reinterpret_cast<std::byte*>(to));
+  };
+
+  alignas(64) T block[largest_block + 16];
+  const size_t together = std::min(width / columns, lines.count);
+  for (size_t a = 0; a < axis_size; ++a)         // every lane has a number
+    std::fill_n(block + a * width + together * columns, 16, T{});
+  for (size_t first = 0; first < lines.count; first += together) {
+    const size_t n = std::min(together, lines.count - first);
+    const auto line = static_cast<ptrdiff_t>(first);
+    copy(n, in + line * lines.in_stride, source, block, inside);
+    softmax_of_line<E>(kind, block, block, axis_size, align_up(n * columns, size_t{16}), width, width);
+    copy(n, block, inside, out + line * lines.out_stride, target);
+  }
+}
+
 template <class E>
 void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
                         size_t out_stride, size_t in_stride, const softmax_lines& lines) {
-  using T = typename E::type;
-  auto* to = static_cast<T*>(out);
-  const auto* from = static_cast<const T*>(in);
-  constexpr size_t most_elements = 8192;
-  const size_t width = std::min(several, most_elements / axis_size / 16 * 16);
-  const bool are_few = columns < 16 && columns % (several / 4) != 0;
-  const size_t together = are_few ? std::min(width / columns, lines.count) : 1;
-  if (together < 2) {
-    for (size_t line = 0; line < lines.count; ++line, to += lines.out_stride, from += lines.in_stride)
-      softmax_of_line<E>(kind, to, from, axis_size, columns, out_stride, in_stride);
-    return;
-  }
-  alignas(64) T joined[most_elements + 8];
-  std::fill_n(joined, axis_size * width, T{});
-  // f(place, element, some) for up to eight neighbours of n lines at a time. Eight are copied to each place: in order.
-  const auto each_part = [&](auto* first, size_t line_stride, size_t stride, size_t n, auto f) {
-    for (size_t a = 0; a < axis_size; ++a)
-      for (size_t line = 0; line < n; ++line)
-        for (size_t i = 0; i < columns; i += 8)
-          f(joined + a * width + line * columns + i, first + line * line_stride + a * stride + i,
-            std::min<size_t>(8, columns - i));
-  };
-  for (size_t left = lines.count, n; left != 0; left -= n, to += n * lines.out_stride, from += n * lines.in_stride) {
-    n = std::min(together, left);
-    each_part(from, lines.in_stride, in_stride, n, [](T* place, const T* element, size_t some) {
-      std::memcpy(place, partial<T>(element, some).raw, 8 * sizeof(T));
-    });
-    softmax_of_line<E>(kind, joined, joined, axis_size, (n * columns + 15) / 16 * 16, width, width);
-    each_part(to, lines.out_stride, out_stride, n, [](const T* place, T* element, size_t some) {
-      partial<T> part;
-      std::memcpy(part.raw, place, sizeof(part.raw));
-      part.copy_to(element, some);
-    });
-  }
+  auto* to = static_cast<typename E::type*>(out);
+  const auto* from = static_cast<const typename E::type*>(in);
+  // Lines of a few columns would leave registers half empty; eight fill a narrow one.
+  const size_t width = std::min<size_t>(64, largest_block / axis_size / 16 * 16);
+  const bool are_few = columns < 16 && (several == 64 || columns != 8);
+  if (lines.count > 1 && are_few && 2 * columns <= width)
+    return softmax_of_joined_lines<E>(kind, to, from, axis_size, columns, out_stride, in_stride, lines, width);
+  for (size_t line = 0; line < lines.count; ++line, to += lines.out_stride, from += lines.in_stride)
+    softmax_of_line<E>(kind, to, from, axis_size, columns, out_stride, in_stride);
 }
 
 }  // namespace

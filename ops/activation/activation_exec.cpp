@@ -95,14 +95,14 @@ int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool l
   const auto axis_stride = [&](size_t i) { return plan.set.rank ? static_cast<size_t>(plan.set.stride[i][0]) : 0; };
   const auto step = [&](size_t i) { return static_cast<size_t>(plan.step[i]); };
   // Lines of neighbouring columns are one call, which joins short ones.
-  if (!rows && plan.has_columns() && plan.lines.rank == 1) {
+  if (!rows && plan.has_columns() && plan.lines.rank <= 1) {
     const std::array<ptrdiff_t, 2> stride{plan.lines.stride[0][0], plan.lines.stride[1][0]};
     for_each_piece(plan.split, plan.neighbours, 0, [&](range lines, size_t column, size_t n) {
       const auto place = [&](void* data, size_t i) {
         return element_at(data, type, static_cast<ptrdiff_t>(lines.begin) * stride[i] + static_cast<ptrdiff_t>(column));
       };
       softmax_columns(type, kind, place(out, 0), place(in, 1), plan.length(), n, axis_stride(0), axis_stride(1),
-                      {lines.end - lines.begin, static_cast<size_t>(stride[0]), static_cast<size_t>(stride[1])});
+                      {lines.end - lines.begin, stride[0], stride[1]});
     });
     return 0;
   }

@@ -3,6 +3,7 @@
 #include "tests/support/each_build.h"
 #include "tests/support/elements.h"
 #include "tests/support/messages.h"
+#include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>
 
@@ -370,8 +371,8 @@ TEST(Softmax, LinesOfFewColumnsStayApart) {
   for (size_t type = 0; type < activation_types; ++type)
     for (size_t axis : {1, 9, 300})
       for (size_t columns : {1, 3, 8, 11}) {
-        const size_t stride = axis * columns + 1;
-        std::vector<float> values(count * stride);
+        const ptrdiff_t stride = static_cast<ptrdiff_t>(axis * columns) + 1;
+        std::vector<float> values(count * static_cast<size_t>(stride));
         for (float& v : values) v = static_cast<float>(random() % 4096) / 256 - 8;
         for (const build& b : builds)
           for (const softmax_kind kind : {softmax_kind::softmax, softmax_kind::log_softmax}) {
@@ -379,8 +380,11 @@ TEST(Softmax, LinesOfFewColumnsStayApart) {
             const auto run = [&](void* x, const softmax_lines& lines) {
               b.softmaxes.columns[type](kind, x, x, axis, columns, columns, columns, lines);
             };
-            run(together.data(), {count, stride, stride});
-            for (size_t line = 0; line < count; ++line) run(single.data(line * stride), {});
+            PageEnd<unsigned char> memory((values.size() - 1) * together.size());  // without the last gap
+            std::copy_n(together.data(), memory.size(), memory.data());
+            run(memory.data(), {count, stride, stride});
+            std::copy_n(memory.data(), memory.size(), together.data());
+            for (size_t line = 0; line < count; ++line) run(single.data(line * static_cast<size_t>(stride)), {});
             EXPECT_TRUE(together == single) << b.name << " type " << type << " axis " << axis << " of " << columns;
           }
       }
