@@ -86,45 +86,55 @@ void each_few_lines(const typename E::type* from, size_t columns, size_t lines, 
 
 template <class Step, class E>
 void fold_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
+                  const fold_details& details);
+
+// Columns of several items. Whatever lies behind those of one is overwritten by the next ones.
+template <class Step, class E>
+[[gnu::noinline]] void fold_items_of_columns(void* states, const void* in, size_t columns, size_t lines,
+                                             ptrdiff_t line_step, const fold_details& details) {
+  using V = state_lanes<Step, E>;
+  auto* state = static_cast<scalar<V>*>(states);
+  const V start = V::load(state);
+  const auto* item = static_cast<const typename E::type*>(in);
+  const auto parameter = [&](size_t i, size_t column) -> lanes {
+    return details.shifts ? lanes::load(details.shifts + i * columns + column) : details.epsilon;
+  };
+  size_t i = 0;
+  const auto fold_items = [&](auto several) {
+    V folded[several];
+    std::fill_n(folded, several, start);
+    for (size_t k = 0; k < lines; ++k)
+      for (size_t j = 0; j < several; ++j) {
+        const ptrdiff_t at = static_cast<ptrdiff_t>(j) * details.item_step + static_cast<ptrdiff_t>(k) * line_step;
+        folded[j] = Step::join(folded[j], Step::of(E::load(item + at), parameter(i + j, 0)));
+      }
+    for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
+    i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
+  };
+  const size_t readable = details.readable_items();
+  // Side by side no sum waits for the step before; short ones overlap anyway.
+  while (columns <= 8 && lines > 32 && readable - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
+  while (columns <= 8 && i < readable) fold_items(std::integral_constant<size_t, 1>{});
+  for (; i < readable; ++i, item += details.item_step, state += columns)
+    each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t first, size_t count, auto load) {
+      V folded = first == 0 ? start : V::load(state + column);
+      for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter(i, column)));
+      store(state + column, folded);
+    });
+  for (; i < details.items; ++i, item += details.item_step, state += columns) {
+    store(state, start);
+    fold_details last = details.from(i * columns);
+    last.items = 1;
+    fold_columns<Step, E>(state, item, columns, lines, line_step, last);
+  }
+}
+
+template <class Step, class E>
+void fold_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
                   const fold_details& details) {
   using V = state_lanes<Step, E>;
   auto* state = static_cast<scalar<V>*>(states);
-  if (details.items > 1) {                   // whatever lies behind an item's columns is overwritten by the next ones
-    const V start = V::load(state);
-    const auto* item = static_cast<const typename E::type*>(in);
-    const auto parameter = [&](size_t i, size_t column) -> lanes {
-      return details.shifts ? lanes::load(details.shifts + i * columns + column) : details.epsilon;
-    };
-    size_t i = 0;
-    const auto fold_items = [&](auto several) {
-      V folded[several];
-      std::fill_n(folded, several, start);
-      for (size_t k = 0; k < lines; ++k)
-        for (size_t j = 0; j < several; ++j) {
-          const ptrdiff_t at = static_cast<ptrdiff_t>(j) * details.item_step + static_cast<ptrdiff_t>(k) * line_step;
-          folded[j] = Step::join(folded[j], Step::of(E::load(item + at), parameter(i + j, 0)));
-        }
-      for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
-      i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
-    };
-    const size_t readable = details.readable_items();
-    // Side by side no sum waits for the step before; short ones overlap anyway.
-    while (columns <= 8 && lines > 32 && readable - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
-    while (columns <= 8 && i < readable) fold_items(std::integral_constant<size_t, 1>{});
-    for (; i < readable; ++i, item += details.item_step, state += columns)
-      each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t first, size_t count, auto load) {
-        V folded = first == 0 ? start : V::load(state + column);
-        for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter(i, column)));
-        store(state + column, folded);
-      });
-    for (; i < details.items; ++i, item += details.item_step, state += columns) {
-      store(state, start);
-      fold_details last = details.from(i * columns);
-      last.items = 1;
-      fold_columns<Step, E>(state, item, columns, lines, line_step, last);
-    }
-    return;
-  }
+  if (details.items > 1) return fold_items_of_columns<Step, E>(states, in, columns, lines, line_step, details);
   each_strip<E>(in, columns, lines, line_step, [=](size_t column, auto count, auto load) {
     const lanes parameter = details.shifts ? lanes::load(details.shifts + column) : lanes(details.epsilon);
     V folded = V::load(state + column);
