@@ -347,7 +347,9 @@ template <size_t Parts> void part_block(const float* from, line_block* parts) {
 
 template <size_t Parts> void part_row(const float* from, size_t n, float* to, size_t apart) {
   if (n < line_unit) {
-    for (size_t i = 0; i < n * Parts; ++i) to[i % Parts * apart + i / Parts] = from[i];
+    for (size_t i = 0; i < n; ++i, from += Parts)
+#pragma GCC unroll 4   // else the time depends on where this short loop lies in memory
+      for (size_t p = 0; p < Parts; ++p) to[p * apart + i] = from[p];
     return;
   }
   for (size_t done = 0; done < n; done += line_unit) {
