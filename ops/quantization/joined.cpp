@@ -104,23 +104,24 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   if (!of.access || !of.packed.data || !of.indices.data || of.packed.data_type != table.data_type ||
       element_count(of.indices) > std::max(table.size[0] / 4, element_count(table) / long_row))
     return false;
-  const auto [size, distance] = of.access->components[0];
   const auto slice = of.access->slice_axes();
-  if (of.access->component_count != 1 || size != table.size[0] || slice.size() + 1 != table.rank) return false;
+  if (of.access->component_count != 1 || of.access->components[0].size != table.size[0] ||
+      slice.size() + 1 != table.rank)
+    return false;
   size_t row = 1;                                    // which has to lie in one piece
   for (size_t k = slice.size(); k-- > 0; row *= slice[k].size)
     if (slice[k].size != 1 && slice[k].to != static_cast<ptrdiff_t>(row)) return false;
   struct named_rows final : slice_mover {
     view to;
-    ptrdiff_t distance = 1;                          // from row to row of the table
+    ptrdiff_t row = 1;                               // elements: the stride of a single row may be anything
     mutable std::vector<placed_rows> all;
     void move(const named_places& places) const override {
       places.for_each([&](const index_place& place) {
-        all.push_back({static_cast<size_t>(place[indexed_side] / distance), element_at(to, place[packed_side])});
+        all.push_back({static_cast<size_t>(place[indexed_side] / row), element_at(to, place[packed_side])});
       });
     }
   } rows;
-  rows.to = of.packed, rows.distance = distance;
+  rows.to = of.packed, rows.row = static_cast<ptrdiff_t>(row);
   rows.all.reserve(element_count(of.indices));
   if (for_each_index(*of.access, of.indices, of.rule, rows) != 0) return false;
   const auto& record = op_params<velt_graph_gather_params>(gather);

@@ -1,4 +1,7 @@
 #include "graph/runtime/op_call.h"
+#include "ops/data_movement/indexed/records.h"
+#include "ops/quantization/records.h"
+#include "tests/support/hand_made_graph.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -98,6 +101,28 @@ TEST(RestoredWeights, TouchLittleMemoryForSomeOfSeveralMatrices) {
   ASSERT_TRUE(touched) << model.error;
   EXPECT_LT(*touched, 1 << 20);
   EXPECT_EQ(model.run(inputs).at("y").values, std::vector<float>(256, 512 * 512));
+}
+
+// Nobody else would say so, but a stranger's graph may.
+TEST(RestoredWeights, MayHaveASingleRowWithoutStride) {
+  HandMadeGraph graph;
+  auto* const y = graph.output("y", VELTDataTypeFloat32, {1, 2048});
+  auto* const places = graph.input("places", VELTDataTypeInt32, {1});
+  auto* const weights = graph.intermediate(VELTDataTypeFloat32, {1, 2048});
+  weights->strides.edit() = {0, 1};
+  weights->dynamic_layout = true;
+  graph.call(KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8, kbit_quantize_params{no_blocks, 1}, {weights},
+             {graph.constant<int8_t>({1, 2048}, std::vector<int8_t>(2048, 3)), graph.constant<float>({1}, {0.5f})});
+  velt_graph_gather_params rows{};
+  rows.kind = 1;
+  graph.call(KERNEL_GATHER, rows, {y}, {weights, places});
+  const velt_graph_context_t context = VELTGraphContextMake(graph.image());
+  std::vector<float> found(2048);
+  int32_t place = 0;
+  velt_graph_argument_t arguments[] = {{found.data(), found.size() * sizeof(float)}, {&place, sizeof place}};
+  EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr), 0);
+  EXPECT_EQ(found, std::vector<float>(2048, 1.5f));
+  VELTGraphContextDestroy_v2(context);
 }
 
 TEST(RestoredWeights, KnowWhereTheirCodesEnd) {
