@@ -1,6 +1,7 @@
 #include "graph/runtime/op_call.h"
 
 #include "foundation/element.h"
+#include "graph/ir/kernel_row.h"
 #include "graph/runtime/shapes.h"
 
 #include <algorithm>
@@ -114,6 +115,17 @@ bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor&
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count))
     for (const IR::TensorId id : get_op_operands(context, op)) others -= memory_of(context, id).id == tensor.id;
   return others != 0;
+}
+
+bool is_read_once(const GraphInternal& context, const IR::SerializedTensor& result,
+                  const IR::SerializedOperationV3& first, size_t count) {
+  size_t reads = 0;
+  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count)) {
+    if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;   // a view of it
+    for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
+      reads += memory_of(context, id).id == result.id;
+  }
+  return reads == 1 && !is_used_elsewhere(context, result, first, count);
 }
 
 static bool is_input(const IR::SerializedTensor& tensor) {

@@ -114,6 +114,10 @@ std::vector<uint32_t> count_operands(const GraphView& context);
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
                        const IR::SerializedOperationV3& first, size_t count);
 
+// Whether these operations may run as one that leaves out a result of theirs: a single operand reads it or a part of it.
+bool is_read_once(const GraphInternal& context, const IR::SerializedTensor& result,
+                  const IR::SerializedOperationV3& first, size_t count);
+
 // The first n integers of a tensor, of any integer type or truth values; false when it holds fewer or has no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 

@@ -82,7 +82,7 @@ class steps_reader {
            (first.input_count < 3 || load(operand(first, first.output_count + 2), steps.bias)) &&
            load(operand(last, last.output_count), steps.values) &&
            load(operand(last, last.output_count + 1), steps.weights) && load(operand(last, 0), steps.out) &&
-           !is_read_elsewhere(steps.operations);
+           are_read_once(steps.operations);
   }
 
  private:
@@ -213,11 +213,9 @@ class steps_reader {
     return is_like_scores(operand(op, 0)) && follow(operand(op, 0));
   }
 
-  // Whether another operation of the function looks at what lies between the steps.
-  bool is_read_elsewhere(size_t count) const {
-    return std::ranges::any_of(between_, [&](tensor t) {
-      return is_used_elsewhere(context_, *t, operations_[0], count);
-    });
+  // Whether nobody but the next step looks at a result.
+  bool are_read_once(size_t count) const {
+    return std::ranges::all_of(between_, [&](tensor t) { return is_read_once(context_, *t, operations_[0], count); });
   }
 
   const GraphInternal& context_;

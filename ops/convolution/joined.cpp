@@ -66,7 +66,7 @@ size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOp
     return 0;
   const OpCall layer{call.context, behind[0], call.scratch};
   if (layer.input().id != spread.id || spread.id.storage() != IR::Storage::workspace ||
-      is_used_elsewhere(call.context, spread, call.op, 2))
+      !is_read_once(call.context, spread, call.op, 2))
     return 0;
   const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, spread),
              results = make_tensor_view(call.context, layer.output());

@@ -30,7 +30,7 @@ class parted_product {
     row_ = whole_.rank - 2;
     return begins_whole() && copies_from() && reads_rows() && shared_rows() > 0 &&
            !overlap(out_, from_) && !overlap(out_, load(second_.input())) &&
-           !is_used_elsewhere(product_.context, whole(), first_.op, 3);
+           is_read_once(product_.context, whole(), first_.op, 3);
   }
 
   bool run() const {

@@ -179,7 +179,7 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
     return 0;
   const OpCall product{call.context, behind[0], call.scratch};
   const bool is_layer = product.input(1).id == weights.id;
-  if (product.input(!is_layer).id == weights.id || is_used_elsewhere(call.context, weights, call.op, 2)) return 0;
+  if (product.input(is_layer).id != weights.id || !is_read_once(call.context, weights, call.op, 2)) return 0;
   const bool is_table = behind[0].kernel_id == KERNEL_GATHER;
   if (is_table ? is_layer : weights.rank != 2) return 0;             // a table may also name places
   const view results = make_tensor_view(call.context, product.output());

@@ -228,6 +228,23 @@ TEST(JoinedAttention, TouchesLittleMemoryWithMasksOfAnOpenBatch) {
   EXPECT_LT(*touched, size_t{2} << 20);                // of 16 MB of scores
 }
 
+// A part of the scores is added to all of them: so they have to be written.
+TEST(JoinedAttention, LeavesScoresThatAreTheirOwnMask) {
+  text_model model(R"(function main(x: fp32[2, 264, 64]) opset tza18 {
+    scores = matmul(x: x, y: x, transpose_y: true)
+    first = slice_by_index(x: scores, begin: [0, 0, 0], end: [2, 1, 264])
+    masked = add(x: scores, y: first)
+    weights = softmax(x: masked, axis: -1)
+    y = matmul(x: weights, y: x)
+    return y
+})");
+  const text_model::arguments inputs{{"x", random_tensor({2, 264, 64}, 1)}};
+  const fp32_tensor y = model.run(inputs)["y"];
+  ASSERT_EQ(y.values.size(), 2u * 264 * 64) << model.error;
+  VELTGraphContextEnableSignposts(model.context(), 1);
+  EXPECT_EQ(model.run(inputs)["y"], y);
+}
+
 // Keys and values are shared by groups of heads. Views, reshapes, masks and values stand between the steps as they are
 // written, and queries lie where the weights would go, or head by head.
 TEST(JoinedAttention, TouchesLittleMemoryWithGroupsOfHeads) {

@@ -43,7 +43,10 @@ TEST(JoinedCopies, HaveTheSameBitsAsTheirOperations) {
                      "  keys = concat(values: (x, latest), axis: 1)\n"
                      "  scores = matmul(x: q, y: keys, transpose_y: true)\n"
                      "  values = concat(values: (x, now), axis: 1)\n  sums = matmul(x: w, y: values)\n"
-                     "  return scores, sums\n}");
+                     "  twice = add(x: now, y: now)\n  rows = concat(values: (x, twice), axis: 1)\n"
+                     "  first = slice_by_index(x: rows, begin: [0, 0, 0], end: [" + std::to_string(c.heads) + ", 1, " +
+                     std::to_string(c.width) + "])\n"
+                     "  own = matmul(x: first, y: rows, transpose_y: true)\n  return scores, sums, own\n}");
     ASSERT_TRUE(model.ready()) << model.error;
     const auto joined = model.run(arguments);
     ASSERT_FALSE(joined.at("sums").values.empty()) << model.error;
