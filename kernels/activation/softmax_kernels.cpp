@@ -227,9 +227,10 @@ template <class E>
     n = std::min(several, rows);
     if (in.stride == 1) turned.read<E>(in.data, in.row_stride, n, length);
     else
-      for (size_t a = 0; a < length; ++a)
-        for (size_t r = 0; r < align_up(n, size_t{8}); ++r)
-          turned.line[a][r] = to_float(in.data[std::min(r, n - 1) * in.row_stride + a * in.stride]);
+      for (size_t a = 0; a < length; ++a) {
+        for (size_t r = 0; r < n; ++r) turned.line[a][r] = to_float(in.data[r * in.row_stride + a * in.stride]);
+        std::fill_n(turned.line[a] + n, align_up(n, size_t{8}) - n, turned.line[a][n - 1]);
+      }
     each_columns(align_up(n, size_t{8}), [&]<class V>(std::type_identity<V>, size_t first, size_t count) {
       const column_block<f32, V, float> lines{&turned.line[0][first], several, count};
       has_sums &= softmax_in_lanes<E, V>(kind, lines, lines, length, std::min(count, n - first));
@@ -243,7 +244,7 @@ template <class E>
   return has_sums;
 }
 
-// Many rows, each in a lane of its own: short ones are turned, neighbours lie as they should.
+// Many rows, each in a lane of its own.
 template <class E>
 bool softmax_of_each_row(softmax_kind kind, softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows,
                          size_t length) {
@@ -260,9 +261,16 @@ bool softmax_of_each_row(softmax_kind kind, softmax_rows_at<void> out, softmax_r
     return has_sums & softmax_of_long_rows<E>(kind, {to.data + turned * to.row_stride, to.row_stride},
                                               {from.data + turned * from.row_stride, from.row_stride}, alone, length);
   }
-  if (length <= velt::longest_short_row) return softmax_of_turned_rows<E>(kind, to, from, rows, length);
-  bool has_sums = true;
-  each_columns(rows, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
+  // Short rows are turned, but for neighbours that fill registers.
+  const bool are_neighbours = to.row_stride == 1 && from.row_stride == 1;
+  const size_t turned = length > velt::longest_short_row ? 0 : are_neighbours ? rows % 8 : rows,
+               columns = rows - turned;
+  const auto last = [=](auto all) {
+    all.data += columns * all.row_stride;
+    return all;
+  };
+  bool has_sums = turned == 0 || softmax_of_turned_rows<E>(kind, last(to), last(from), turned, length);
+  each_columns(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
     has_sums &= softmax_in_lanes<E, V>(kind, column_block<E, V, T>{to.data + i, to.stride, n},
                                        column_block<E, V, const T>{from.data + i, from.stride, n}, length, n);
   });

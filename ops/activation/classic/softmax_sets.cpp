@@ -20,7 +20,7 @@ template <size_t N> class softmax_sets {
     const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
     const bool overwrites = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
     const bool fits = plan_.has_rows() || (!rows_only && plan_.set.rank <= 1 &&
-                                           (plan_.length() <= longest_short_row || (has_columns_ && !overwrites)));
+                                           (has_columns_ ? !overwrites : plan_.length() <= longest_short_row));
     if (fits && std::ranges::all_of(operands, is_fp32)) return;
     together_ = std::min(plan_.neighbours, std::clamp<size_t>(most_elements / plan_.length() / 16 * 16, 16, most_sets));
   }

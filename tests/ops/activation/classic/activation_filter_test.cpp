@@ -80,6 +80,20 @@ TEST(ActivationFilter, SoftmaxOverAnyAxesAndTypes) {
       }
 }
 
+// Channels that lie further apart than before are written where others are still to be read.
+TEST(ActivationFilter, SoftmaxInPlaceMayMoveItsChannels) {
+  const sizes size = {16, 1, 5};
+  auto layer = image_layer(size, activation(VELTActivationFunctionSoftmax), 4);
+  layer.output_desc.stride[0] = 1, layer.output_desc.stride[1] = layer.output_desc.stride[2] = 24;
+  const values x = random_values(80), expected = softmax(x, size, 4);
+  values data = x;
+  data.resize(5 * 24);
+  VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+  ASSERT_EQ(VELTFilterApplyBatch(filter, 1, data.data(), 0, data.data(), 0), 0);
+  VELTFilterDestroy(filter);
+  for (size_t i = 0; i < 80; ++i) ASSERT_NEAR(data[i / 16 * 24 + i % 16], expected[i], 1e-6) << i;
+}
+
 TEST(ActivationFilter, EveryFunctionOverStridedTensorsAndThreads) {
   const sizes size = {70, 50, 40};
   const values x = random_values(2 * 72 * 50 * 40);
