@@ -69,7 +69,7 @@ std::vector<float> part_weights(const convolution& of, const axis_part& y, const
 }
 
 // All parts take about as long as the largest one, for each of its weights. Results behind the second cache are brought
-// again for each part.
+// again for each part. Rows of a few results are copied one by one.
 float time_of_parts(const convolution& of, const layer_size& size) {
   constexpr float most_near = 1 << 20;                   // floats
   convolution part = of;
@@ -83,8 +83,10 @@ float time_of_parts(const convolution& of, const layer_size& size) {
   shorten(part.rows, part.row_gap), shorten(part.columns, part.column_gap);
   part.are_turned = false;
   const layer_size each(part);
-  const float results = size.planes * size.outputs * size.positions, far = std::max(0.0f, results - most_near),
-              apart = of.column_gap > 1 ? 32 * size.planes * size.outputs * size.rows + 0.2f * parts * far : 0;
+  const float rows = size.planes * size.outputs * size.rows, results = size.planes * size.outputs * size.positions,
+              far = std::max(0.0f, results - most_near),
+              narrow = of.columns.out < int64_t{line_unit} ? 5 * rows : 0,
+              apart = of.column_gap > 1 ? 32 * rows + 0.2f * parts * far : narrow;
   // Others wait for the thread that copies weights.
   const auto threads = static_cast<float>(thread_count_for(of.threads));
   return size.weights / each.weights * fastest_way(part).time(part, each) + 300 * parts + apart +
@@ -292,10 +294,12 @@ class block_convolution {
       const range rows = rows_.with_place({y, std::min(y + together, some.rows.end)}, place);
       if (rows.begin >= rows.end) return;
       const size_t lines = rows.end - rows.begin, count = lines * width;
-      auto* const results = static_cast<float*>(thread_memory(count * sizeof(float)));
-      transpose_2d(sizeof(float), lines * line, columns_.gap,
-                   blocks.at(image, channel, rows.begin - some.rows.begin, 0),
-                   static_cast<size_t>(blocks.channel) * of_.outputs, results, columns_.gap);
+      auto* results = static_cast<float*>(blocks.at(image, channel, rows.begin - some.rows.begin, 0));
+      if (columns_.gap > 1) {              // else they lie as they should
+        const float* const apart = std::exchange(results, static_cast<float*>(thread_memory(count * sizeof(float))));
+        transpose_2d(sizeof(float), lines * line, columns_.gap, apart,
+                     static_cast<size_t>(blocks.channel) * of_.outputs, results, columns_.gap);
+      }
       if (!has_whole_gaps(of_) && !are_finite(results, count)) is_right_ = false;
       apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, count, -0.0f);
       write_rows(narrow_, results + columns.begin, width,
@@ -332,12 +336,13 @@ float time_of_blocks(const convolution& of, const layer_size&) { return block_co
 
 }  // namespace
 
-// Measured: several input channels are never summed faster in parts than in blocks without zeros.
+// Measured: several input channels are never summed faster in parts than in blocks without zeros, if these are turned.
 constexpr convolution_way parts_between_gaps{"parts between gaps", convolve_parts,
                                              takes_gaps | takes_starts | takes_panels, time_of_parts,
                                              [](const convolution& of) {
                                                return has_gaps(of) &&
-                                                      !(of.inputs > 1 && has_whole_gaps(of) && has_blocks(of));
+                                                      !(of.column_gap > 1 && of.inputs > 1 && has_whole_gaps(of) &&
+                                                        has_blocks(of));
                                              }};
 constexpr convolution_way blocks_between_gaps{"blocks between gaps", convolve_blocks,
                                               takes_gaps | takes_starts | takes_panels, time_of_blocks, has_blocks};

@@ -28,11 +28,14 @@ size_t lanes_in_tiles(size_t n) {
 
 bool is_line(const image_planes& planes, int64_t width) { return planes.column == 1 && planes.row == width; }
 
-// Images whose rows follow each other are a single line each.
+// Whether the rows of each image follow each other.
+bool has_lines(const convolution& of) {
+  return of.rows.step == 1 && of.columns.step == 1 && is_line(of.input, of.columns.out) &&
+         is_line(of.output, of.columns.out);
+}
+// Then they are a single line each.
 convolution as_lines(const convolution& of) {
-  if (of.rows.step != 1 || of.columns.step != 1 || !is_line(of.input, of.columns.out) ||
-      !is_line(of.output, of.columns.out))
-    return of;
+  if (!has_lines(of)) return of;
   convolution line = of;
   line.columns.in = line.columns.out = of.rows.out * of.columns.out;
   line.rows = {};
@@ -241,12 +244,16 @@ float time_of_points(const convolution& of, const layer_size& size) {
               positions_in_lanes = 1.06f * (std::max<float>(panel_width, in_tiles(size.positions)) + 3) * outputs,
               outputs_in_lanes = (size.positions + 3) * in_tiles(size.outputs) * (1 + 10 / size.inputs);
   const bool are_lines = positions_in_lanes < outputs_in_lanes, are_halves = of.input.type != VELTDataTypeFloat32,
-             are_apart = of.rows.step > 1 || of.columns.step > 1, are_few = size.positions < panel_width;
+             are_apart = of.columns.step > 1 || (of.rows.out > 1 && !has_lines(of)),
+             are_few = size.positions < panel_width;
   const float tiles = are_lines ? across * std::ceil(size.outputs / 12) : std::ceil(size.positions / 12) * size.panels,
               sums = 0.0072f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) + 31 * tiles,
               rows = are_apart ? size.rows : 1,
               copying = time_to_copy(of, rows, size.inputs * rows, size.inputs * size.positions),
-              lines = are_halves || (are_few && (are_lines || of.images > 1)) ? 27 * size.outputs : 0,
+              written = of.rows.out > 1 && !is_line(of.output, of.columns.out)
+                            ? size.outputs * (16 * size.rows + 0.05f * size.positions)
+                            : 0,
+              lines = are_halves || (are_few && (are_lines || of.images > 1)) ? 27 * size.outputs : written,
               far = std::max(0.0f, size.planes * size.outputs * size.positions - most_near),
               time = size.planes * (sums + (are_apart || are_halves ? copying : 0) + lines) + 0.06f * far;
   constexpr float gained = 0.75f;                        // several threads share points more evenly than rows
