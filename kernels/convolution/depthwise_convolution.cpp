@@ -170,7 +170,9 @@ bool has_small_windows(const convolution& of) {
   const auto is_small = [&](const window_axis& axis) {
     return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
   };
-  const bool has_kernel = of.columns.window == 3 || of.columns.window == 5 || of.columns.window == 7;
+  // Where there are no masks, the sums of 7 x 7 don't fit into the registers either.
+  const bool has_kernel = of.columns.window == 3 || of.columns.window == 5 ||
+                          (of.columns.window == 7 && for_this_processor(depthwise_table).has_masks);
   return of.inputs == 1 && has_kernel && of.columns.step <= 2 && is_small(of.rows) && is_small(of.columns) &&
          of.input.column == 1 && of.output.column == 1;
 }

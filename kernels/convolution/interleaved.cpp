@@ -137,7 +137,7 @@ float time_of_interleaved(const convolution& of, const layer_size& size) {
   auto sets = static_cast<float>(of.images * pieces_of(of.groups * of.outputs, interleaved_channels));
   if (shares > sets)
     sets = std::max(sets, std::min(shares, static_cast<float>(threads_at_hand(thread_count_for(of.threads)))));
-  return sets * (each + far + copies) + elements + size.positions + 300;
+  return for_this_processor(interleaved_table).slower * sets * (each + far + copies) + elements + size.positions + 300;
 }
 
 }  // namespace

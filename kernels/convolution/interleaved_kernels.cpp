@@ -14,10 +14,13 @@ using all_channels = twice<lanes>;
 // As many results as the registers hold beside a weight.
 #ifdef __AVX512F__
 constexpr size_t results_together = 8;
+constexpr float slower = 1;
 #elif defined(__AVX__)
 constexpr size_t results_together = 4;
+constexpr float slower = 1;
 #else
 constexpr size_t results_together = 2;
+constexpr float slower = 1.8f;
 #endif
 
 // Calls f(first channel, first element) for blocks of 8 x 8; the last one of a line overlaps the one before.
@@ -146,6 +149,6 @@ void add(const interleaved_sums& g) {
 
 }  // namespace
 
-constinit const interleaved_kernels interleaved_table = {add};
+constinit const interleaved_kernels interleaved_table = {add, slower};
 
 }  // namespace velt::VELT_ISA

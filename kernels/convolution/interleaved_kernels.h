@@ -39,6 +39,7 @@ struct interleaved_sums {
 
 struct interleaved_kernels {
   void (*add)(const interleaved_sums&);
+  float slower;                          // times than in the widest registers, where others aren't
 };
 
 VELT_BUILDS(interleaved_kernels, interleaved_table);
