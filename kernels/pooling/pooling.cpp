@@ -4,7 +4,6 @@
 #include "foundation/thread_memory.h"
 
 #include <algorithm>
-#include <array>
 #include <limits>
 
 namespace velt {
@@ -56,15 +55,19 @@ window_axis axis_of_maxima(window_axis axis, bool is_line) {
   return axis;
 }
 
-// Whether adding up what the windows see takes no longer than laying out the image. A sum costs as much as 60 more
-// elements. Lines that can't be parted at once take longer.
+// Whether adding up what the windows see takes no longer than laying it out. That leaves out lines and planes between
+// windows, but no elements of a line. A sum costs as much as 60 more elements. Lines that can't be parted at once take
+// longer. Sums of four neighbours are never few: only where they are laid out, they keep an order of their own.
 bool has_few_sums(const pooling& pool) {
-  const auto count = [&](int64_t window_axis::* n) {
-    const auto [depth, rows, columns] = std::array{pool.depth.*n, pool.rows.*n, pool.columns.*n};
-    return static_cast<double>(depth) * static_cast<double>(rows) * static_cast<double>(columns);
+  const window_axis &depth = pool.depth, &rows = pool.rows, &columns = pool.columns;
+  const auto product = [](auto... n) { return (static_cast<double>(n) * ...); };
+  const auto seen = [](const window_axis& axis, int64_t most_apart) {
+    return std::min(axis.in, (axis.out - 1) * std::min(axis.step, most_apart) + axis.window);
   };
-  return pool.function.adds && count(&window_axis::out) * (count(&window_axis::window) + 60) <=
-                                   (pool.columns.step > 8 ? 4.5 : 2.4) * count(&window_axis::in);
+  const double sums = product(depth.out, rows.out, columns.out),
+               elements = product(depth.window, rows.window, columns.window),
+               laid_out = product(seen(depth, depth.window), seen(rows, rows.window), seen(columns, columns.step));
+  return pool.function.adds && sums * (elements + 60) <= (columns.step > 8 ? 4.5 : 2.4) * laid_out;
 }
 
 }  // namespace

@@ -176,6 +176,17 @@ TEST(Pooling, TakesTheFirstOfEqualElements) {
   }
 }
 
+// Also where the outputs leave most of the image out.
+TEST(Pooling, AddsFourNeighboursInPairs) {
+  std::vector<float> image(20 * 16, 0x1p-24f);
+  for (size_t i = 0; i < 16; i += 4) image[i] = 1;
+  const pooling pool{
+      .function = {.adds = true}, .rows = {.in = 20}, .columns = {.in = 16, .out = 4, .window = 4, .step = 4}};
+  float sums[4];
+  pool_planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.line = 16}, {}).run(image.data(), sums);
+  for (const float sum : sums) EXPECT_EQ(sum, 1 + 0x1p-23f);
+}
+
 // Windows with gaps between them, the first of which begin in the padding: all builds give their numbers to the same
 // elements, and nothing to those behind a line.
 TEST(Pooling, RepeatsNumbersOfWindows) {
