@@ -67,14 +67,6 @@ convolution convolution_between(const view& from, const view& to, size_t groups,
           .threads = single_thread};
 }
 
-namespace {
-
-void follow(convolution& layer, const sum_rules& rules) {
-  layer.order = rules.order, layer.start = rules.start, layer.skips_outside = rules.skips_outside;
-}
-
-// `n` elements of an input as floats, in a copy where they have another type. Null when it has others: sizes may have
-// come with the run. Throws std::bad_alloc.
 const float* read_floats(const OpCall& call, size_t input, size_t n, platform::call_floats& copy) {
   const IR::SerializedTensor& tensor = call.input(input);
   const VELTDataType type = get_tensor_data_type(call.context, tensor);
@@ -85,6 +77,12 @@ const float* read_floats(const OpCall& call, size_t input, size_t n, platform::c
   copy = platform::allocate_floats(n);
   convert_elements(n, type, data, VELTDataTypeFloat32, copy.get());
   return copy.get();
+}
+
+namespace {
+
+void follow(convolution& layer, const sum_rules& rules) {
+  layer.order = rules.order, layer.start = rules.start, layer.skips_outside = rules.skips_outside;
 }
 
 // Takes the elements of the input from where they lie side by side. Not all orders of sums can do without the zeros.

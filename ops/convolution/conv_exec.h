@@ -7,6 +7,7 @@
 #include "kernels/convolution/convolution.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/records.h"
+#include "platform/large_pages.h"
 
 namespace velt {
 
@@ -82,6 +83,10 @@ struct convolution_neighbours {
 // Executes any forward kernel of this processor. -1, without a message, where that can't take over these neighbours.
 int run_convolution(const OpCall& call, const convolution_neighbours& neighbours);
 inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, {}); }
+
+// `n` elements of an input as floats, in a copy where they have another type. Null when it has others: sizes may have
+// come with the run. Throws std::bad_alloc.
+const float* read_floats(const OpCall& call, size_t input, size_t n, platform::call_floats& copy);
 
 // [N, C, ((D,) H,) W]: a row is an image of height 1.
 image_planes planes_of(const view& tensor);

@@ -3,7 +3,6 @@
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
-#include "kernels/conversion/conversion.h"
 #include "kernels/sparse_weights/convolution_weights.h"
 #include "ops/convolution/conv_exec.h"
 
@@ -22,8 +21,7 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
          record.outputs - 1 < most && has_sound_windows(record, most) && is_layer_activation(function) &&
          !is_softmax(function) && operands.is_static(operands.input(1)) &&
          (!record.has_bias ||
-          (is_floating(record.bias_type) && operands.type_of(operands.input(2)) == record.bias_type &&
-           operands.extent_bytes(operands.input(2)) >= record.outputs * element_bytes(record.bias_type)));
+          (is_floating(record.bias_type) && operands.type_of(operands.input(2)) == record.bias_type));
 }
 
 namespace {
@@ -40,7 +38,8 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
                     rows = axis_of(record, 1, height_of(from), height_of(to));
   const auto* const block = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
-  const void* const bias = record.has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
+  platform::call_floats bias_copy;
+  const float* const bias = record.has_bias ? read_floats(call, 2, record.outputs, bias_copy) : nullptr;
   if (!block || bytes < 0 || (record.has_bias && !bias)) return -1;
   const decoded_kernels kernels = decode_convolution({block, static_cast<size_t>(bytes)},
                                                      {.weights = record.weights_type,
@@ -51,13 +50,11 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
                                                       .padded_height = padded_size(record, 1, rows),
                                                       .padded_width = padded_size(record, 0, columns)});
   if (!kernels.encoding) return -1;
-  std::vector<float> floats(bias ? record.outputs : 0);
-  if (bias) convert_elements(record.outputs, record.bias_type, bias, VELTDataTypeFloat32, floats.data());
   // Sums are fp32 here, whatever the encoding: as those of dense weights, they are rounded once.
   const listed_weights weights = kernels.weights.view();
   convolution layer = convolution_between(from, to, 1, rows, columns, record.single_thread);
   layer.listed = &weights;
-  if (bias) layer.bias = floats.data();
+  layer.bias = bias;
   layer.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
   dump_run(call, describe_run(from, to, layer, record.weights_type, record.weights_layout), choice_in(record));
   return convolve(layer);
