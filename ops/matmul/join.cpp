@@ -61,6 +61,12 @@ bool waits_for(const Operation& op, std::string_view shared, const Operation& ot
   });
 }
 
+bool has_known_sizes(const Operation& op, std::string_view shared) {
+  return std::ranges::none_of(op.inputs(), [&](const auto& input) {
+    return input.first != shared && input.second->has_dynamic_shape();
+  });
+}
+
 void join_products(Operation& op, Operation& other, size_t axis, const product_names& names) {
   const auto name = [&](const char* what, const Tensor* a, const Tensor* b) {
     return names.family + "_concat_" + what + "(" + a->name() + ", " + b->name() + ")";

@@ -24,12 +24,17 @@ inline auto readers_to_join(const Operation& op, const Tensor* operand) {
 // Whether an operation needs what is computed from the result of another one, but for the operand that both share.
 bool waits_for(const Operation& op, std::string_view shared, const Operation& other);
 
+// Whether the sizes of all operands but the shared one are known, as those of what is joined are sums.
+bool has_known_sizes(const Operation& op, std::string_view shared);
+
 // Another product that reads the operand `shared` as this one does, and that fits. Neither waits for the other.
 template <class Op, class F> Op* find_sibling(const Op& op, std::string_view shared, F&& fits) {
+  if (!has_known_sizes(op, shared)) return nullptr;
   for (Operation* user : readers_to_join(op, op.input(shared))) {
     auto* other = dynamic_cast<Op*>(user);
     if (other && other != &op && other->input(shared) == op.input(shared) && op.joined + other->joined <= most_joined &&
-        fits(*other) && !waits_for(op, shared, *other) && !waits_for(*other, shared, op))
+        has_known_sizes(*other, shared) && fits(*other) && !waits_for(op, shared, *other) &&
+        !waits_for(*other, shared, op))
       return other;
   }
   return nullptr;

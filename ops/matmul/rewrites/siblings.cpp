@@ -11,8 +11,7 @@ namespace velt::graph_compiler::op {
 namespace {
 
 bool is_plain(const matmul& op) {
-  return !op.preset_kernel_id && !op.large_n_repack && !op.input("input0")->has_dynamic_shape() &&
-         !op.input("input1")->has_dynamic_shape();
+  return !op.preset_kernel_id && !op.large_n_repack && !op.input("input0")->has_dynamic_shape();
 }
 
 // Equal but for the last two sizes.

@@ -127,6 +127,16 @@ TEST(Matvec, JoinsLayersOfTheSameRows) {
             (std::vector<float>{5, 11, 11, 25}));
 }
 
+// Devices join most layers, but the sizes of two biases make a sum only once they are known.
+TEST(Matvec, LayersWithBiasesOfOpenSizeStayApart) {
+  text_model model("function main(x: fp32[3, 2], b: fp32[?], c: fp32[?]) opset tza18 {\n"
+                   "p = linear(x: x, weight: fp32[2, 2]{1}, bias: b)\n"
+                   "q = linear(x: x, weight: fp32[2, 2]{2}, bias: c)\nreturn p, q }", {.target = 1009, .runs_anyway = true});
+  auto results = model.run({{"x", {{3, 2}, std::vector<float>(6, 1)}}, {"b", {{2}, {1, 2}}}, {"c", {{2}, {3, 4}}}});
+  EXPECT_EQ(results["p"].values, (std::vector<float>{3, 4, 3, 4, 3, 4})) << model.error;
+  EXPECT_EQ(results["q"].values, (std::vector<float>{7, 8, 7, 8, 7, 8}));
+}
+
 TEST(Matvec, HalfPrecision) {
   constexpr int64_t k = 512, n = 70;
   const auto sixteenths = [](std::vector<int64_t> sizes, int seed) {
