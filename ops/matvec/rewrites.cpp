@@ -28,9 +28,9 @@ bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this))
 void matvec::prepare_constants() {
   const Tensor* bias = find_input("bias");
   if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) split_bias();
-  if (const auto* affine = int8_weights()) return become_matmul(*affine);
-  // Hosts read weights in either order.
-  if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout) transpose_at_run_time();
+  // Hosts read weights in either order, and those in 8 bits may stay as they are.
+  if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout && !int8_weights())
+    transpose_at_run_time();
 }
 
 // The bias becomes an addition of its own, in the output's type: the product is rounded before.
@@ -94,10 +94,12 @@ void matvec::transpose_at_run_time() {
 // --- Later --------------------------------------------------------------------------------------------
 
 bool matvec::find_fusion() {
-  return output_cast() || narrow_weights(*this, "matrix") || sibling() || find_recurrent_step().taken;
+  return int8_weights() || output_cast() || narrow_weights(*this, "matrix") || sibling() || find_recurrent_step().taken;
 }
 
 bool matvec::apply_fusion() {
+  // Not when it is read: the model may still be widened to fp32, which the product with weights in 8 bits doesn't know.
+  if (const auto* affine = int8_weights()) return become_matmul(*affine), true;
   if (Operation* cast = output_cast()) {
     Tensor* wide = cast->output("output");
     owner->drop_operation(cast);

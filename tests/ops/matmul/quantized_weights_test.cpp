@@ -46,16 +46,22 @@ TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
     const std::string& product;
     uint32_t predefined;
     const char* kernel;
+    int32_t upconvert_mode = 0, target = VELTTargetSystemLocal;
   } cases[] = {{linear, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
                {with_bias, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
                {of_half, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
+               {linear, 0x69B992F7, "AFFINE_DEQUANTIZE", VELTDataTypeFloat32},
+               {linear, 0x69B992F7, "AFFINE_DEQUANTIZE", VELTDataTypeFloat32, 1003},
                {linear, 0, "AFFINE_DEQUANTIZE"}};
   for (const auto& row : cases)
     for (const int64_t m : {1, 5, 23})
       for (const std::string& stated : {std::to_string(m), std::string("?")}) {
+        if (row.target != VELTTargetSystemLocal && (m > 15 || stated == "?")) continue;    // only few rows run here
         text_model dense(affine_model("", row.product, stated));
         model_settings settings;
         settings.predefined_optimizations = row.predefined;
+        settings.upconvert_mode = row.upconvert_mode;
+        settings.target = row.target, settings.runs_anyway = true;
         text_model quantized(affine_model(small, row.product, stated), settings);
         ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
         EXPECT_NE(quantized.kernels().find(row.kernel), std::string::npos) << quantized.kernels();
