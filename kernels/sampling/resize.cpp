@@ -119,7 +119,7 @@ void image_resize::copy_rows(const std::byte* in, plane_strides from, std::byte*
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
   for (size_t i = part.begin; i < part.end; ++i, out += to.row * bytes) {
     if (i > part.begin && rows_.places[i] == rows_.places[i - 1] && to.column == 1) {
-      std::memcpy(out, out - to.row * bytes, columns_.out * static_cast<size_t>(bytes));
+      std::memmove(out, out - to.row * bytes, columns_.out * static_cast<size_t>(bytes));   // the caller's may overlap
       continue;
     }
     const std::byte* const row = in + rows_.places[i] * from.row * bytes;

@@ -163,5 +163,18 @@ TEST(Resize, DoesNotDependOnGaps) {
     }
 }
 
+// Rows of 200 elements, 100 apart: the last one is whole. The sanitizers tell how it was copied.
+TEST(Resize, RowsMayLieOverEachOther) {
+  text_model model(R"(function main(x: fp32[1, 2, 1, 200]) opset tza18 {
+    r = upsample_nearest_neighbor(x: x, scale_factor_height: 2.0, scale_factor_width: 1.0)
+    y: buffer(fp32[1, 2, 2, 200], strides: [2000, 1000, 100, 1]) = tensor_to_tensor_buffer(input: r)
+    return y })");
+  fp32_tensor x{{1, 2, 1, 200}, std::vector<float>(400)};
+  std::iota(x.values.begin(), x.values.end(), 1.f);
+  const std::vector<float> y = model.run({{"x", x}})["y"].values;
+  ASSERT_EQ(y.size(), 800u) << model.error;
+  EXPECT_TRUE(std::equal(y.begin() + 100, y.begin() + 300, x.values.begin()));
+}
+
 }  // namespace
 }  // namespace velt::test
