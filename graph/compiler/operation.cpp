@@ -126,7 +126,18 @@ int Operation::validate() {
   return check_types(*this, floating, "operation only supports fp16 and fp32 operands");
 }
 
+// Whether elements lie over each other, as the rows of a caller's buffer may. Sums and products refuse such ones, which
+// could be any number. Open sizes count as 2.
+static bool overlaps_itself(const Tensor& tensor) {
+  view elements = view_of(tensor);
+  for (size_t k = 0; k < tensor.rank(); ++k)
+    if (tensor.strides[k] < 0) elements.size[k] = 1;
+    else if (tensor.shape[k] < 0) elements.size[k] = 2;
+  return !holds_its_elements(elements);
+}
+
 bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  if (!is_elementwise() && overlaps_itself(view)) return false;
   const int64_t run = view.contiguous_extent();
   return run > 63 || run == tensor.num_elements();
 }

@@ -42,6 +42,23 @@ TEST(Buffers, StatesOfOneUnitBetweenGaps) {
   EXPECT_THAT(std::vector(y.values.begin(), y.values.begin() + 64), testing::Each(3.0f));
 }
 
+// Such as the windows of a signal.
+TEST(Buffers, RowsOverEachOther) {
+  const auto largest = [](const std::string& type) {
+    return "function main(windows: buffer(" + type + R"()) opset tza18 {
+      x = tensor_buffer_to_tensor(input: windows)
+      y = reduce_max(x: x, axes: [1], keep_dims: false)
+      return y })";
+  };
+  text_model model(largest("fp32[3, 64], strides: [16, 1]"));
+  fp32_tensor windows{{3, 64}, std::vector<float>(3 * 64)};
+  std::iota(windows.values.begin(), windows.values.end(), 1.f);
+  EXPECT_THAT(model.run({{"windows", windows}})["y"].values, testing::ElementsAre(64, 80, 96)) << model.error;
+  // Any number of them, and one row for many.
+  for (const char* type : {"fp32[?, 64], strides: [16, 1]", "fp32[?, ?], strides: [0, 1]"})
+    EXPECT_EQ(text_model(largest(type)).kernels(), "COPY_DYNAMIC REDUCE_MIN_MAX") << type;
+}
+
 TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
   const struct { int64_t begin, end, start0, count0, start1, count1; } cases[] = {
       {2, 7, 2, 2, 0, 3}, {5, 9, 4, 0, 1, 4}, {1, 3, 1, 2, 0, 0}, {-3, 99, 4, 0, 3, 3}, {4, 4, 4, 0, 0, 0}};
