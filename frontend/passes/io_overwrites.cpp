@@ -2,6 +2,8 @@
 // output, and an operation that does both has to work in place.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/alias_ops.h"
+#include "ops/data_movement/insert_copy.h"
+#include "ops/data_movement/slice/slice_op.h"
 
 #include <algorithm>
 
@@ -64,6 +66,32 @@ bool works_in_place(const Operation& op, const Tensor* input, const Tensor* outp
   return shared == 1;
 }
 
+// Whether an operand, shaped like the result, surely has each element where this is written. Only the run knows which
+// elements of an open size a slice shows, and rows of a buffer may have gaps. A dimension of size 1 may have any stride.
+bool lies_under(const Function& function, const Tensor* operand, const Tensor& result) {
+  for (size_t k = 0; k < result.rank(); ++k)
+    if (result.shape[k] != 1 && operand->strides[k] != result.strides[k]) return false;
+  const auto is_open_slice = [](const Operation* op) {
+    return dynamic_cast<const op::slice*>(op) && op->output("output")->has_dynamic_shape();
+  };
+  for (; operand->is_view(); operand = operand->base())
+    if (std::ranges::any_of(function.producers_of(operand), is_open_slice)) return false;
+  return true;
+}
+
+// Has an operation that works in place read a copy of the shared input where its elements may lie elsewhere.
+void read_apart(Function& function, Operation& op, const Tensor* input) {
+  const Operation::Bindings inputs = op.inputs();
+  for (const auto& [name, binding] : inputs) {
+    Tensor* const operand = binding;
+    if (storage_root(operand) != storage_root(input) || lies_under(function, operand, *op.output("output"))) continue;
+    Tensor* const copy = add_clone(function, *operand, "copy_of(" + operand->name() + ")");
+    copy->set_shape(copy->shape);
+    insert_copy(function, {"copy", "internal.copy", op.location}, operand, copy);
+    op.set_input(name, copy);
+  }
+}
+
 int order_overwrite(Function& function, Tensor* input, Tensor* output) {
   const OperationSet readers = collect_input_readers(input, function),
                      writers = collect_output_writers(output, function);
@@ -75,6 +103,8 @@ int order_overwrite(Function& function, Tensor* input, Tensor* output) {
       } else if (!works_in_place(*reader, input, output)) {
         invalid(*reader, error, "Op is not known to support in-place");
         return -1;
+      } else {
+        read_apart(function, *reader, input);
       }
     }
   return 0;

@@ -36,18 +36,21 @@ struct model_settings {
   bool single_thread = false;
   int32_t optimization_preference = 0;
   std::string streaming = {};                    // a function whose states stream
+  std::map<std::string, std::string> shared_io = {};     // an output of main, and the input where it lies
 };
 
 class text_model {
  public:
   using arguments = std::map<std::string, fp32_tensor>;
 
-  explicit text_model(const std::string& text, const model_settings& wanted = {}) {
+  explicit text_model(const std::string& text, const model_settings& wanted = {}) : shared_io_(wanted.shared_io) {
     const QEF::Parsed parsed = QEF::parse("qef 1\n" + text);
     error = parsed.error;
     if (parsed.program) compile(*parsed.program, wanted);
   }
-  explicit text_model(const QEF::IRProgram& program, const model_settings& wanted = {}) { compile(program, wanted); }
+  explicit text_model(const QEF::IRProgram& program, const model_settings& wanted = {}) : shared_io_(wanted.shared_io) {
+    compile(program, wanted);
+  }
   ~text_model() { if (context_.data) VELTGraphContextDestroy_v2(context_); }
   text_model(const text_model&) = delete;
 
@@ -66,7 +69,8 @@ class text_model {
   }
 
   // The outputs, and the states as the run left them; nothing when it failed. States that are not given are the
-  // library's own.
+  // library's own. Outputs in `shared_io` are written over the values of their inputs, which may be more than the sizes
+  // say.
   arguments run(arguments inputs, const char* function = "main", std::span<std::byte> workspace = {}) {
     const uint64_t count = VELTGraphGetArgumentCount(graph_, function),
                    outputs = VELTGraphGetOutputCount(graph_, function);
@@ -77,14 +81,16 @@ class text_model {
     for (size_t i = 0; i < count; ++i) {
       VELTGraphGetTensor(graph_, function, names[i], false, &tensors[i]);
       bound[i] = {&tensors[i], sizeof tensors[i]};
-      const auto given = inputs.find(names[i]);
-      if (i < outputs || given == inputs.end()) continue;
-      std::copy(given->second.sizes.begin(), given->second.sizes.end(), tensors[i].size);
-      int64_t stride = 1;
-      for (size_t k = tensors[i].rank; k-- > 0; stride *= tensors[i].size[k]) tensors[i].stride[k] = stride;
+      const auto shared = i < outputs ? shared_io_.find(names[i]) : shared_io_.end();
+      const auto given = inputs.find(shared == shared_io_.end() ? names[i] : shared->second);
+      if ((i < outputs && shared == shared_io_.end()) || given == inputs.end()) continue;
       given->second.values.reserve(1);           // an empty tensor has data too
       tensors[i].data = given->second.values.data();
       tensors[i].data_size_in_bytes = given->second.values.size() * sizeof(float);
+      if (i < outputs) continue;
+      std::copy(given->second.sizes.begin(), given->second.sizes.end(), tensors[i].size);
+      int64_t stride = 1;
+      for (size_t k = tensors[i].rank; k-- > 0; stride *= tensors[i].size[k]) tensors[i].stride[k] = stride;
     }
     if (VELTGraphContextExecute_v2(context_, function, count, bound.data(), workspace.size(), workspace.data()) != 0)
       return {};
@@ -127,6 +133,7 @@ class text_model {
     options.set_single_thread(wanted.single_thread);
     options.optimization_preference = wanted.optimization_preference;
     options.set_predefined_optimizations(wanted.predefined_optimizations);
+    if (!wanted.shared_io.empty()) options.shared_io["main"] = wanted.shared_io;
     options.message_user_data = &error;
     options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {
       *static_cast<std::string*>(sink) += std::string(message) + "\n";
@@ -148,6 +155,7 @@ class text_model {
     }, &error);
   }
 
+  const std::map<std::string, std::string> shared_io_;
   std::unique_ptr<graph_compiler::Program> program_;
   velt_graph_t graph_{};
   velt_graph_context_t context_{};

@@ -59,6 +59,23 @@ TEST(Buffers, RowsOverEachOther) {
     EXPECT_EQ(text_model(largest(type)).kernels(), "COPY_DYNAMIC REDUCE_MIN_MAX") << type;
 }
 
+// Each element of the results is 1 + 1. One that was written over an element of x before this was read gives 3.
+TEST(SharedPointers, ElementsThatAreReadLater) {
+  const struct { std::string parameters, operations; std::vector<int64_t> x, z; } cases[] = {
+      {"x: fp32[?, ?], z: fp32[?, ?]",
+       "a = slice_by_index(x: x, begin: [1, 0], end: [2, 100]) y = add(x: z, y: a)", {3, 100}, {3, 100}},
+      {"x: fp32[3, 100], z: fp32[3, 100]", "a = add(x: x, y: z) y: buffer(fp32[3, 100], strides: [104, 1]) = "
+       "tensor_to_tensor_buffer(input: a)", {3, 100}, {3, 100}}};
+  for (const auto& row : cases) {
+    text_model model("function main(" + row.parameters + ") opset tza18 { " + row.operations + " return y }",
+                     {.shared_io = {{"y", "x"}}});
+    const std::vector<float> ones(400, 1);
+    const fp32_tensor y = model.run({{"x", {row.x, ones}}, {"z", {row.z, ones}}})["y"];
+    EXPECT_THAT(y.values, testing::AllOf(testing::Contains(2), testing::Not(testing::Contains(3))))
+        << row.operations << model.error;
+  }
+}
+
 TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
   const struct { int64_t begin, end, start0, count0, start1, count1; } cases[] = {
       {2, 7, 2, 2, 0, 3}, {5, 9, 4, 0, 1, 4}, {1, 3, 1, 2, 0, 0}, {-3, 99, 4, 0, 3, 3}, {4, 4, 4, 0, 0, 0}};
