@@ -152,6 +152,7 @@ std::vector<slice_expression::joined_axis> slice_expression::joined_with_user() 
   const auto* expression = dynamic_cast<const slice_expression*>(user);
   if (expression) second = expression->axes;
   else if (const auto* plain = dynamic_cast<const slice*>(user)) second = bounds_of(*plain);
+  else return {};
   if (second.size() != part->rank()) return {};
 
   std::vector<joined_axis> joined;

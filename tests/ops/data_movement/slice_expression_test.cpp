@@ -25,7 +25,8 @@ TEST(SliceExpression, AnswersAsPlainSlicesDo) {
        "COPY_SLICE_EXPR"},
       {"a = slice_by_index(x: x, begin: b, end: e) y: fp32[?, ?] = slice_by_index(x: a, begin: b, end: e, "
        "begin_mask: [true, true])",
-       "COPY_SLICE_EXPR"}};
+       "COPY_SLICE_EXPR"},
+      {"a = slice_by_index(x: x, begin: b, end: e, squeeze_mask: [true, true]) y = exp(x: a)", "COPY_SLICE_EXPR"}};
   for (const auto& [slice, kernels] : cases) {
     const std::string text =
         std::string("function main(x: fp32[?, 6], p: fp32[1]) opset tza18 { i: int32[1] = cast(x: p) ") +
