@@ -12,7 +12,7 @@
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
-#include "ops/resize/classic/resize_filter.h"
+#include "ops/sampling/classic/resize_filter.h"
 #include "ops/sparse_weights/classic/block_sparse_filter.h"
 #include "ops/sparse_weights/classic/sparse_convolution_filter.h"
 

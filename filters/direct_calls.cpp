@@ -17,7 +17,7 @@
 #include "ops/recurrent/classic/gru_function.h"
 #include "ops/recurrent/classic/lstm_passes.h"
 #include "ops/reduction/classic/reduction_filter.h"
-#include "ops/resize/classic/resize_filter.h"
+#include "ops/sampling/classic/resize_filter.h"
 #include "ops/sorting/classic/top_k.h"
 #include "ops/sparse_weights/convolution_sparsify.h"
 

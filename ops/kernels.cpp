@@ -37,7 +37,7 @@ namespace velt {
   random_kernel_rows, \
   recurrent_kernels, \
   reduction_kernels, \
-  resize_kernels, \
+  sampling_kernel_rows, \
   slice_kernels, \
   sorting_kernels, \
   sparse_convolution_kernels, \

@@ -1,7 +1,7 @@
 // Crops, and images resized or sampled at any place.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/slice/slice_op.h"
-#include "ops/resize/resize_op.h"
+#include "ops/sampling/resize_op.h"
 
 namespace velt::graph_compiler {
 namespace {

@@ -13,7 +13,7 @@
 #include "ops/convolution/records.h"
 #include "ops/matvec/records.h"
 #include "ops/pooling/records.h"
-#include "ops/resize/records.h"
+#include "ops/sampling/records.h"
 
 #include <gtest/gtest.h>
 #include <velt/context.h>

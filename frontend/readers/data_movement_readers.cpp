@@ -130,7 +130,7 @@ void read_values(Reading<op::concat>& reading) {
 
 }  // namespace
 
-ReaderRows movement_readers() {
+ReaderRows data_movement_readers() {
   ReaderRows rows;
   // The type and shape of the result say what each of these does.
   add_rows(rows, {"cast", "expand_dims", "identity"}, reads<op::copy>(in("input", "x"), out()));

@@ -1,4 +1,4 @@
-#include "ops/resize/resize_op.h"
+#include "ops/sampling/resize_op.h"
 
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"

@@ -1,4 +1,4 @@
-#include "ops/resize/classic/resize_filter.h"
+#include "ops/sampling/classic/resize_filter.h"
 
 #include "foundation/element.h"
 #include "foundation/filter_text.h"

@@ -189,6 +189,6 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
 
 }  // namespace
 
-ReaderRows matrix_readers() { return {{"linear", parse_linear}, {"matmul", parse_matmul}}; }
+ReaderRows matmul_readers() { return {{"linear", parse_linear}, {"matmul", parse_matmul}}; }
 
 }  // namespace velt::graph_compiler

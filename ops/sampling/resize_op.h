@@ -2,7 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
-#include "ops/resize/records.h"
+#include "ops/sampling/records.h"
 
 namespace velt::graph_compiler::op {
 

@@ -6,8 +6,8 @@
 #include "kernels/sampling/pixels.h"
 #include "kernels/sampling/resize.h"
 #include "ops/data_movement/fill/fill_exec.h"
-#include "ops/resize/crop.h"
-#include "ops/resize/records.h"
+#include "ops/sampling/crop.h"
+#include "ops/sampling/records.h"
 #include "qef/shape_rules_windows.h"
 
 #include <algorithm>
@@ -323,6 +323,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> resize_kernels = rows;
+extern const std::span<const KernelRow> sampling_kernel_rows = rows;
 
 }  // namespace velt

@@ -2,8 +2,8 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/sampling/pixels.h"
-#include "ops/resize/classic/resize_filter.h"
-#include "ops/resize/crop.h"
+#include "ops/sampling/classic/resize_filter.h"
+#include "ops/sampling/crop.h"
 
 #include <algorithm>
 #include <vector>

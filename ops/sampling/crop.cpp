@@ -1,4 +1,4 @@
-#include "ops/resize/crop.h"
+#include "ops/sampling/crop.h"
 
 #include "foundation/element.h"
 #include "foundation/message.h"
