@@ -4,8 +4,8 @@
 #include "foundation/element.h"
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/ways.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -4,9 +4,9 @@
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/depthwise_kernels.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/ways.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

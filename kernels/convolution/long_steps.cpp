@@ -2,9 +2,9 @@
 // meets other places of the kernel: these lie side by side and fill the lanes, as the results do.
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/ways.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -4,10 +4,10 @@
 #include "foundation/thread_memory.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/point_kernels.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 

@@ -2,8 +2,8 @@
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
+#include "kernels/convolution/ways.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/spread_convolution.h"
+#include "kernels/convolution/ways.h"
 #include "kernels/vector/vector.h"
 #include "platform/parallel.h"
 

@@ -3,9 +3,9 @@
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
 #include "kernels/activation/activation.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 

@@ -3,7 +3,7 @@
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/engines.h"
+#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 

@@ -1,7 +1,7 @@
 // Whether `convolve` takes the fastest way: layers as people have them, at random, each computed in all ways that take
 // it, on one thread or on all. Prints those for which the chosen way takes more than 1.15 times as long as the fastest.
 #include "bench/support/arrays.h"
-#include "kernels/convolution/engines.h"
+#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 
 #include <algorithm>

@@ -3,8 +3,8 @@
 
 #include "foundation/element.h"
 #include "kernels/convolution/depthwise_kernels.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "tests/support/each_build.h"
 #include "tests/support/page_end.h"
