@@ -45,6 +45,13 @@ bool is_scalar(const token& t) {
   return is_number(t) || t.kind == token::string || t.is("true") || t.is("false");
 }
 
+// False where the number is too large for T, or isn't all of the text.
+template <class T> bool read_number(std::string_view text, T& value) {
+  const char* const end = text.data() + text.size();
+  const auto [last, error] = std::from_chars(text.data(), end, value);
+  return error == std::errc() && last == end;
+}
+
 }  // namespace
 
 bool fits_in_memory(const shape& sizes, IRDataType type) {
@@ -64,9 +71,7 @@ uint64_t byte_count(const IRTensorValueType& type) {
 int64_t Parser::whole_number(std::string_view what) {
   int64_t value = 0;
   if (next_.kind != token::integer) expected(what);
-  const char* end = next_.text.data() + next_.text.size();
-  if (std::from_chars(next_.text.data(), end, value).ec != std::errc())
-    throw ParseError(next_.at, next_.describe() + " is too large");
+  if (!read_number(next_.text, value)) throw ParseError(next_.at, next_.describe() + " is too large");
   advance();
   return value;
 }
@@ -228,7 +233,6 @@ void Parser::Elements::append(const token& element) {
   const auto does_not_fit = [&] {
     return ParseError(element.at, element.describe() + " does not fit " + std::string(type->name));
   };
-  const char *first = element.text.data(), *last = first + element.text.size();
 
   if (type->type == IRDataType::String) {
     if (element.kind != token::string) throw wrong("a string");
@@ -239,7 +243,7 @@ void Parser::Elements::append(const token& element) {
   } else if (velt::find_element(type->velt)->kind == velt::element_class::floating || type->type == IRDataType::Bf16) {
     if (!is_number(element)) throw wrong("a number");
     float value = 0;
-    if (std::from_chars(first, last, value).ec != std::errc()) throw does_not_fit();
+    if (!read_number(element.text, value)) throw does_not_fit();
     const auto append_rounded = [&](auto rounded) {
       if (std::isinf(velt::to_float(rounded)) && !std::isinf(value)) throw does_not_fit();
       append_bytes(rounded);
@@ -250,8 +254,7 @@ void Parser::Elements::append(const token& element) {
   } else {
     if (element.kind != token::integer) throw wrong("a whole number");
     const auto append_integer = [&]<class T>(T value, uint64_t low, uint64_t high) {
-      if (std::from_chars(first, last, value).ec != std::errc() || value < static_cast<T>(low) ||
-          value > static_cast<T>(high))
+      if (!read_number(element.text, value) || value < static_cast<T>(low) || value > static_cast<T>(high))
         throw does_not_fit();
       if (type->bits < 8) append_bits(static_cast<unsigned>(value));
       else std::memcpy(&*bytes.insert(bytes.end(), type->bits / 8, {}), &value, type->bits / 8);    // little-endian
