@@ -7,17 +7,6 @@
 
 namespace velt {
 
-// The numbers stand in kernel ids.
-enum class quantization_scheme : uint8_t {
-  asymmetric = 1,                  // codes * scale + zero point, which is a block's least value
-  asymmetric_preserve_zero,
-  symmetric_full,                  // codes * scale
-  symmetric_restricted,
-  symmetric_lut,                   // table[codes] * scale
-  asymmetric_integer_zero_point,   // (codes - zero point) * scale
-  asymmetric_scale_outside         // the same
-};
-
 struct quantization_case {
   bool is_dequantize = false;
   bool kbit_style = false;                       // to 4 bits, with scales that it finds; else to 8 bits

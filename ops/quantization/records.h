@@ -34,6 +34,17 @@ enum : uint32_t {
   KERNEL_DEQUANTIZE_GENERIC = 0x2300,
 };
 
+// The numbers stand in kernel ids.
+enum class quantization_scheme : uint8_t {
+  asymmetric = 1,                  // codes * scale + zero point, which is a block's least value
+  asymmetric_preserve_zero,
+  symmetric_full,                  // codes * scale
+  symmetric_restricted,
+  symmetric_lut,                   // table[codes] * scale
+  asymmetric_integer_zero_point,   // (codes - zero point) * scale
+  asymmetric_scale_outside         // the same
+};
+
 // A block length that means the whole dimension; in `kbit_quantize_params` 0 does too.
 inline constexpr uint32_t no_blocks = ~uint32_t{0};
 
