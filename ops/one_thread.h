@@ -1,4 +1,5 @@
-// Graphs that are compiled for one thread say so in each record. Those without a field for it are followed by a byte.
+// Graphs that are compiled for one thread say so in each record. Those without a field for it are followed by a byte;
+// its value isn't read, so that nothing else can follow them.
 #pragma once
 
 #include "graph/compiler/operation.h"

@@ -1,5 +1,6 @@
 // One use of an operator while it is checked: its arguments in the order of the operator's parameters, and the results
-// as far as the program states them. Shape rules are bound to it with infer<rule>.
+// as far as the program states them. `parser_operators.cpp` judges the arguments; shape rules, which are bound to it
+// with infer<rule>, judge the results.
 #pragma once
 
 #include "qef/opset.h"

@@ -112,8 +112,8 @@ constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row) {
   return row;
 }
 
-// A row whose parameter record is `Record`; `bool verify(const Record&, const Operands&)` stands beside the
-// record and makes everything that the executor reads from it safe.
+// A row whose parameter record is `Record`. `bool verify(const Record&, const Operands&)`, which mostly stands in the
+// row's file, makes everything that the executor reads from it safe.
 template <class Record>
 constexpr KernelRow kernel(KernelName name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
                             int (*shapes)(const ShapeCall&) = nullptr) {

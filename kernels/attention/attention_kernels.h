@@ -1,4 +1,5 @@
-// The steps of fused transformer blocks beside their products. All builds give the same bits.
+// Rotations of queries and keys, and the gradient of a softmax. The softmaxes between products stand in
+// `score_kernels.h` and, for fused blocks in fp16, in `panel_kernels.h`. All builds give the same bits.
 #pragma once
 
 #include "foundation/element.h"

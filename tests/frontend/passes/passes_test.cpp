@@ -22,7 +22,7 @@ TEST(Pipeline, GroupsSweepUntilNothingChangesAndFailuresEndIt) {
                           {group, {[](Program&) { return -1; }, "fail"}, {[&](Program&) { return ++left; }, "never"}}));
   EXPECT_EQ(left, 0);
   EXPECT_EQ(repeat_until_no_change({{[](Program&) { return -1; }, "fail"}}).pass(g.program), -1);
-  EXPECT_THAT(compiler_passes(), SizeIs(17));
+  EXPECT_THAT(compiler_passes(), SizeIs(17));      // trace marks tell their places
 }
 
 // Forwards its input to its readers.
