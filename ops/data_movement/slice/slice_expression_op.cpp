@@ -207,12 +207,15 @@ int slice_expression::generate_ir(IR::gen::Builder& builder, const TensorMap& te
 
 namespace {
 
+// What joins bounds of known numbers: only the run would tell to which dimension those behind others belong.
 const Operation* joined_bounds(const slice& op, std::string_view name) {
   const Tensor* bounds = op.find_input(name);
   const Operation* producer = bounds && bounds->data_type == VELTDataTypeInt32 && bounds->owner == op.owner
                                   ? op.owner->sole_producer_of(bounds)
                                   : nullptr;
-  return producer && producer->kind == "concat" ? producer : nullptr;
+  const auto is_open = [](const auto& part) { return part.second->has_dynamic_shape(); };
+  return producer && producer->kind == "concat" && std::ranges::none_of(producer->inputs(), is_open) ? producer
+                                                                                                     : nullptr;
 }
 
 // Bounds from `first` on, as many as the tensor has.

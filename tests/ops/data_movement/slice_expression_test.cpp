@@ -26,7 +26,10 @@ TEST(SliceExpression, AnswersAsPlainSlicesDo) {
       {"a = slice_by_index(x: x, begin: b, end: e) y: fp32[?, ?] = slice_by_index(x: a, begin: b, end: e, "
        "begin_mask: [true, true])",
        "COPY_SLICE_EXPR"},
-      {"a = slice_by_index(x: x, begin: b, end: e, squeeze_mask: [true, true]) y = exp(x: a)", "COPY_SLICE_EXPR"}};
+      {"a = slice_by_index(x: x, begin: b, end: e, squeeze_mask: [true, true]) y = exp(x: a)", "COPY_SLICE_EXPR"},
+      {"n = sub(x: j, y: i) o = slice_by_index(x: i, begin: [0], end: n) c = concat(values: (o, one), axis: 0) "
+       "y: fp32[?, ?] = slice_by_index(x: x, begin: c, end: e)",
+       "COPY_SLICE_EXPR"}};
   for (const auto& [slice, kernels] : cases) {
     const std::string text =
         std::string("function main(x: fp32[?, 6], p: fp32[1]) opset tza18 { i: int32[1] = cast(x: p) ") +
