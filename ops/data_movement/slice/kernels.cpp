@@ -4,6 +4,7 @@
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/slice/slice_bounds.h"
+#include "qef/slice_rules.h"
 
 #include <algorithm>
 #include <cstring>
@@ -170,7 +171,7 @@ int execute_append_slice_between_op(const OpCall& call, const view& to, const vi
              : -1;
 }
 
-// Between those of an expression.
+// Between those of an expression, which count and end as the slices do that they come from.
 int execute_append_slice_korv_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
@@ -181,8 +182,8 @@ int execute_append_slice_korv_op(const OpCall& call, const view& to, const view&
         evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], last) != 0 ||
         !first || !last)
       return -1;
-    begin[k] = *first;
-    end[k] = *last;
+    begin[k] = QEF::slice_rules::wrapped(*first, sizes[k]);
+    end[k] = std::min(QEF::slice_rules::wrapped(*last, sizes[k]), sizes[k]);
   }
   return append_slice(call, to, from, begin, end);
 }

@@ -73,7 +73,7 @@ TEST(SliceExpression, TakesTheScatterOfNeighboursAsOneRun) {
   fp32_tensor state{{2, 6, 2}, std::vector<float>(24)}, updates{{3, 2, 2}, std::vector<float>(12)};
   std::iota(state.values.begin(), state.values.end(), 1.f);
   std::iota(updates.values.begin(), updates.values.end(), 100.f);
-  for (const float position : {0.f, 3.f, 4.f}) {
+  for (const float position : {0.f, 3.f, 4.f, -3.f}) {
     const text_model::arguments inputs{{"s", state}, {"u", updates}, {"p", {{1}, {position}}}};
     const text_model::arguments expected = plain.run(inputs);
     ASSERT_FALSE(expected.empty()) << plain.error;
