@@ -49,7 +49,8 @@ bool takes_one_run(const bounded_by_expressions& places, const size_list& sizes)
   return true;
 }
 
-// Numbers 0, 1, 2, ... in the shape of the state name its elements; the places are a part of them.
+// Numbers 0, 1, 2, ... in the shape of the state name its elements; the places are a part of them. Sizes that only the
+// run tells may turn out to be others.
 bool names_elements(const slice_expression& places, const size_list& state) {
   const Tensor* numbers = places.input("input");
   const auto* counted = reshaped_from<range_1d>(numbers);
@@ -57,7 +58,7 @@ bool names_elements(const slice_expression& places, const size_list& state) {
     return number && number->is_whole() && number->as_int32() == value;
   };
   return counted && is(counted->start, 0) && is(counted->step, 1) && numbers->shape == state &&
-         takes_one_run(places, state);
+         count_open(state) == 0 && takes_one_run(places, state);
 }
 
 // The one reshape of the result, which a stack and a slice expression read.

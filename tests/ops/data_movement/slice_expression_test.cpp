@@ -52,32 +52,39 @@ TEST(SliceExpression, AnswersAsPlainSlicesDo) {
   }
 }
 
-// New values replace a run of a state's: in place of a scatter of single elements.
+// New values replace a run of a state's: in place of a scatter of single elements. A range of open size may have other
+// rows than the state.
 TEST(SliceExpression, TakesTheScatterOfNeighboursAsOneRun) {
-  const std::string text = R"(function main(s: fp32[2, 6, 2], u: fp32[3, 2, 2], p: fp32[1]) opset tza18 {
-      a = slice_by_index(x: s, begin: [1, 0, 0], end: [2, 6, 2]) b = squeeze(x: a, axes: [0])
-      f = reshape(x: b, shape: [12])
-      i: int32[1] = cast(x: p) j = add(x: i, y: 2) const zero = int32[1]{0} const two = int32[1]{2}
-      begin = concat(values: (i, zero), axis: 0) end = concat(values: (j, two), axis: 0)
-      n = range_1d(start: 0, end: 12, step: 1) t = reshape(x: n, shape: [6, 2])
-      places = slice_by_index(x: t, begin: begin, end: end) places_in_a_row = reshape(x: places, shape: [-1])
-      v = slice_by_index(x: u, begin: [1, 0, 0], end: [2, 2, 2]) updates = reshape(x: v, shape: [4])
-      w = scatter(data: f, indices: places_in_a_row, updates: updates, axis: 0, mode: "update")
-      r = reshape(x: w, shape: [6, 2]) y = stack(values: (r, b), axis: 0)
-      z = slice_by_index(x: r, begin: begin, end: end) return y, z })";
-  model_settings korv;
-  korv.predefined_optimizations = PredefinedOptimization::KORV;
-  text_model plain(text), one_run(text, korv);
-  EXPECT_THAT(one_run.kernels(), HasSubstr("COPY_APPEND_SLICE_KORV_V1")) << one_run.error;
-  EXPECT_THAT(one_run.kernels(), testing::Not(HasSubstr("SCATTER")));
-  fp32_tensor state{{2, 6, 2}, std::vector<float>(24)}, updates{{3, 2, 2}, std::vector<float>(12)};
-  std::iota(state.values.begin(), state.values.end(), 1.f);
-  std::iota(updates.values.begin(), updates.values.end(), 100.f);
-  for (const float position : {0.f, 3.f, 4.f, -3.f}) {
-    const text_model::arguments inputs{{"s", state}, {"u", updates}, {"p", {{1}, {position}}}};
-    const text_model::arguments expected = plain.run(inputs);
-    ASSERT_FALSE(expected.empty()) << plain.error;
-    EXPECT_EQ(one_run.run(inputs), expected) << one_run.error;
+  const struct { std::string rows, places; const char *runs, *is_gone; std::vector<float> positions;
+  } cases[] = {{"6", "12", "COPY_APPEND_SLICE_KORV_V1", "SCATTER", {0, 3, 4, -3}},
+               {"?", "eight", "SCATTER", "COPY_APPEND_SLICE_KORV_V1", {0, -3}}};
+  for (const auto& [rows, places, runs, is_gone, positions] : cases) {
+    const std::string text = "function main(s: fp32[2, " + rows + R"(, 2], u: fp32[3, 2, 2], p: fp32[1]) opset tza18 {
+        a = slice_by_index(x: s, begin: [1, 0, 0], end: [2, 6, 2]) b = squeeze(x: a, axes: [0])
+        f = reshape(x: b, shape: [-1])
+        i: int32[1] = cast(x: p) j = add(x: i, y: 2) const zero = int32[1]{0} const two = int32[1]{2}
+        begin = concat(values: (i, zero), axis: 0) end = concat(values: (j, two), axis: 0)
+        h = sub(x: j, y: i) g = mul(x: h, y: 4) eight = squeeze(x: g, axes: [0])
+        n = range_1d(start: 0, end: )" + places + R"(, step: 1) t = reshape(x: n, shape: [-1, 2])
+        places = slice_by_index(x: t, begin: begin, end: end) places_in_a_row = reshape(x: places, shape: [-1])
+        v = slice_by_index(x: u, begin: [1, 0, 0], end: [2, 2, 2]) updates = reshape(x: v, shape: [4])
+        w = scatter(data: f, indices: places_in_a_row, updates: updates, axis: 0, mode: "update")
+        r = reshape(x: w, shape: [-1, 2]) y = stack(values: (r, b), axis: 0)
+        z = slice_by_index(x: r, begin: begin, end: end) return y, z })";
+    model_settings korv;
+    korv.predefined_optimizations = PredefinedOptimization::KORV;
+    text_model plain(text), rewritten(text, korv);
+    EXPECT_THAT(rewritten.kernels(), HasSubstr(runs)) << rewritten.error;
+    EXPECT_THAT(rewritten.kernels(), testing::Not(HasSubstr(is_gone)));
+    fp32_tensor state{{2, 6, 2}, std::vector<float>(24)}, updates{{3, 2, 2}, std::vector<float>(12)};
+    std::iota(state.values.begin(), state.values.end(), 1.f);
+    std::iota(updates.values.begin(), updates.values.end(), 100.f);
+    for (const float position : positions) {
+      const text_model::arguments inputs{{"s", state}, {"u", updates}, {"p", {{1}, {position}}}};
+      const text_model::arguments expected = plain.run(inputs);
+      ASSERT_FALSE(expected.empty()) << plain.error;
+      EXPECT_EQ(rewritten.run(inputs), expected) << rewritten.error;
+    }
   }
 }
 
