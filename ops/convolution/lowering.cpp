@@ -48,10 +48,8 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
 }  // namespace
 
 void conv::lower() {
-  // The kernels for transposed rows may not know the type that the model is changed to later.
-  const bool changes_type = runs_here(*this) && owner->options()->downconvert_mode != 0;
   if (!transposed) group_inputs = input("weights")->shape[1], settle_pads();
-  else if (changes_type || !choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
+  else if (!choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
 }
 
 // Devices have no kernels for pads that are larger behind the input: there the zeros become a part of it.

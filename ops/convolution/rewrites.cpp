@@ -211,10 +211,13 @@ const conv::rewrite conv::rewrites[] = {
     &conv::restore_weights_in_place, &conv::swap_copy_and_activation, &conv::take_activation, &conv::take_slice,
     &conv::skip_weights_cast,        &conv::read_palette,             &conv::take_pad,        &conv::become_matvec};
 
+// The kernels for transposed rows may not know the type that the model was changed to.
 bool conv::find_fusion() {
-  return !transposed && std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(false); });
+  return transposed ? !choose_transposed_kernel(TargetUnit::Default)
+                    : std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(false); });
 }
 bool conv::apply_fusion() {
+  if (transposed) return lower(), true;
   return std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(true); });
 }
 

@@ -203,16 +203,16 @@ TEST(DeviceConvolution, KeepsTransposedLayersThatHaveKernels) {
   }
 }
 
-// In half precision rows may lie above each other.
+// In half precision rows may lie above each other, unless the model is widened.
 TEST(DeviceConvolution, SpreadsEachRow) {
   const std::string text = "function main(x: fp32[2, 3, 4, 5]) opset tza18 { h: fp16[2, 3, 4, 5] = cast(x: x) "
                            "const w = fp16[3, 2, 1, 8]" + numbers(48, 5) + " const b = fp16[2]{1, 2} "
                            "k = conv_transpose(x: h, weight: w, bias: b, strides: [1, 3], dilations: [1, 1], "
                            "pad_type: \"custom\", pad: [0, 0, 2, 1], groups: 1) y: fp32[2, 2, 4, 17] = cast(x: k) "
                            "return y }";
-  const auto run = [&](int32_t target, const char* kernel) {
+  const auto run = [&](int32_t target, const char* kernel, int32_t upconvert_mode = 0) {
     model_settings settings;
-    settings.target = target, settings.runs_anyway = true;
+    settings.target = target, settings.runs_anyway = true, settings.upconvert_mode = upconvert_mode;
     text_model model(text, settings);
     EXPECT_NE(model.kernels().find(kernel), std::string::npos) << model.kernels() << model.error;
     fp32_tensor x{{2, 3, 4, 5}, {}};
@@ -222,6 +222,7 @@ TEST(DeviceConvolution, SpreadsEachRow) {
   const fp32_tensor expected = run(10, "CONV_VERSION_2");
   EXPECT_EQ(expected.values.size(), 272u);
   EXPECT_EQ(run(2000, "CONV_TRANS_VECTOR"), expected);
+  EXPECT_EQ(run(1003, "CONV_VERSION_2", VELTDataTypeFloat32), expected);
 }
 
 // A VXA that others need takes over what would run on the extension.
