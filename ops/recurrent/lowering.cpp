@@ -21,8 +21,8 @@ class loop_builder {
   explicit loop_builder(recurrent& layer) : layer_(layer), outer_(*layer.owner) {}
 
   void build() {
-    const Tensor &x = *layer_.input("input"), &h = *layer_.input("initial_h");
-    const int64_t steps = x.shape[0], batch = x.shape[1], units = h.shape[1];
+    const Tensor& x = *layer_.input("input");
+    const int64_t steps = x.shape[0], batch = x.shape[1], units = layer_.input("weight_hh")->shape[1];
     auto loop = make<while_loop>("while_loop");
     loop->cond_block = add_block();
     loop->body_block = add_block();

@@ -212,25 +212,27 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
            std::to_string(columns) + "]{" + data + "}, scale: fp16[32]{" + scales + "}, zero_point: int8[32]{" + zeros +
            "})";
   };
-  const std::string text =
-      "function main(x: fp32[5, 2, 6], h: fp32[2, 8]) opset tza18 { a: fp16[5, 2, 6] = cast(x: x) b: fp16[2, 8] = "
-      "cast(x: h)" +
-      weights("wi", 6) + weights("wh", 8) +
-      " y, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
-      "output_sequence: true) last: fp32[2, 8] = cast(x: t) cell: fp32[2, 8] = cast(x: u) return y, last, cell }";
+  const auto text = [&](const std::string& units) {
+    const std::string states = "[2, " + units + "]";
+    return "function main(x: fp32[5, 2, 6], h: fp32" + states + ") opset tza18 { a: fp16[5, 2, 6] = cast(x: x) b: fp16" +
+           states + " = cast(x: h)" + weights("wi", 6) + weights("wh", 8) +
+           " y, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
+           "output_sequence: true) last: fp32" + states + " = cast(x: t) cell: fp32" + states +
+           " = cast(x: u) return y, last, cell }";
+  };
   text_model::arguments inputs = {{"x", {{5, 2, 6}, {}}}, {"h", {{2, 8}, std::vector<float>(16, 0.25f)}}};
   for (size_t i = 0; i < 60; ++i) inputs["x"].values.push_back(std::sin(static_cast<float>(i * i)));
 
-  text_model plain(text);
+  text_model plain(text("8"));
   ASSERT_TRUE(plain.ready()) << plain.error;
   const text_model::arguments expected = plain.run(inputs);
-  const struct { uint32_t predefined; const char* runs; } cases[] = {{0, "LSTM"},
-                                                                     {PredefinedOptimization::Quorlin, "WHILE"}};
-  for (const auto& [predefined, runs] : cases) {
+  const struct { uint32_t predefined; const char *runs, *units = "8"; } cases[] = {
+      {0, "LSTM"}, {PredefinedOptimization::Quorlin, "WHILE"}, {PredefinedOptimization::Quorlin, "WHILE", "?"}};
+  for (const auto& [predefined, runs, units] : cases) {
     model_settings settings;
     settings.optimization_preference = 1;
     settings.predefined_optimizations = predefined;
-    text_model small(text, settings);
+    text_model small(text(units), settings);
     ASSERT_TRUE(small.ready()) << small.error;
     EXPECT_NE(small.kernels().find(runs), std::string::npos) << small.kernels();
     const text_model::arguments found = small.run(inputs);
