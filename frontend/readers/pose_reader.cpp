@@ -42,7 +42,7 @@ class pose_reader {
  private:
   // Whether a tensor has so many rows of `width` values, as far as its sizes are known.
   static bool has_rows(const Tensor& tensor, size_t width, int64_t rows) {
-    if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() || tensor.as_mutable() ||
+    if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() ||
         tensor.shape[2] != static_cast<int64_t>(width))
       return false;
     bool is_unknown = false;
@@ -58,6 +58,9 @@ class pose_reader {
   }
 
   bool find_inputs() {
+    // No state can be written.
+    const std::vector<Tensor*>& given = context_.subgraph().function()->inputs;
+    if (std::ranges::any_of(given, [](const Tensor* input) { return input->as_mutable(); })) return mismatch();
     for (const char* name : {"c", "h", "x"}) {
       Tensor* const tensor = context_.find_tensor(name);
       if (!tensor) return miss(name);

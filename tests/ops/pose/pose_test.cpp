@@ -152,6 +152,7 @@ TEST(Pose, LeavesOtherModelsAlone) {
       {"concat_3", "concat_9"},                                  // a name is missing
       {"x: fp32[1, 1, 12]", "x: fp32[3, 1, 12]"},                // several steps
       {"return var_36, var_37, var_58", "return var_36, var_37, var_58, d3"},
+      {"x: fp32[1, 1, 12]", "seen: state(fp32[1]), x: fp32[1, 1, 12]"},      // which the rest may write
   };
   for (const auto& [what, with] : cases) {
     text_model model(replaced(text, what, with), as_pose);
