@@ -12,7 +12,7 @@ namespace {
 
 enum operand : size_t { new_y, new_h, new_c, scratch, weights, c, h, x, operand_count };
 
-// The network's sizes, when all operands have the elements that it touches.
+// The network's sizes, when all operands have the elements that it touches, and no others.
 std::optional<pose_sizes> read_sizes(const std::array<view, operand_count>& views) {
   constexpr size_t most = 1 << 20;               // products of three stay far from overflowing
   for (const size_t i : {x, h, new_y})
@@ -23,10 +23,11 @@ std::optional<pose_sizes> read_sizes(const std::array<view, operand_count>& view
   const size_t states = 2 * sizes.h;
   const size_t needed[operand_count] = {sizes.o, states, states, 8 * sizes.h, pose_layout(sizes).end,
                                         states,  states, sizes.x};
-  for (size_t i = 0; i < operand_count; ++i)
-    if (views[i].data_type != VELTDataTypeFloat32 || !is_packed(views[i]) ||
-        checked_element_count(views[i]).value_or(0) < needed[i])
-      return std::nullopt;
+  for (size_t i = 0; i < operand_count; ++i) {
+    const size_t count = checked_element_count(views[i]).value_or(0);
+    const bool has_room = i == scratch || i == weights ? count >= needed[i] : count == needed[i];     // for one step
+    if (views[i].data_type != VELTDataTypeFloat32 || !is_packed(views[i]) || !has_room) return std::nullopt;
+  }
   return sizes;
 }
 

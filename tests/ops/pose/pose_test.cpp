@@ -165,6 +165,16 @@ TEST(Pose, LeavesOtherModelsAlone) {
   EXPECT_TRUE(halves.ready()) << halves.error;
 }
 
+TEST(Pose, TakesOneStepAtATime) {
+  text_model model(replaced(make_model(small), "x: fp32[1,", "x: fp32[?,"), as_pose);
+  ASSERT_EQ(model.kernels(), "VIO_POSE") << model.error;
+  const fp32_tensor state = {{2, 1, 96}, std::vector<float>(192)};
+  for (const int64_t steps : {1, 3}) {
+    const fp32_tensor x = {{steps, 1, 12}, std::vector<float>(size_t(12 * steps))};
+    EXPECT_EQ(model.run({{"x", x}, {"h", state}, {"c", state}}).empty(), steps > 1) << model.error;
+  }
+}
+
 TEST(Pose, RefusesBlobsAndModelsThatDontFit) {
   const blob_memory blob;
   LogCapture log;
