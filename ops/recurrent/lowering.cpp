@@ -145,7 +145,7 @@ bool lstm_lowering_applies(const recurrent& op) {
   const GraphOptionsInternal& options = *op.owner->options();
   if (op.of != recurrent::cell::lstm || !options.wants_small_graph() ||
       options.get_predefined_optimizations() != PredefinedOptimization::Quorlin || op.direction != 0 ||
-      !op.output_sequence || op.input("input")->has_dynamic_shape() ||
+      !op.output_sequence || op.input("input")->num_elements() <= 0 ||         // unknown, or none: no list is empty
       op.input("input")->data_type != VELTDataTypeFloat16)
     return false;
   const auto *from_input = producer_of_weights(op, "weight_ih"), *from_state = producer_of_weights(op, "weight_hh");

@@ -212,10 +212,10 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
            std::to_string(columns) + "]{" + data + "}, scale: fp16[32]{" + scales + "}, zero_point: int8[32]{" + zeros +
            "})";
   };
-  const auto text = [&](const std::string& units) {
-    const std::string states = "[2, " + units + "]";
-    return "function main(x: fp32[5, 2, 6], h: fp32" + states + ") opset tza18 { a: fp16[5, 2, 6] = cast(x: x) b: fp16" +
-           states + " = cast(x: h)" + weights("wi", 6) + weights("wh", 8) +
+  const auto text = [&](const std::string& units, const std::string& steps = "5") {
+    const std::string states = "[2, " + units + "]", sequence = "[" + steps + ", 2, 6]";
+    return "function main(x: fp32" + sequence + ", h: fp32" + states + ") opset tza18 { a: fp16" + sequence +
+           " = cast(x: x) b: fp16" + states + " = cast(x: h)" + weights("wi", 6) + weights("wh", 8) +
            " y, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
            "output_sequence: true) last: fp32" + states + " = cast(x: t) cell: fp32" + states +
            " = cast(x: u) return y, last, cell }";
@@ -242,6 +242,11 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
         ASSERT_NEAR(found.at(name).values[i], expected.at(name).values[i], 4e-3f) << runs << name << i;
     }
   }
+  model_settings quorlin;
+  quorlin.optimization_preference = 1;
+  quorlin.predefined_optimizations = PredefinedOptimization::Quorlin;
+  text_model none(text("?", "0"), quorlin);
+  EXPECT_FALSE(none.run({{"x", {{0, 2, 6}, {}}}, {"h", inputs["h"]}}).empty()) << none.error;
 }
 
 }  // namespace
