@@ -157,7 +157,7 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
   }
   int64_t packed = 1;                            // for dimensions that only the view has
   for (size_t i = view->rank(); i-- > 0;) {
-    if (view->strides[i] == 0) view->strides[i] = packed;
+    if (view->strides[i] == 0 && view->shape[i] == 1) view->strides[i] = packed;
     const int64_t stride = view->strides[i], size = view->shape[i];
     packed = stride < 0 || size < 0 ? IR::dynamic_size : stride * size;
   }

@@ -59,6 +59,16 @@ TEST(Buffers, RowsOverEachOther) {
     EXPECT_EQ(text_model(largest(type)).kernels(), "COPY_DYNAMIC REDUCE_MIN_MAX") << type;
 }
 
+TEST(Buffers, OneRowForManyWithAnotherShape) {
+  text_model model(R"(function main(rows: buffer(fp32[3, 64], strides: [0, 1])) opset tza18 {
+    x = tensor_buffer_to_tensor(input: rows)
+    columns = expand_dims(x: x, axes: [1])
+    y = abs(x: columns)
+    return y })");
+  const fp32_tensor rows{{3, 64}, std::vector<float>(3 * 64, -2)};
+  EXPECT_THAT(model.run({{"rows", rows}})["y"].values, testing::Each(2)) << model.error;
+}
+
 // Each element of the results is 1 + 1. One that was written over an element of x before this was read gives 3.
 TEST(SharedPointers, ElementsThatAreReadLater) {
   const struct { std::string parameters, operations; std::vector<int64_t> x, z; } cases[] = {
