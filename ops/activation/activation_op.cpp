@@ -106,6 +106,11 @@ int channelwise_activation::validate() {
   return check_shape(*this, verdict, result, *output("output"));
 }
 
+// Parameters are read one after another.
+bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  return (&tensor != input("alpha") && &tensor != find_input("beta")) || view.is_contiguous();
+}
+
 int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
   IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);

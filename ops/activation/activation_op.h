@@ -33,6 +33,7 @@ class channelwise_activation : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

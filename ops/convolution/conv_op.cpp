@@ -28,9 +28,10 @@ int conv::validate() {
   return group_inputs < 0 ? check_windows({input("input"), output("output")}) : check_windows({output("output")});
 }
 
-// Weights are read without gaps.
+// Weights and biases are read without gaps.
 bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
-  return (&tensor != input("weights") || view.is_contiguous()) && Operation::can_use_view(tensor, view);
+  const bool is_read_in_order = &tensor == input("weights") || &tensor == find_input("bias");
+  return (!is_read_in_order || view.is_contiguous()) && Operation::can_use_view(tensor, view);
 }
 
 conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {

@@ -69,6 +69,20 @@ TEST(Buffers, OneRowForManyWithAnotherShape) {
   EXPECT_THAT(model.run({{"rows", rows}})["y"].values, testing::Each(2)) << model.error;
 }
 
+// 128 of them, in rows of 80 elements that hold 64.
+TEST(Buffers, ParametersBetweenGaps) {
+  for (const std::string layer : {"prelu(x: fp32[1, 128, 1]{-1}, alpha: p)",
+                                  "conv(x: x, weight: fp32[128, 1, 1]{0}, bias: p, pad_type: \"valid\")"}) {
+    text_model model("function main(x: fp32[1, 1, 1], gaps: buffer(fp32[2, 64], strides: [80, 1])) opset tza18 {"
+                     "p = tensor_buffer_to_tensor(input: gaps) r = " + layer + " y = abs(x: r) return y }");
+    fp32_tensor gaps{{2, 64}, std::vector<float>(160, 2)};
+    std::fill_n(gaps.values.begin() + 64, 16, 3.f);
+    const fp32_tensor y = model.run({{"x", {{1, 1, 1}, {0}}}, {"gaps", gaps}})["y"];
+    ASSERT_EQ(y.values.size(), 128u) << layer << model.error;
+    EXPECT_THAT(y.values, testing::Each(2)) << layer;
+  }
+}
+
 // Each element of the results is 1 + 1. One that was written over an element of x before this was read gives 3.
 TEST(SharedPointers, ElementsThatAreReadLater) {
   const struct { std::string parameters, operations; std::vector<int64_t> x, z; } cases[] = {
