@@ -49,12 +49,10 @@ template <size_t N> int run_channels(const OpCall& call, VELTActivationFunction 
   const SizedPlan<run_plan<N>> plan(call, [&](run_plan<N>& made) {
     std::array<view, 2> tensors;
     if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return false;
+    const size_t bytes = tensors[0].size[1] * element_bytes(get_tensor_data_type(call.context, call.input(1)));
+    for (size_t i = 1; i + 1 < N; ++i)
+      if (get_tensor_byte_size(call.context, call.input(i)) != static_cast<int64_t>(bytes)) return false;
     if (element_count(tensors[0]) == 0) return made.nest.run = 0, true;
-    const size_t parameter_size = element_bytes(get_tensor_data_type(call.context, call.input(1)));
-    for (size_t i = 1; i < std::min<size_t>(3, call.input_count()); ++i)
-      if (get_tensor_byte_size(call.context, call.input(i)) <
-          static_cast<int64_t>(tensors[0].size[1] * parameter_size))
-        return false;
     std::array<view, N> operands;
     operands.fill(count_channels(tensors[0], 1, 1));
     std::ranges::copy(tensors, operands.begin());
