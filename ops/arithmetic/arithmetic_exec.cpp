@@ -6,6 +6,7 @@
 #include "ops/arithmetic/run_kernel.h"
 
 #include <cmath>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -15,6 +16,22 @@ template <size_t N> bool find_data(const OpCall& call, kernel_operands<N>& opera
   for (size_t i = 0; i < N; ++i)
     if (!(operands.data[i] = call.data(i))) return false;
   return true;
+}
+
+// Callers may let the output lie on an input of open size. If the run repeats its elements, some are wanted again after
+// results have taken their place: copies of them are read instead, which have to outlive the run.
+template <size_t N>
+std::array<std::vector<std::byte>, N> move_repeated(const OpCall& call, size_t results, kernel_operands<N>& operands) {
+  std::array<std::vector<std::byte>, N> copies;
+  for (size_t i = 1; i < N; ++i) {
+    if (operands.data[i] != operands.data[0]) continue;
+    const view input = make_tensor_view(call.context, call.input(i - 1));
+    if (element_count(input) == results) continue;
+    const auto* const first = static_cast<const std::byte*>(input.data);
+    copies[i].assign(first, first + spanned_elements(input).value() * element_bytes(input.data_type));
+    operands.data[i] = copies[i].data();
+  }
+  return copies;
 }
 
 template <size_t N, class Plan>
@@ -29,7 +46,9 @@ void run_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan&
   } else if constexpr (requires { plan.load(); }) {
     velt::run_kernel(kernel, plan.load(), operands);
   } else {
-    velt::run_kernel(kernel, plan, operands);
+    kernel_operands<N> apart = operands;
+    const auto copies = move_repeated(call, n, apart);
+    velt::run_kernel(kernel, plan, apart);
   }
 }
 
