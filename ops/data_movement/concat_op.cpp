@@ -125,7 +125,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr
 
 int concat::alias_kind() const {
   const Tensor* to = output("output");
-  const bool sizes_stay = !to->has_dynamic_shape() || !owner->options()->shape_bounding;
+  const bool sizes_stay =
+      !to->has_dynamic_shape() || (!owner->options()->shape_bounding && owner->options()->shared_io.empty());
   // Each input is one piece of the result.
   const bool in_order = std::all_of(to->shape.begin(), to->shape.begin() + axis, [](int64_t n) { return n == 1; });
   return in_order && sizes_stay && can_place_inputs(*this) ? into_output : no_sharing;

@@ -89,6 +89,8 @@ TEST(SharedPointers, ElementsThatAreReadLater) {
       {"x: fp32[?, ?], z: fp32[?, ?]",
        "a = slice_by_index(x: x, begin: [1, 0], end: [2, 100]) y = add(x: z, y: a)", {3, 100}, {3, 100}},
       {"x: fp32[?, ?], z: fp32[?, ?]", "y = add(x: x, y: z)", {1, 100}, {3, 100}},
+      {"x: fp32[?], z: fp32[?]",
+       "a = add(x: x, y: 1.0) b = add(x: z, y: 1.0) y = concat(values: (b, a), axis: 0)", {100}, {50}},
       {"x: fp32[3, 100], z: fp32[3, 100]", "a = add(x: x, y: z) y: buffer(fp32[3, 100], strides: [104, 1]) = "
        "tensor_to_tensor_buffer(input: a)", {3, 100}, {3, 100}}};
   for (const auto& row : cases) {
