@@ -56,6 +56,7 @@ int slice_update::detect_streaming() {
     if (state->shape[k] < 0 || state->shape[k] != update->shape[k]) axis = k, ++differing;
   if (differing != 1) return refuse_with("StateMode=Streaming cannot determine streaming size and/or axis");
   MutableTensor* first = state->first();
+  if (first->strides[axis] < 0) return refuse_with("StateMode=Streaming cannot determine streaming size");
   const bool known = !has_dynamic_bounds() && !update->has_dynamic_shape();
   first->streaming_advance_by =
       known ? first->strides[axis] * update->shape[axis] * int64_t(element_bytes(first->data_type)) : IR::dynamic_size;

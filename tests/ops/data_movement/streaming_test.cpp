@@ -70,6 +70,9 @@ TEST(Streaming, IsRefusedWhereTheStepIsNotClear) {
   EXPECT_THAT(error_of("fp32[4, 4]", "fp32[2, 2]",
                        "new = slice_update(x: old, update: x, begin: [0, 0], end: [2, 2])\n" + write),
               HasSubstr("StateMode=Streaming cannot determine streaming size and/or axis"));
+  EXPECT_THAT(error_of("buffer(int8[4], strides: [?])", "int8[1]",
+                       "new = slice_update(x: old, update: x, begin: [3], end: [4])\n" + write),
+              HasSubstr("StateMode=Streaming cannot determine streaming size"));
   EXPECT_THAT(error_of("fp32[4]", "fp32[4]", "new = add(x: old, y: x)\n" + write),
               HasSubstr("Failed to determine streaming size for state s"));
 }
