@@ -1,6 +1,7 @@
 // Slices move up past operations that compute each element on its own, so that these compute no more than is needed.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
+#include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/slice/slice_expression_op.h"
 #include "ops/data_movement/static_copy.h"
@@ -100,6 +101,9 @@ class sliding {
   bool slide_past(Operation& op, slice_expression& slice) {
     const auto* copy = dynamic_cast<const op::copy*>(&op);
     if (!copy && !op.is_elementwise()) return false;
+    // An add that took over casts needs known sizes.
+    const auto* binary = dynamic_cast<const op::binary_arithmetic*>(&op);
+    if (binary && binary->mixed_precision && slice.output("output")->has_dynamic_shape()) return false;
     std::vector<SlicedOperand> operands;
     for (const auto& [name, bound] : op.inputs()) {
       Tensor* tensor = bound;

@@ -29,6 +29,9 @@ TEST(SliceExpression, AnswersAsPlainSlicesDo) {
       {"a = slice_by_index(x: x, begin: b, end: e, squeeze_mask: [true, true]) y = exp(x: a)", "COPY_SLICE_EXPR"},
       {"n = sub(x: j, y: i) o = slice_by_index(x: i, begin: [0], end: n) c = concat(values: (o, one), axis: 0) "
        "y: fp32[?, ?] = slice_by_index(x: x, begin: c, end: e)",
+       "COPY_SLICE_EXPR"},
+      {"a = slice_by_size(x: x, begin: [0, 0], size: [4, 6]) h: fp16[4, 6] = cast(x: a) g: fp32[4, 6] = cast(x: h) "
+       "s = add(x: a, y: g) y = slice_by_index(x: s, begin: b, end: e)",
        "COPY_SLICE_EXPR"}};
   for (const auto& [slice, kernels] : cases) {
     const std::string text =
