@@ -135,7 +135,7 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
   using V = state_lanes<Step, E>;
   auto* state = static_cast<scalar<V>*>(states);
   if (details.items > 1) return fold_items_of_columns<Step, E>(states, in, columns, lines, line_step, details);
-  each_strip<E>(in, columns, lines, line_step, [=](size_t column, auto count, auto load) {
+  each_strip<E>(in, columns, lines, line_step, [=, &details](size_t column, auto count, auto load) {
     const lanes parameter = details.shifts ? lanes::load(details.shifts + column) : lanes(details.epsilon);
     V folded = V::load(state + column);
     for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter));
