@@ -118,6 +118,7 @@ class steps {
       const IR::SerializedTensor& value = get_op_tensor(first.context, *latest, 0);
       size_t input = 0;
       while (input < next.input_count() && next.input(input).id != value.id) ++input;
+      // `is_read_once` would refuse x * x. A part of the value as the other operand overlaps it, and ends the steps.
       if (count_ == 0 || !is_step(op.kernel_id) || input == next.input_count() ||
           value.id.storage() != IR::Storage::workspace || is_used_elsewhere(first.context, value, *latest, 2) ||
           !steps_[count_].read(next, input))
