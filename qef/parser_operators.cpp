@@ -200,7 +200,7 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
   };
   if (const IRValueType* found = call_.results[i].type) {
     if (written.type && !fits(*found, *written.type)) throw mismatch(*found);
-    return written.type ? *written.type : *found;
+    return written.type && fits(*written.type, *found) ? *written.type : *found;
   }
 
   // The data types of plain tensors are checked where the operator is compiled.
@@ -223,7 +223,7 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
   if (written.type) {
     const IRTensorValueType found(data_type, sizes);
     if (!fits(found, *written.type)) throw mismatch(found);
-    return *written.type;
+    if (fits(*written.type, found)) return *written.type;          // else it leaves open what is known
   }
   if (like && like->GetDataType() == data_type && like->HasFixedRank() && like->GetShape() == sizes) return *like;
   if (!fits_in_memory(sizes, data_type))
