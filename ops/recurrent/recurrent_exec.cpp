@@ -141,7 +141,7 @@ template <class Cell> struct graph_layer : forgetful {
   }
   void end_step(size_t, range) const {}
   void end(size_t b, const float* h, const float* c) const {
-    if (!how.output_sequence && sizes.steps > 0) narrow.run(sizes.units, h, place_of(t.output, b, first_unit));
+    if (!how.output_sequence) narrow.run(sizes.units, h, place_of(t.output, b, first_unit));
     narrow.run(sizes.units, h, place_of(t.last_h, b, first_unit));
     if (t.last_c.data) narrow.run(sizes.units, c, place_of(t.last_c, b, first_unit));
   }
