@@ -79,7 +79,7 @@ int64_t concat::offset_of(std::string_view input) const {
 // One input that already is the result.
 bool concat::is_redundant() const {
   Tensor* to = output("output");
-  if (inputs().size() != 1 || storage_root(to)->is_function_output || owner->outputs.contains(to)) return false;
+  if (inputs().size() != 1 || storage_root(to)->is_function_output || owner->hands_on(to)) return false;
   const Tensor* from = inputs().begin()->second;
   return from->data_type == to->data_type && from->shape == to->shape && from->strides == to->strides;
 }
