@@ -59,7 +59,7 @@ void Operation::remove_input(std::string_view name) {
   inputs_.remove(found);
 }
 
-void Operation::remove_inputs_if(bool (*test)(const Tensor*)) {
+void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& test) {
   inputs_.remove_if([&](Bindings::value_type& entry) {
     if (!test(entry.second)) return false;
     if (slot_ != nowhere) owner->dag.remove_user(entry.second);

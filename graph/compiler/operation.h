@@ -81,7 +81,7 @@ class Operation : public in_block_memory {
   void set_input(std::string_view name, Tensor* tensor);
   void set_output(std::string_view name, Tensor* tensor);
   void remove_input(std::string_view name);
-  void remove_inputs_if(bool (*test)(const Tensor*));              // all at once: there may be thousands
+  void remove_inputs_if(const std::function<bool(const Tensor*)>& test);      // all at once: there may be thousands
   void add_order_after(Tensor* tensor);                 // once is enough
   // Puts `with` wherever `old` is read (order included) or written.
   void rebind_inputs(const Tensor* old, Tensor* with);

@@ -84,10 +84,13 @@ bool concat::is_redundant() const {
   return from->data_type == to->data_type && from->shape == to->shape && from->strides == to->strides;
 }
 
-static bool is_empty(const Tensor* tensor) { return tensor->num_elements() == 0; }
+// Tensors without elements count all the same where they are long: the result has their length.
+bool concat::adds_nothing(const Tensor* tensor) const {
+  return tensor->num_elements() == 0 && tensor->shape[size_t(axis)] == 0;
+}
 
 bool concat::find_fusion() {
-  return is_redundant() || std::ranges::any_of(inputs(), [](const auto& entry) { return is_empty(entry.second); });
+  return is_redundant() || std::ranges::any_of(inputs(), [&](const auto& entry) { return adds_nothing(entry.second); });
 }
 
 bool concat::apply_fusion() {
@@ -99,7 +102,7 @@ bool concat::apply_fusion() {
   }
   const size_t count = inputs().size();
   offset_of(inputs().begin()->first);                    // remembers where all others belong
-  remove_inputs_if(is_empty);
+  remove_inputs_if([&](const Tensor* tensor) { return adds_nothing(tensor); });
   return inputs().size() != count;
 }
 

@@ -37,6 +37,7 @@ class concat : public Operation {
  private:
   int64_t offset_of(std::string_view input) const;       // along the axis
   bool is_redundant() const;
+  bool adds_nothing(const Tensor* tensor) const;
 
   mutable std::map<std::string, int64_t, std::less<>> input_offsets_;   // kept when inputs are computed in place
   std::vector<const Tensor*> aliased_inputs_;                            // views of an output of unknown shape
