@@ -224,6 +224,10 @@ TEST(Shapes, ReusedPlansGiveTheSameResults) {
       a = exp(x: y) b = exp(x: x) c = sub(x: a, y: b) r = exp(x: c) return r })");
   VELTGraphContextSetAdvancedWorkspaceReuse(model.context(), 1);
   for (const auto& [rows, x_rows] : {std::pair{40, 40}, {40, 1}, {3, 1}, {1, 1}, {40, 40}}) {
+    // One that is too large for any memory must not stay.
+    uint64_t sizes[] = {uint64_t{1} << 40, 2};
+    velt_graph_shape_t shapes[] = {{}, {2, sizes}, {2, sizes}};
+    if (x_rows == 40) { EXPECT_EQ(VELTGraphContextSetDynamicShapes_v2(model.context(), "main", 3, shapes), 0) << model.error; }
     const size_t n = size_t(rows) * 2;
     const fp32_tensor x{{x_rows, 2}, std::vector<float>(size_t(x_rows) * 2)}, y{{rows, 2}, std::vector<float>(n)};
     const text_model::arguments result = model.run({{"x", x}, {"y", y}});
