@@ -106,6 +106,14 @@ function main(x: fp32[?]) opset tza18 {
   const auto size = static_cast<size_t>(model.workspace() + 4095) / 4096 * 4096;
   const std::unique_ptr<void, decltype(&std::free)> workspace(std::aligned_alloc(4096, size), std::free);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(model.execute({4000, 4000}, size, workspace.get()), 0) << model.error;
+
+  // Only the called function leaves sizes open.
+  shaped_model fixed(R"(
+function sum(x: fp32[?]) opset tza18 {
+  a = reverse(x: x) b = add(x: a, y: x) y = reduce_sum(x: b, axes: [0], keep_dims: true) return y }
+function main(x: fp32[9]) opset tza18 { y: fp32[1] = call(x: x) with (function: "sum") return y })");
+  ASSERT_GT(fixed.workspace(), 0) << fixed.error;
+  EXPECT_EQ(fixed.execute({1, 9}, static_cast<size_t>(fixed.workspace()), workspace.get()), 0) << fixed.error;
 }
 
 // Tensors of more than a GiB share memory in a branch, too.
