@@ -316,7 +316,7 @@ class Binder {
     int64_t& stride = current.strides[k];
     if (declared.strides[k] >= 0) {
       const int64_t expected = declared.strides[k] ? declared.strides[k] : static_cast<int64_t>(packed);
-      if (given != 0 && given != expected)
+      if (given != 0 && !missing(given) && given != expected)
         return fail_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
     } else if (missing(given)) {
       return fail_argument(

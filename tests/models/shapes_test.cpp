@@ -75,6 +75,21 @@ TEST(Shapes, OfATensorThatBringsItsStrides) {
   EXPECT_EQ(model.set(shapes), 0) << model.error;
 }
 
+// Those that the model states needn't be told: they are missing where the library describes a tensor of open size.
+TEST(Shapes, OfATensorWithoutStatedStrides) {
+  const text_model model(R"(function main(x: buffer(fp32[?, 2], strides: [3, 1])) opset tza18 {
+      t = tensor_buffer_to_tensor(input: x) y = abs(x: t) return y })");
+  VELTTensor x, y = {};
+  ASSERT_EQ(VELTGraphGetTensor(model.graph(), "main", "x", false, &x), 0) << model.error;
+  std::vector<float> elements{1, 2, 0, -3, -4};
+  x.size[0] = 2, x.data = elements.data(), x.data_size_in_bytes = 20;
+  velt_graph_argument_t arguments[] = {{&y, sizeof y}, {&x, sizeof x}};
+  VELTGraphContextSetArgumentType(model.context(), VELTGraphArgumentTypeTensor);
+  ASSERT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 2, arguments, 0, nullptr), 0) << model.error;
+  const auto* first = static_cast<const float*>(y.data);
+  EXPECT_EQ(std::vector(first, first + 4), (std::vector<float>{1, 2, 3, 4}));
+}
+
 TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   shaped_model model(R"(function main(x: fp32[?, 3], y: fp32[4]) opset tza18 {
       h = exp(x: x) g = matmul(x: h, y: fp32[3, 4]{1}) r = add(x: g, y: y) return r })");
