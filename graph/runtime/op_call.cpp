@@ -146,11 +146,12 @@ OutputSizes::~OutputSizes() {
 
 bool ShapeCall::has_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_version(context, input(i));
-  if (executing || tensor.sd_available || tensor.id.storage() == IR::Storage::constant) return true;
+  if (executing || tensor.id.storage() == IR::Storage::constant) return true;
   const IR::SerializedTensor& memory = memory_of(context, tensor.id);
+  if (std::ranges::count(context.memory->awaited, memory.id.index()) != 0) return false;
+  if (tensor.sd_available) return true;
   // A function as a whole is planned once, for any values of its inputs.
-  const bool is_there = memory.subgraph < context.unplanned_from &&
-                        std::ranges::count(context.memory->awaited, memory.id.index()) == 0;
+  const bool is_there = memory.subgraph < context.unplanned_from;
   if (is_there) context.memory->values_told_sizes = true;
   return is_there;
 }

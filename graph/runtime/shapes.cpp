@@ -348,6 +348,14 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
                              [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); });
 }
 
+// Whether an operation measures a tensor of unknown size, or computes with such a size.
+static bool reads_unknown_sizes(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return std::ranges::any_of(get_op_operands(context, op).subspan(op.output_count), [&](IR::TensorId id) {
+    return has_unknown_size(context, get_tensor(context, id)) ||
+           std::ranges::count(context.memory->awaited, memory_of(context, id).id.index()) != 0;
+  });
+}
+
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   Deduction all;
   const bool may_not_run = context.subgraphs[subgraph].nested || context.memory->may_not_run;
@@ -360,10 +368,12 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
     int deduced = deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
     if (op.shape_pass) {
-      const bool is_known = !has_unknown_outputs(context, op);
+      const bool waits = reads_unknown_sizes(context, op), is_known = !waits && !has_unknown_outputs(context, op);
       const int result = is_known ? execute_op({context, op, {}, nullptr}, find_kernel(op.kernel_id)) : -1;
-      if (result < 0 && !is_uncertain) return {result, false, i, true};
+      if (result < 0 && !waits && !is_uncertain) return {result, false, i, true};
       if (result < 0) deduced = 2;
+      for (const IR::TensorId id : get_op_outputs(context, op))
+        if (waits) context.memory->awaited.push_back(memory_of(context, id).id.index());
     }
     note_estimates(context, op, deduced > 0 || is_estimated);
     note_awaited(context, op);

@@ -75,6 +75,17 @@ TEST(Shapes, OfATensorThatBringsItsStrides) {
   EXPECT_EQ(model.set(shapes), 0) << model.error;
 }
 
+// Callers make room by what they are told: 0 where a size follows from one that only the run finds.
+TEST(Shapes, AreNotToldFromSizesOfABranch) {
+  shaped_model model(R"(function main(a: fp32[?], n: int32[1]) opset tza18 {
+      k = squeeze(x: n, axes: [0]) few = less(x: k, y: 4)
+      part = cond(pred: few) do { b = slice_by_index(x: a, begin: [0], end: n) return b } do { return a }
+      size = shape(x: part) more = add(x: size, y: 1) ones = fill(shape: more, value: 1.0) return ones })");
+  std::vector<given_shape> shapes{{{7}}, {{9}}, {{1}}};
+  EXPECT_GT(model.set(shapes), 0) << model.error;
+  EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{0});
+}
+
 // Those that the model states needn't be told: they are missing where the library describes a tensor of open size.
 TEST(Shapes, OfATensorWithoutStatedStrides) {
   const text_model model(R"(function main(x: buffer(fp32[?, 2], strides: [3, 1])) opset tza18 {
