@@ -207,7 +207,18 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
 
 // Their file is empty: it can't be mapped, and an empty vector may have no memory.
 TEST(Compile, NeedsNoWeightsWithoutConstants) {
-  const Model model("qef 1\nfunction main(x: fp32[2]) opset tza18 {\n    y = abs(x: x)\n    return y\n}\n");
+  const Model model(R"(qef 1
+function main(x: fp32[2]) opset tza18 { y = abs(x: x) return y }
+function calls(x: fp32[2]) opset tza18 {
+    y: fp32[2] = call(x: x, none: fp32[0]{}) with (function: "called")
+    return y
+}
+function called(x: fp32[2], none: fp32[0]) opset tza18 {
+    all = concat(values: (none, x), axis: 0)
+    y = abs(x: all)
+    return y
+}
+)");
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, (model.folder / "weights").c_str(), 0600);
   const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
@@ -215,11 +226,11 @@ TEST(Compile, NeedsNoWeightsWithoutConstants) {
 
   float x[] = {-1, -2}, y[2] = {}, z[2] = {};
   velt_graph_argument_t once[] = {{y, sizeof y}, {x, sizeof x}}, often[] = {{z, sizeof z}, {x, sizeof x}};
-  EXPECT_EQ(VELTGraphExecute_v2(graph, nullptr, 2, once, 0, nullptr), 0);
+  EXPECT_EQ(VELTGraphExecute_v2(graph, "main", 2, once, 0, nullptr), 0);
   EXPECT_THAT(y, testing::ElementsAre(1, 2));
   const velt_graph_context_t context = VELTGraphContextMake(graph);
   EXPECT_EQ(VELTGraphContextSetWeights(context, nullptr, 0), 0);
-  EXPECT_EQ(VELTGraphContextExecute_v2(context, nullptr, 2, often, 0, nullptr), 0);
+  EXPECT_EQ(VELTGraphContextExecute_v2(context, "calls", 2, often, 0, nullptr), 0);
   EXPECT_THAT(z, testing::ElementsAre(1, 2));
 
   VELTGraphContextDestroy_v2(context);
