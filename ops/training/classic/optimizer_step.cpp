@@ -40,13 +40,13 @@ bool is_first_major(VELTDataLayout layout) {
 // tensor is given without them, or with the fastest dimension's first.
 bool normalize(VELTNDArrayDescriptor& d) {
   constexpr size_t sized = 5;
+  const size_t rank = listed_rank(d.layout);
   if (is_first_major(d.layout)) {
-    const size_t rank = layout_rank(d.layout);
     if (rank > sized) return complain("VELT Optimizer Init: Unsupported layout");
     std::reverse(d.size, d.size + rank);
-    std::fill(d.size + rank, d.size + sized, 1);
     d.layout -= 1;
   }
+  for (size_t k = rank; k < sized; ++k) d.size[k] = 1, d.stride[k] = 0;      // whatever the caller has left there
   for (size_t k = 0; k < sized; ++k) {
     if (d.stride[k] == 0) d.stride[k] = k == 0 ? 1 : d.size[k - 1] * d.stride[k - 1];
     if (d.size[k] == 0) d.size[k] = 1;

@@ -70,6 +70,7 @@ template <class T> void fit_a_line(uint32_t function, double tolerance) {
   std::vector<float> gradients(2);
   std::array<std::vector<float>, 3> moments;
   VELTNDArrayDescriptor parameter = vector_of(weights), gradient = vector_of(gradients), accumulators[3];
+  gradient.size[1] = gradient.stride[3] = 7;      // behind the rank
   VELTNDArrayDescriptor *parameters[] = {&parameter}, *listed[3];
   const VELTNDArrayDescriptor* given[] = {&gradient};
   for (size_t k = 0; k < 3; ++k) {
