@@ -114,6 +114,13 @@ int depalettize(const view& out, const view& indices, const view& table) {
   return 0;
 }
 
+size_t count_set_bits(const uint8_t* mask, size_t n) {
+  size_t set = 0;
+  for (size_t i = 0; i < n; i += 8)
+    set += static_cast<size_t>(std::popcount(n - i < 8 ? mask[i / 8] & ((1u << (n - i)) - 1) : unsigned{mask[i / 8]}));
+  return set;
+}
+
 int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes) {
   const size_t bits = element_bits(out.data_type), n = element_count(out);
   if (n == 0) return 0;
@@ -122,10 +129,7 @@ int expand_sparse(const view& out, const view& values, const void* mask, size_t 
       mask_bytes < (n + 7) / 8 || !is_packed(out) || !is_packed(values))
     return -1;
   const auto* const words = static_cast<const uint8_t*>(mask);
-  size_t set = 0;
-  for (size_t i = 0; i < n; i += 8)
-    set +=
-        static_cast<size_t>(std::popcount(n - i < 8 ? words[i / 8] & ((1u << (n - i)) - 1) : unsigned{words[i / 8]}));
+  const size_t set = count_set_bits(words, n);
   if (set > element_count(values) || (set && !values.data)) return -1;
 
   std::memset(out.data, 0, *held);

@@ -20,4 +20,7 @@ std::optional<palettized> read_stream(const view& out, const view& stream, const
 // bits.
 int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes);
 
+// Among the first n bits of a mask.
+size_t count_set_bits(const uint8_t* mask, size_t n);
+
 }  // namespace velt

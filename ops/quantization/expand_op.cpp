@@ -141,6 +141,16 @@ int sparse_to_dense::validate() {
                                 "supported");
   if (input("nonzero_data")->data_type != out.data_type)
     return invalid(*this, error, "nonzero_data type does not match output type");
+  // Where the data is written, nobody knows any more whose it was.
+  if (must_constexpr_replace()) {
+    const std::vector<std::byte> mask = source_of(*this, "mask")->materialize();
+    const size_t values = element_count(view_of(source_of(*this, "nonzero_data")->layout())),
+                 n = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
+                 set = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), n);
+    if (set > values)
+      return invalid(*this, error, "constexpr_sparse_to_dense: mask has " + std::to_string(set) +
+                                       " bits set, nonzero_data " + std::to_string(values) + " values");
+  }
   return 0;
 }
 
