@@ -92,7 +92,8 @@ VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTG
 /* The constants of a graph compiled with separate weights. They stay the caller's, who keeps them with the context. */
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
 /* Elements by which the states of a streaming context move on after an execution, where the model leaves that open: the
-   new steps times the stride of their axis, so 3 * 80 for three rows of a state [100, 80]. One count serves all. */
+   new steps times the stride of their axis, so 3 * 80 for three rows of a state [100, 80]. One count serves all.
+   They also move on when an execution fails while it runs: their newest part is then undefined. */
 VELT_API int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count);
 /* New shapes that fit into the memory that runs have had are not planned again. */
 VELT_API int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable);
