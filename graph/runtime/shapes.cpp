@@ -176,7 +176,7 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
     ++position;
   }
   const int result = deduce_function_shapes(context, function);
-  if (result == 0) context.shapes_supplied[function.position] = shapes_set;
+  if (result >= 0) context.shapes_supplied[function.position] = shapes_set;
   return result;
 }
 

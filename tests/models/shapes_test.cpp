@@ -68,6 +68,21 @@ TEST(Shapes, AFunctionHasNoneAfterARefusal) {
   }
 }
 
+// Only the run knows how many rows come out. A call from `main` has left the function without shapes of its own.
+TEST(Shapes, OfABatchMayLeaveResultsToTheRun) {
+  shaped_model model(R"(
+function found(x: fp32[?]) opset tza18 { n = non_zero(x: x) y: fp32[?, 1] = cast(x: n) return y }
+function main(x: fp32[?]) opset tza18 { y: fp32[?, 1] = call(x: x) with (function: "found") return y })");
+  std::vector<given_shape> shapes{{{0, 0}}, {{4}}};
+  ASSERT_GE(model.set(shapes), 0) << model.error;
+  ASSERT_EQ(model.execute({4, 4}), 0) << model.error;
+  EXPECT_GT(VELTGraphContextSetBatchSize_v2(model.context(), "found", 3), 0) << model.error;
+  float x[] = {0, 5, 6}, y[3] = {};
+  velt_graph_argument_t arguments[] = {{y, sizeof y}, {x, sizeof x}};
+  EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "found", 2, arguments, 0, nullptr), 0) << model.error;
+  EXPECT_EQ(y[1], 2);
+}
+
 TEST(Shapes, OfATensorThatBringsItsStrides) {
   shaped_model model(R"(function main(x: buffer(fp32[2, 3], strides: [?, ?]), z: fp32[?]) opset tza18 {
       t = tensor_buffer_to_tensor(input: x) y = add(x: t, y: 1.0) u = exp(x: z) return y, u })");
