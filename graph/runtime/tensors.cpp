@@ -133,8 +133,12 @@ void note_room(GraphInternal& context, const IR::SerializedTensor& version) {
 }
 
 void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  // The memory of an empty argument or constant may be null, which to executors means a failure.
+  alignas(8) static std::byte nothing[8];
   switch (tensor.id.storage()) {
-    case IR::Storage::constant: return const_cast<void*>(get_constant_data(context, tensor));
+    case IR::Storage::constant:
+      if (const void* data = get_constant_data(context, tensor)) return const_cast<void*>(data);
+      return get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
     case IR::Storage::view: {
       // Views whose sizes only the run knows could not be checked when the graph was opened.
       if (!context.tensor_capacities.empty() && !view_fits(context, tensor)) return nullptr;
@@ -146,8 +150,6 @@ void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTe
     case IR::Storage::user_input:
     case IR::Storage::user_in_out: {
       if (void* data = argument_data(context, tensor)) return data;
-      // The memory of an empty argument may be null, which to executors means a failure.
-      alignas(8) static std::byte nothing[8];
       return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
     }
     case IR::Storage::workspace:

@@ -132,7 +132,6 @@ int execute_call_op(const OpCall& call) {
     const int64_t bytes = get_tensor_byte_size(caller, tensor);
     const bool is_found = bytes < 0 && arguments.size() < call.output_count();
     void* data = is_found ? nullptr : get_tensor_data(caller, tensor);
-    if (!data && bytes == 0) data = &caller;         // an empty constant may lie nowhere, but nobody reads it
     if (!is_found && (!data || bytes < 0)) return -1;
     arguments.push_back({data, is_found ? 0 : static_cast<size_t>(bytes)});
   }

@@ -218,6 +218,19 @@ function called(x: fp32[2], none: fp32[0]) opset tza18 {
     y = abs(x: all)
     return y
 }
+function loops(x: fp32[2]) opset tza18 {
+    sum = reduce_sum(x: x)
+    first = equal(x: sum, y: sum)
+    left, all = while_loop(loop_vars: (first, fp32[0]{}))
+        do (more: bool, some: fp32[?]) { goes_on = identity(x: more) return goes_on }
+        do (more: bool, some: fp32[?]) {
+            ends = logical_not(x: more)
+            joined = concat(values: (some, x), axis: 0)
+            return ends, joined
+        }
+    y = abs(x: all)
+    return y
+}
 )");
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, (model.folder / "weights").c_str(), 0600);
@@ -230,8 +243,11 @@ function called(x: fp32[2], none: fp32[0]) opset tza18 {
   EXPECT_THAT(y, testing::ElementsAre(1, 2));
   const velt_graph_context_t context = VELTGraphContextMake(graph);
   EXPECT_EQ(VELTGraphContextSetWeights(context, nullptr, 0), 0);
-  EXPECT_EQ(VELTGraphContextExecute_v2(context, "calls", 2, often, 0, nullptr), 0);
-  EXPECT_THAT(z, testing::ElementsAre(1, 2));
+  for (const char* function : {"calls", "loops"}) {
+    z[0] = z[1] = 0;
+    EXPECT_EQ(VELTGraphContextExecute_v2(context, function, 2, often, 0, nullptr), 0) << function;
+    EXPECT_THAT(z, testing::ElementsAre(1, 2)) << function;
+  }
 
   VELTGraphContextDestroy_v2(context);
   VELTGraphCompileOptionsDestroy(options);
