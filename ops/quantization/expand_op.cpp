@@ -142,9 +142,9 @@ int sparse_to_dense::validate() {
   if (input("nonzero_data")->data_type != out.data_type)
     return invalid(*this, error, "nonzero_data type does not match output type");
   // Where the data is written, nobody knows any more whose it was.
-  if (must_constexpr_replace()) {
+  if (input("mask")->is_constant()) {
     const std::vector<std::byte> mask = source_of(*this, "mask")->materialize();
-    const size_t values = element_count(view_of(source_of(*this, "nonzero_data")->layout())),
+    const size_t values = element_count(view_of(*input("nonzero_data"))),
                  n = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
                  set = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), n);
     if (set > values)

@@ -76,7 +76,7 @@ TEST(QuantizedConstants, StaySmallWhereTheGraphDoes) {
 // What validation says before any kernel runs.
 TEST(QuantizationKernels, RefuseOtherOperands) {
   const struct {
-    const char *operation, *message, *type = "";
+    const char *operation, *message, *result = "q";
   } cases[] = {
       {"constexpr_blockwise_shift_scale(data: int8[4, 6]{1}, scale: fp32[4, 4]{1})",
        "input->size[1] = 6 is not an exact multiple of scale->size[1] = 4"},
@@ -85,13 +85,13 @@ TEST(QuantizationKernels, RefuseOtherOperands) {
       {"dequantize(input: int16[4, 6]{1}, scale: fp32{1})", "unsupported (de)quantization operation"},
       {"veltx.kbit_dequantize(x: uint8[4, 2]{1}, scale: fp32[4, 1]{1}, bits: 4, custom_lut: fp32[8]{1}, "
        "output_shape: [4, 4])", "unsupported (de)quantization operation"},
-      {"constexpr_sparse_to_dense(nonzero_data: fp32[2]{1}, mask: uint8[1]{11})",
-       "mask has 3 bits set, nonzero_data 2 values", ": fp32[4]"},
+      {"constexpr_sparse_to_dense(nonzero_data: v, mask: uint8[1]{11})", "mask has 3 bits set, nonzero_data 2 values",
+       "v: fp32[2] = constexpr_cast(source_val: fp16[2]{1})\n  q: fp32[4]"},
   };
   for (const auto& row : cases) {
     const test::text_model model(
         "function main(x: fp32[1]) opset tza18 with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) "
-        "{\n  q" + std::string(row.type) + " = " + row.operation + "\n  y = reduce_sum(x: q)\n  return y\n}");
+        "{\n  " + std::string(row.result) + " = " + row.operation + "\n  y = reduce_sum(x: q)\n  return y\n}");
     EXPECT_FALSE(model.ready());
     EXPECT_NE(model.error.find(row.message), std::string::npos) << row.operation << ": " << model.error;
   }
