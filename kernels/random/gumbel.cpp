@@ -106,6 +106,7 @@ void fill_gumbel_noise(float* row, size_t n, float alpha, float beta) {
 
 void gumbel_max_rows(float* choices, size_t samples, const float* values, size_t count, gumbel_noise_buffer buffer,
                      float alpha, float beta) {
+  if (count == 0 && choices) std::fill_n(choices, samples, 0.0f);      // none is a number
   if (samples == 0 || count == 0 || !values || !choices) return;
   gumbel_lanes lanes(alpha, beta);
   for (size_t sample = 0; sample < samples; ++sample) {

@@ -329,6 +329,8 @@ TEST(Gumbel, ChoosesByLogits) {
     EXPECT_EQ(threes + static_cast<double>(std::count(out.begin(), out.end(), 17.0f)), samples);
   }
   EXPECT_EQ(counter, 4096u);
+  EXPECT_EQ(VELTGumbelMax(out.data(), 1, values.data(), 0, nullptr, nullptr, 1, 0, 0), 0);
+  EXPECT_EQ(out[0], 0) << "of no values";
   LogCapture log;
   EXPECT_EQ(VELTGumbelMax(out.data(), 1, values.data(), count, noise.data(), &counter, 1, 0, 24), -1);
   EXPECT_THAT(log.take(), HasSubstr("noise buffer size (24)"));
