@@ -24,6 +24,10 @@ const char* filter_type_name(const filter_record* filter);
 // Whether every offset inside a batch with these strides can be counted; else false, after a message.
 bool can_address(size_t batch_size, std::initializer_list<size_t> strides);
 
+// Gradients that are sums over a batch, when it is empty: zeros, or what is there if they are added to it. Null ones
+// are not wanted.
+void clear_sums(std::initializer_list<const VELTNDArrayDescriptor*> gradients);
+
 inline const filter_record* as_record(VELTFilter filter) { return static_cast<const filter_record*>(filter); }
 
 }  // namespace velt

@@ -107,6 +107,14 @@ arithmetic_target find_arithmetic(VELTFilter filter, size_t batch_size) {
   return {static_cast<const arithmetic_filter*>(as_record(filter))};
 }
 
+// The gradients of trainable inputs, for an empty batch.
+void clear_trainable(const filter_record* filter, size_t count, const VELTNDArrayDescriptor* const* in_delta) {
+  if (!filter || filter->type != filter_type::arithmetic || !in_delta) return;
+  const auto& layer = static_cast<const arithmetic_filter&>(*filter);
+  for (size_t i = 0; count == layer.inputs() && i < count; ++i)
+    if (layer.operands[i].type == VELTTrainable) clear_sums({in_delta[i]});
+}
+
 // Strides belong to the inputs that the function has: others are refused by their number.
 bool can_address_all(const arithmetic_filter& filter, size_t batch_size, size_t count, const size_t* strides) {
   for (size_t i = 0; strides && count == filter.inputs() && i < count; ++i)
@@ -133,6 +141,7 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                            const size_t* in_delta_stride, const void* out, size_t out_stride,
                                            const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   const auto [layer, refusal] = find_arithmetic(filter, batch_size);
+  if (batch_size == 0) clear_trainable(as_record(filter), number_of_inputs, in_delta);
   if (!layer) return refusal;
   if (!can_address(batch_size, {out_stride, out_delta_stride}) ||
       !can_address_all(*layer, batch_size, number_of_inputs, in_stride) ||
@@ -174,8 +183,10 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
                                               const VELTNDArrayDescriptor* beta_delta,
                                               const VELTNDArrayDescriptor* gamma_delta) {
   if (!filter) return refuse("VELT Normalization Backward: Error filter is NULL");
-  if (batch_size == 0)
+  if (batch_size == 0) {
+    clear_sums({beta_delta, gamma_delta});
     return refuse_when_dumping<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
+  }
   // Traces show the call before its filter is looked at.
   const filter_record& record = *as_record(filter);
   const filter_call call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};

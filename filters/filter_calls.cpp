@@ -3,6 +3,7 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/checked.h"
 #include "foundation/guarded.h"
+#include "foundation/layout.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -17,6 +18,12 @@ bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
   };
   if (batch_size == 0 || (batch_size <= limit && std::ranges::all_of(strides, fits))) return true;
   return refuse<false>("VELT Apply: invalid batch size");
+}
+
+void clear_sums(std::initializer_list<const VELTNDArrayDescriptor*> gradients) {
+  for (const VELTNDArrayDescriptor* each : gradients)
+    if (view sums; each && each->data && !accumulates(each) && ndarray_to_canonical(*each, sums) == 0)
+      canonical_zero_fill(sums, sums.data);
 }
 
 namespace {
@@ -53,8 +60,12 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
                                  const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                  size_t out_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                  const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
-  if (batch_size == 0) return 0;
   const filter_record* const record = as_record(filter);
+  if (batch_size == 0) {
+    // A pool's call writes the sizes of its bias gradient: they needn't be there.
+    if (record && record->type != filter_type::pooling) clear_sums({weights_delta, bias_delta});
+    return 0;
+  }
   if (!record) return refuse("filter is NULL");
   if (!out_delta) return refuse("out_delta is NULL");
   if (!out_delta->data) return refuse("out_delta->data is NULL");

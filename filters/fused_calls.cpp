@@ -124,6 +124,17 @@ int check_deltas(const entry& call, const fused_filter& filter, const following_
   return 0;
 }
 
+// What an empty batch leaves of the gradients.
+void clear_parameters(const filter_record& record, size_t inputs, VELTNDArrayDescriptor** in_delta,
+                      const VELTNDArrayDescriptor* const* of) {
+  const bool is_arithmetic = record.type == filter_type::fused_arithmetic;
+  if (of && is_arithmetic) clear_sums({of[0], of[1]});
+  if (of && record.type == filter_type::fused_normalization) clear_sums({of[0], of[1], of[2], of[3]});
+  if (is_arithmetic)
+    VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(record).first, 0, inputs, nullptr, nullptr,
+                                           in_delta, nullptr, nullptr, 0, nullptr, 0);
+}
+
 int apply_following_backward(const entry& call, const fused_filter& filter, size_t batch_size, const void* out,
                              size_t out_stride, const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                              const following_deltas& deltas, const middle_delta& middle) {
@@ -168,10 +179,10 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                       size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                       size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) {
   if (!filter) return backward.refuse(": Error filter is NULL");
-  if (batch_size == 0) return backward.skip_empty_batch();
+  const filter_record& record = *as_record(filter);
+  if (batch_size == 0) return clear_parameters(record, 1, &in_delta, delta_parameters), backward.skip_empty_batch();
   if (!out_delta) return backward.refuse(": output delta is NULL");
   if (!delta_parameters) return backward.refuse(": Error delta_parameters is NULL");
-  const filter_record& record = *as_record(filter);
   if (record.type == filter_type::fused_quantization)
     return backward.refuse_when_dumping(": Error - fused compute and quantization gradient is not support ");
   if (record.type == filter_type::fused_arithmetic)
@@ -207,7 +218,8 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   if (!filter) return backward_multi.refuse(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
   const traced_call trace("Filter", &record, "BWD", batch_size);
-  if (batch_size == 0) return backward_multi.skip_empty_batch();
+  if (batch_size == 0)
+    return clear_parameters(record, number_of_inputs, in_delta, delta_parameters), backward_multi.skip_empty_batch();
   if (!out_delta) return backward_multi.refuse(": output delta is NULL");
   if (record.type != filter_type::fused_arithmetic) return backward_multi.refuse_when_dumping(only_arithmetic);
 

@@ -205,6 +205,30 @@ TEST(FusedFilter, GradientsReadNoInputThatTheOutputHasReplaced) {
   }
 }
 
+// Else an optimizer would take the last batch's step again.
+TEST(FusedFilter, GradientsOfParametersAreZeroForAnEmptyBatch) {
+  const arithmetic_binary_fields fields{vector(1), VELTSample, vector(1), VELTTrainable, vector(1), VELTSample};
+  const arithmetic_layer_parameters first{VELTArithmeticMul, &fields, {}};
+  const tripling second{vector(1), vector(1)};
+  VELTFilter product = create_fused_filter(VELTArithmetic, &first, VELTBatchNorm, &second, triples, nullptr);
+  filter_record dense{filter_type::fully_connected}, normalization{filter_type::batch_normalization},
+      both{filter_type::fused_normalization};
+  values held(12, 9);
+  VELTNDArrayDescriptor d[12], *deltas[12];
+  for (size_t i = 0; i < 12; ++i) d[i] = vector(1, &held[i]), deltas[i] = &d[i];
+  d[1].flags = VELTNDArrayFlagBackpropAccumulate;
+  EXPECT_EQ(VELTFilterApplyBackwardBatch(&dense, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, &d[0], &d[1]), 0);
+  EXPECT_EQ(VELTNormalizationFilterApplyBackwardBatch(&normalization, 0, nullptr, 0, nullptr, 0, nullptr, 0, &d[2],
+                                                      &d[3]),
+            0);
+  EXPECT_EQ(VELTFusedFilterApplyBackwardBatch(&both, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, deltas + 4), 0);
+  EXPECT_EQ(VELTFusedFilterApplyBackwardMultiInputBatch(product, 0, 2, nullptr, nullptr, deltas + 8, nullptr, nullptr,
+                                                        0, nullptr, 0, deltas + 10),
+            0);
+  EXPECT_EQ(held, values({0, 9, 0, 0, 0, 0, 0, 0, 9, 0, 0, 0}));
+  VELTFilterDestroy(product);
+}
+
 TEST(FusedFilter, RefusesPairsThatDoNotFit) {
   const float weights[] = {1, 2};
   fully_connected_layer_parameters first{vector(1), vector(1, weights), vector(2), {}, {}};
