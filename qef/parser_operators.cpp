@@ -179,7 +179,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
       throw ParseError(written[i].at, std::string(op.written) + " needs the type of its result: " +
                                            std::string(written[i].name->text) + ": type = ...");
     call_.results.push_back({written[i].type, nullptr, nullptr, {}});
-    call_.sizes.push_back(tensor ? tensor->GetShape() : shape());
+    call_.sizes.push_back(tensor && tensor->HasFixedRank() ? tensor->GetShape() : shape());
   }
 
   if (!op.definition->GetInfer())
@@ -198,9 +198,11 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
     return ParseError(written.type_at, std::string(written.name->text) + " is " + found.ToString() + ", not " +
                                             written.type->ToString());
   };
+  // A stated type says no more than what is found, but for the rank.
   if (const IRValueType* found = call_.results[i].type) {
     if (written.type && !fits(*found, *written.type)) throw mismatch(*found);
-    return written.type && fits(*written.type, *found) ? *written.type : *found;
+    const IRTensorValueType* tensor = found->TryAsTensorType();
+    return written.type && tensor && !tensor->HasFixedRank() ? *written.type : *found;
   }
 
   // The data types of plain tensors are checked where the operator is compiled.
@@ -214,21 +216,14 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
                                : call_.results[i].data_type ? *call_.results[i].data_type
                                : like                       ? like->GetDataType()
                                                             : *definition.data_type;
-  if (call_.any_rank()) {
-    const IRTensorValueType found(data_type);
-    if (written.type && !fits(found, *written.type)) throw mismatch(found);
-    return written.type ? *written.type : keep(found);
-  }
   const shape& sizes = call_.sizes[i];
-  if (written.type) {
-    const IRTensorValueType found(data_type, sizes);
-    if (!fits(found, *written.type)) throw mismatch(found);
-    if (fits(*written.type, found)) return *written.type;          // else it leaves open what is known
-  }
+  const IRTensorValueType found = call_.any_rank() ? IRTensorValueType(data_type) : IRTensorValueType(data_type, sizes);
+  if (written.type && !fits(found, *written.type)) throw mismatch(found);
+  if (call_.any_rank()) return written.type ? *written.type : keep(found);
   if (like && like->GetDataType() == data_type && like->HasFixedRank() && like->GetShape() == sizes) return *like;
   if (!fits_in_memory(sizes, data_type))
     throw ParseError(written.at, quote(written.name->text) + " has more than 2^62 bits");
-  return keep({data_type, sizes});
+  return keep(found);
 }
 
 }  // namespace QEF

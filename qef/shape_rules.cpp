@@ -93,7 +93,7 @@ problem band_part(const shape& x, shape& result) {
 
 // --- Changes of rank and order
 
-// Whether two shapes differ only in dimensions of size 1.
+// Two shapes that differ only in dimensions of size 1. What x knows of the others is known of both.
 static problem same_without_ones(const shape& x, shape& declared) {
   const auto without_ones = [](const shape& from) {
     shape rest;
@@ -104,6 +104,8 @@ static problem same_without_ones(const shape& x, shape& declared) {
   const shape a = without_ones(x), b = without_ones(declared);
   if (!std::ranges::equal(a.sizes(), b.sizes(), [](int64_t n, int64_t m) { return m < 0 || n == m; }))
     return print(x) + " can't become " + print(declared);
+  for (size_t i = 0, next = 0; i < declared.rank; ++i)
+    if (declared[i] != 1) declared[i] = a[next++];
   return {};
 }
 
