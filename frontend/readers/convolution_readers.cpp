@@ -12,10 +12,11 @@ namespace {
 // The model's dimension 2 is the operation's first one, but for rows: they are images that are one row high.
 template <class Op> size_t first_axis(const Op& op) { return Op::dimensions + 2 - op.input("input")->rank(); }
 
-// Answers how the model calls the pads that are not known yet.
+// Answers how the model calls the pads that are not known yet. Windows must be known: pads are computed with them.
 template <class Op> std::string read_windows(Reading<Op>& reading, const Tensor& weights) {
   Op& op = *reading.op;
   const size_t first = first_axis(op);
+  if (op::has_unknown_sizes(&weights, 2)) reading.fail(op::unknown_layer, MessageLevel::unsupported);
   std::copy(weights.shape.begin() + 2, weights.shape.end(), op.window.begin() + ptrdiff_t(first));
   const auto read = [&](const char* name, auto& numbers) {
     const std::vector<int64_t> given = reading.ints(name);

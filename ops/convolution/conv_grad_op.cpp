@@ -14,8 +14,7 @@ std::string conv_grad::to_string() const {
 
 int conv_grad::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat32};
-  const int failure = check_types(*this, types, "conv_grad op only supports fp32 operands");
-  return failure ? failure : check_windows({});
+  return check_types(*this, types, "conv_grad op only supports fp32 operands");
 }
 
 int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -25,7 +25,7 @@ int conv::validate() {
   const int failure = check_types(*this, types, "conv op only supports fp16 and fp32 operands");
   if (failure) return failure;
   // Weights say how many channels the input has, too; then the run compares.
-  return group_inputs < 0 ? check_windows({input("input"), output("output")}) : check_windows({output("output")});
+  return group_inputs < 0 ? check_channels({input("input"), output("output")}) : check_channels({output("output")});
 }
 
 // Weights and biases are read without gaps.

@@ -18,6 +18,8 @@ inline bool has_unknown_sizes(const Tensor* tensor, ptrdiff_t first) {
   return std::any_of(tensor->shape.begin() + first, tensor->shape.end(), [](int64_t size) { return size < 0; });
 }
 
+inline constexpr const char* unknown_layer = "convolutions need known channels and kernel sizes";
+
 template <size_t N> class window_op : public Operation {
  public:
   static constexpr size_t dimensions = N;                // the outermost first
@@ -35,13 +37,10 @@ template <size_t N> class window_op : public Operation {
     return result;
   }
 
-  // Runs may bring images of any size, but not other windows, nor other channels than those of `images`. 0; 1 after a
-  // message.
-  int check_windows(std::initializer_list<const Tensor*> images) const {
-    const auto is_unknown = [](int64_t size) { return size < 0; };
-    return std::ranges::any_of(window, is_unknown) ||
-                   std::ranges::any_of(images, [&](const Tensor* image) { return is_unknown(image->shape[1]); })
-               ? invalid(*this, unsupported, "convolutions need known channels and kernel sizes")
+  // Runs may bring images of any size, but not other channels than those of `images`. 0; 1 after a message.
+  int check_channels(std::initializer_list<const Tensor*> images) const {
+    return std::ranges::any_of(images, [](const Tensor* image) { return image->shape[1] < 0; })
+               ? invalid(*this, unsupported, unknown_layer)
                : 0;
   }
 

@@ -18,7 +18,7 @@ int conv_3d::validate() {
   if (const int failure = check_types(*this, types, "conv op only supports bf16, fp16 and fp32 operands"))
     return failure;
   return can_convolve_volumes(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
-             ? check_windows({output("output")})       // the run compares the input's channels with the weights
+             ? check_channels({output("output")})       // the run compares the input's channels with the weights
              : invalid(*this, unsupported, "conv op does not support this mix of operand types");
 }
 

@@ -20,7 +20,8 @@ TEST(GivenWeights, MustFillTheirLayer) {
     EXPECT_TRUE(model.run({{"x", x}, {"w", deep}}).empty());
   }
   for (const char* op :
-       {"conv(", "conv_grad(dy: dy, has_input_grad: true, has_weight_grad: false, has_bias_grad: false, "}) {
+       {"conv(", "conv_transpose(",
+        "conv_grad(dy: dy, has_input_grad: true, has_weight_grad: false, has_bias_grad: false, "}) {
     const text_model open("function main(x: fp32[1, 1, 2, 4], w: fp32[1, 1, ?, 3], dy: fp32[1, 1, ?, 2]) opset tza18 "
                           "{ y = " + std::string(op) + "x: x, weight: w, " + how);
     EXPECT_EQ(open.error, "convolutions need known channels and kernel sizes\n") << op;
