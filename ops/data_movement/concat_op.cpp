@@ -101,7 +101,6 @@ bool concat::apply_fusion() {
     return true;
   }
   const size_t count = inputs().size();
-  offset_of(inputs().begin()->first);                    // remembers where all others belong
   remove_inputs_if([&](const Tensor* tensor) { return adds_nothing(tensor); });
   return inputs().size() != count;
 }
