@@ -106,8 +106,9 @@ int block_depalettize::check_blocks() {
   if (vector_axis == -1 && vector != 1)
     return invalid(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
   for (size_t k = 0; k < rank; ++k) {
-    const int64_t expected = indices.shape[k] * (int64_t(k) == vector_axis ? vector : 1);
-    if (out.shape[k] != expected && indices.shape[k] >= 0)
+    const int64_t factor = int64_t(k) == vector_axis ? vector : 1;
+    if (indices.shape[k] < 0 || factor < 0) continue;              // the run compares
+    if (const int64_t expected = indices.shape[k] * factor; out.shape[k] != expected)
       return invalid(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
                                             " != expected_output_size=" + std::to_string(expected));
   }
