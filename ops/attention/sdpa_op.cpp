@@ -89,7 +89,7 @@ bool sdpa::apply_fusion() {
 int sdpa::finalize_kernel(TargetUnit) {
   constexpr int64_t bytes_per_element = 508;
   set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
-                                    input("key")->shape.back() * bytes_per_element));
+                                    input("query")->shape.back() * bytes_per_element));
   return 0;
 }
 

@@ -245,7 +245,7 @@ TEST(SingleAttention, GoesToVxa) {
     model_settings settings;
     settings.target = target, settings.runs_anyway = stays;
     const std::string keys = type + "[2, 8, 64]";
-    text_model model("function main(q: " + type + "[2, " + rows + ", 64], k: " + keys + ", v: " + keys +
+    text_model model("function main(q: " + type + "[2, " + rows + ", 64], k: " + type + "[2, 8, ?], v: " + keys +
                      ", m: " + type + "[1, 8]) opset tza18 { y = scaled_dot_product_attention(query: q, key: k, " +
                      "value: v, attn_mask: m) return y }", settings);
     EXPECT_EQ(model.kernels() == "SDPA_VXA3", stays) << type << rows << model.kernels() << model.error;
