@@ -172,8 +172,8 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return refuse(context, "function provided not found in VELT-IR.");
   // What it calls may have got other shapes since, or may be another context's now.
-  if (!context.own_tensors.empty() && get_called_function(context, *function) &&
-      inputs_are_known(context, *function) && deduce_again(context, *function) < 0)
+  if (get_called_function(context, *function) && inputs_are_known(context, *function) &&
+      deduce_again(context, *function) < 0)
     return -1;
   uint64_t total = 0;
   const int result = CallTree().walk({&context, function}, [&](const Callee& callee, bool outermost) {

@@ -148,13 +148,22 @@ function main(x: fp32[?]) opset tza18 {
   const std::unique_ptr<void, decltype(&std::free)> workspace(std::aligned_alloc(4096, size), std::free);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(model.execute({4000, 4000}, size, workspace.get()), 0) << model.error;
 
-  // Only the called function leaves sizes open.
-  shaped_model fixed(R"(
+  // Only the called function leaves sizes open, or one that another context calls in its place.
+  const std::string main = R"(
+function main(x: fp32[9]) opset tza18 {
+  a = reverse(x: x) s: fp32[1] = call(x: a) with (function: "total") y = add(x: a, y: s) return y })";
+  const std::string calling = R"(
 function sum(x: fp32[?]) opset tza18 {
   a = reverse(x: x) b = add(x: a, y: x) y = reduce_sum(x: b, axes: [0], keep_dims: true) return y }
-function main(x: fp32[9]) opset tza18 { y: fp32[1] = call(x: x) with (function: "sum") return y })");
-  ASSERT_GT(fixed.workspace(), 0) << fixed.error;
-  EXPECT_EQ(fixed.execute({1, 9}, static_cast<size_t>(fixed.workspace()), workspace.get()), 0) << fixed.error;
+function total(x: fp32[9]) opset tza18 { y: fp32[1] = call(x: x) with (function: "sum") return y })";
+  shaped_model open(calling + main), other(calling + main), fixed(R"(
+function total(x: fp32[9]) opset tza18 { y = reduce_sum(x: x, axes: [0], keep_dims: true) return y })" + main);
+  ASSERT_EQ(VELTGraphContextReplaceAllFunctions(fixed.context(), other.context()), 0) << fixed.error;
+  for (shaped_model* each : {&open, &fixed}) {
+    const auto told = static_cast<size_t>(each->workspace());
+    ASSERT_LE(told, size) << each->error;
+    EXPECT_EQ(each->execute({9, 9}, told, workspace.get()), 0) << each->error;
+  }
 }
 
 // Tensors of more than a GiB share memory in a branch, too.
