@@ -333,12 +333,6 @@ class Binder {
   const bool from_caller_;
 };
 
-bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function) {
-  return context.function_workspace_sizes[function.position] == IR::none ||
-         context.workspace_addresses_resolved[function.position] == addresses_moved ||
-         get_called_function(context, function);
-}
-
 // --- Outputs -----------------------------------------------------------------------------------------------
 
 constexpr uint64_t output_alignment = 256;

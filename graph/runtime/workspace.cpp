@@ -161,6 +161,13 @@ void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& 
   });
 }
 
+bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function) {
+  // What it calls may have got other shapes since, or may be another context's now.
+  return context.function_workspace_sizes[function.position] == IR::none ||
+         context.workspace_addresses_resolved[function.position] == addresses_moved ||
+         get_called_function(context, function);
+}
+
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t planned = planned_bytes(context, function);
   if (planned == IR::none || function.scratch_size == 0) return planned;
@@ -171,8 +178,7 @@ uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::Serializ
 int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return refuse(context, "function provided not found in VELT-IR.");
-  // What it calls may have got other shapes since, or may be another context's now.
-  if (get_called_function(context, *function) && inputs_are_known(context, *function) &&
+  if (needs_planning(context, *function) && inputs_are_known(context, *function) &&
       deduce_again(context, *function) < 0)
     return -1;
   uint64_t total = 0;

@@ -20,6 +20,14 @@ const char* get_called_function(const GraphView& context, const IR::SerializedFu
 // Calls find the sizes of their functions anew: those of the last run would ask for memory that nobody was told of.
 void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 
+// The next sizes get a plan of their own, also where they would fit into the last one.
+inline void forget_workspace_plan(GraphInternal& context, const IR::SerializedFunction& function) {
+  if (function.has_dynamic_sizes()) context.function_workspace_sizes[function.position] = IR::none;
+}
+
+// Whether a run plans a function again, though its inputs have the sizes that they had.
+bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function);
+
 // Bytes to supply for a function and all it calls, with the current shapes; -1, after a message where there is
 // something to tell, while they are not known.
 int64_t get_function_workspace_size(GraphInternal& context, const char* function);

@@ -78,6 +78,8 @@ int deduce_call_shapes(const ShapeCall& call) {
     std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, sizes[i].begin());
     shapes[i] = {operand.rank, sizes[i].data()};
   }
+  // The run will forget these sizes and plan anew: what a user's sizes have left may need less.
+  if (!call.executing) forget_workspace_plan(*callee.context, *callee.function);
   bool& may_not_run = callee.context->memory->may_not_run;
   const Restored<bool> called_before{may_not_run, std::exchange(may_not_run, call.is_uncertain)};
   const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), count});

@@ -294,6 +294,36 @@ TEST(Shapes, ReusedPlansGiveTheSameResults) {
   }
 }
 
+// `sums` needs less for 32 elements than for 31. The plan that is told is that of the run: also after a tensor has
+// outgrown its place, and after a user has run the function that another one calls.
+TEST(Shapes, ReusedPlansNeedTheWorkspaceThatWasTold) {
+  const std::string sums = R"(
+      a = reverse(x: x) b = concat(values: (a, a), axis: 0) c = concat(values: (x, b), axis: 0) d = reverse(x: a)
+      s = reduce_sum(x: d, axes: [0], keep_dims: true) t = reduce_sum(x: c, axes: [0], keep_dims: true) )";
+  text_model model("function sums(x: fp32[?]) opset tza18 {" + sums + R"( y = add(x: s, y: t) return y }
+function main(x: fp32[?]) opset tza18 { y: fp32[1] = call(x: x) with (function: "sums") return y }
+function rounds(x: fp32[?], n: fp32) opset tza18 {)" + sums + R"(
+      k, long = while_loop(loop_vars: (0.0, x))
+          do (k: fp32, c: fp32[?]) { more = less(x: k, y: n) return more }
+          do (k: fp32, c: fp32[?]) { d = concat(values: (c, c), axis: 0) k1 = add(x: k, y: 1.0) return k1, d }
+      l = reduce_sum(x: long, axes: [0], keep_dims: true)
+      return s, t, l })");
+  ASSERT_TRUE(model.ready()) << model.error;
+  VELTGraphContextSetAdvancedWorkspaceReuse(model.context(), 1);
+  const std::unique_ptr<std::byte, decltype(&std::free)> memory(
+      static_cast<std::byte*>(std::aligned_alloc(4096, 1 << 16)), std::free);
+  struct { const char* function; int64_t size; float n; bool is_told; } const runs[] = {
+      {"rounds", 32, 0, false}, {"rounds", 31, 0, false}, {"rounds", 31, 3, true}, {"rounds", 31, 3, true},
+      {"main", 31, 0, false}, {"sums", 32, 0, false}, {"main", 31, 0, true}};
+  for (const auto& [function, size, n, is_told] : runs) {
+    const int64_t told = is_told ? VELTGraphContextGetWorkspaceSize_v2(model.context(), function) : 0;
+    ASSERT_LE(static_cast<uint64_t>(told), 1 << 16);
+    const fp32_tensor x{{size}, std::vector<float>(static_cast<size_t>(size), 1)};
+    const std::span<std::byte> workspace(is_told ? memory.get() : nullptr, static_cast<size_t>(told));
+    EXPECT_FALSE(model.run({{"x", x}, {"n", {{}, {n}}}}, function, workspace).empty()) << function << model.error;
+  }
+}
+
 // What a round repeats from the one before must not outlive a tensor that has grown, a branch, or the arguments of a run.
 TEST(Shapes, RoundsFollowTheirTensors) {
   text_model model(R"(function main(x: fp32[?, 2], step: fp32[2]) opset tza18 {
