@@ -123,11 +123,12 @@ bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
       [&](const IR::SerializedOperationV3& op) { return fits_last_plan(context, op); });
 }
 
-// The same of a whole function. Only a plan that has had its memory is kept: there may be none for the sizes before.
+// The same of a whole function. Whoever begins with the largest sizes needs no other plan afterwards. A very large one
+// counts only if a run has had its memory: there may be none.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
-  const uint64_t planned = context.function_workspace_sizes[function.position];
-  if (planned == IR::none || planned > context.workspace_bindings[function.position].size) return false;
+  const uint64_t most = std::max<uint64_t>(little, context.workspace_bindings[function.position].size);
+  if (context.function_workspace_sizes[function.position] > most) return false;
   if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
   return fits_last_plan(context, function.top_subgraph);
 }

@@ -117,7 +117,10 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     MemoryBlock own = {binding.own, 0};
     const int result = reallocate_workspace(context, own, size);
     binding.own = own.address;
-    if (result != 0) return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
+    if (result != 0) {
+      forget_workspace_plan(context, function);        // smaller sizes would ask for as much
+      return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
+    }
     binding = {own.address, own.size, own.address};
   }
   if (binding.address != before) forget_places(context);

@@ -95,7 +95,7 @@ VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void
    new steps times the stride of their axis, so 3 * 80 for three rows of a state [100, 80]. One count serves all.
    They also move on when an execution fails while it runs: their newest part is then undefined. */
 VELT_API int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count);
-/* New shapes that fit into the memory that runs have had are not planned again. */
+/* New shapes that fit into the memory planned before are not planned again. */
 VELT_API int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable);
 /* Bit 0: descriptors and tensors are compared with the shapes that the graph needs. */
 VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int value);

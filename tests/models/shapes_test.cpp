@@ -282,16 +282,34 @@ TEST(Shapes, ReusedPlansGiveTheSameResults) {
       a = exp(x: y) b = exp(x: x) c = sub(x: a, y: b) r = exp(x: c) return r })");
   VELTGraphContextSetAdvancedWorkspaceReuse(model.context(), 1);
   for (const auto& [rows, x_rows] : {std::pair{40, 40}, {40, 1}, {3, 1}, {1, 1}, {40, 40}}) {
-    // One that is too large for any memory must not stay.
-    uint64_t sizes[] = {uint64_t{1} << 40, 2};
-    velt_graph_shape_t shapes[] = {{}, {2, sizes}, {2, sizes}};
-    if (x_rows == 40) { EXPECT_EQ(VELTGraphContextSetDynamicShapes_v2(model.context(), "main", 3, shapes), 0) << model.error; }
     const size_t n = size_t(rows) * 2;
     const fp32_tensor x{{x_rows, 2}, std::vector<float>(size_t(x_rows) * 2)}, y{{rows, 2}, std::vector<float>(n)};
     const text_model::arguments result = model.run({{"x", x}, {"y", y}});
     ASSERT_FALSE(result.empty()) << model.error;
     EXPECT_EQ(result.at("r"), (fp32_tensor{{rows, 2}, std::vector<float>(n, 1)})) << rows << " " << x_rows;
   }
+}
+
+// The workspace for the largest sizes serves for all, unless there is no memory for it.
+TEST(Shapes, PlansAreReusedWhileTheyCanHaveTheirMemory) {
+  shaped_model model(product);
+  const auto told_for = [&](uint64_t rows) {
+    std::vector<given_shape> shapes{{{0, 0}}, {{rows, 3}}, {{3, 4}}};
+    EXPECT_EQ(model.set(shapes), 0) << model.error;
+    return model.workspace();
+  };
+  VELTGraphContextSetAdvancedWorkspaceReuse(model.context(), 1);
+  const int64_t small = told_for(2), large = told_for(4000);
+  EXPECT_GT(large, small);
+  EXPECT_EQ(told_for(2), large);
+
+  const auto refuse = [](void*, size_t, void**, size_t, size_t) { return -1; };
+  const auto release = [](void*, size_t) {};
+  VELTGraphContextSetWorkspaceAllocationCallback_v2(model.context(), refuse, release, 0, nullptr);
+  EXPECT_EQ(model.execute({8, 6, 12}), -1);
+  EXPECT_EQ(told_for(2), small);
+  EXPECT_GT(told_for(uint64_t{1} << 40), large);
+  EXPECT_EQ(told_for(2), small);
 }
 
 // `sums` needs less for 32 elements than for 31. The plan that is told is that of the run: also after a tensor has
