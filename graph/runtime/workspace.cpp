@@ -118,7 +118,10 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     const int result = reallocate_workspace(context, own, size);
     binding.own = own.address;
     if (result != 0) {
-      forget_workspace_plan(context, function);        // smaller sizes would ask for as much
+      // The plan may be that of larger sizes before.
+      forget_workspace_plan(context, function);
+      if (const uint64_t own_size = get_function_workspace_bytes(context, function); own_size < size)
+        return bind_function_workspace(context, function, nullptr, own_size);
       return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
     }
     binding = {own.address, own.size, own.address};

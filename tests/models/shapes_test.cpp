@@ -303,10 +303,13 @@ TEST(Shapes, PlansAreReusedWhileTheyCanHaveTheirMemory) {
   EXPECT_GT(large, small);
   EXPECT_EQ(told_for(2), large);
 
-  const auto refuse = [](void*, size_t, void**, size_t, size_t) { return -1; };
-  const auto release = [](void*, size_t) {};
-  VELTGraphContextSetWorkspaceAllocationCallback_v2(model.context(), refuse, release, 0, nullptr);
-  EXPECT_EQ(model.execute({8, 6, 12}), -1);
+  alignas(4096) static std::byte page[4096];
+  const auto give_page = [](void*, size_t, void** block, size_t, size_t size) {
+    *block = page;
+    return size <= sizeof page ? 0 : -1;
+  };
+  VELTGraphContextSetWorkspaceAllocationCallback_v2(model.context(), give_page, [](void*, size_t) {}, 0, nullptr);
+  EXPECT_EQ(model.execute({8, 6, 12}), 0) << model.error;
   EXPECT_EQ(told_for(2), small);
   EXPECT_GT(told_for(uint64_t{1} << 40), large);
   EXPECT_EQ(told_for(2), small);
