@@ -92,6 +92,8 @@ struct KernelRow : KernelName {
   bool finds_own_sizes = false;
   // Only places an operand inside another one's memory, and writes nothing.
   bool is_alias = false;
+  // So many of the inputs, from the first one on, only hand on elements: some may be unknown while sizes are deduced.
+  uint8_t moved_inputs = 0;
   // Finds elements also where channels lie in groups, or leaves them to the operations that it runs; all others go by
   // strides alone.
   bool reads_groups = false;
@@ -101,6 +103,10 @@ struct KernelRow : KernelName {
 };
 constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
+  return row;
+}
+constexpr KernelRow moves(uint8_t inputs, KernelRow row) {
+  row.moved_inputs = inputs;
   return row;
 }
 constexpr KernelRow reads_groups(KernelRow row) {

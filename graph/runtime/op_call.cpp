@@ -144,14 +144,29 @@ OutputSizes::~OutputSizes() {
   note_room(context_, tensor_);
 }
 
+std::span<uint8_t> deduced_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (memory_of(context, tensor.id).id.storage() != IR::Storage::shape_workspace) return {};
+  const int64_t size = get_tensor_byte_size(context, tensor);
+  auto* const first = size > 0 ? static_cast<uint8_t*>(get_tensor_data(context, tensor)) : nullptr;
+  return {first, first ? static_cast<size_t>(size) : 0};
+}
+
+bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const std::vector<bool>& estimates = context.memory->estimates;
+  if (estimates.empty() || !estimates[memory_of(context, tensor.id).id.index()]) return false;
+  const std::span<const uint8_t> bytes = deduced_bytes(context, tensor);
+  const size_t width = std::max<size_t>(element_bytes(get_tensor_data_type(context, tensor)), 1);
+  return std::search_n(bytes.begin(), bytes.end(), width, unknown_byte) != bytes.end();
+}
+
 bool ShapeCall::has_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_version(context, input(i));
   if (executing || tensor.id.storage() == IR::Storage::constant) return true;
+  if (tensor.sd_available) return !has_unknown_elements(context, tensor);
   const IR::SerializedTensor& memory = memory_of(context, tensor.id);
-  if (std::ranges::count(context.memory->awaited, memory.id.index()) != 0) return false;
-  if (tensor.sd_available) return true;
   // A function as a whole is planned once, for any values of its inputs.
-  const bool is_there = memory.subgraph < context.unplanned_from;
+  const bool is_there = memory.subgraph < context.unplanned_from &&
+                        std::ranges::count(context.memory->awaited, memory.id.index()) == 0;
   if (is_there) context.memory->values_told_sizes = true;
   return is_there;
 }

@@ -118,6 +118,14 @@ bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor&
 bool is_read_once(const GraphInternal& context, const IR::SerializedTensor& result,
                   const IR::SerializedOperationV3& first, size_t count);
 
+// Values that shape deduction computes may follow from sizes that only the run finds. Such elements are made of this
+// byte, whatever their type: no size is.
+inline constexpr uint8_t unknown_byte = 0x80;
+inline int32_t size_value(int64_t size) { return static_cast<int32_t>(size < 0 ? 0x80808080 : size); }
+bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor);
+// What shape deduction computes for a tensor; nothing for others.
+std::span<uint8_t> deduced_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
 // The first n integers of a tensor, of any integer type or truth values; false when it holds fewer or has no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 

@@ -349,12 +349,21 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
                              [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); });
 }
 
-// Whether an operation measures a tensor of unknown size, or computes with such a size.
-static bool reads_unknown_sizes(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return std::ranges::any_of(get_op_operands(context, op).subspan(op.output_count), [&](IR::TensorId id) {
-    return has_unknown_size(context, get_tensor(context, id)) ||
-           std::ranges::count(context.memory->awaited, memory_of(context, id).id.index()) != 0;
+// Runs an operation that computes sizes. What follows from one that only the run finds is unknown; then it answers 2.
+static int run_shape_pass(const GraphInternal& context, const IR::SerializedOperationV3& op, bool is_uncertain) {
+  const KernelRow* const row = find_kernel(op.kernel_id);
+  const auto inputs = get_op_operands(context, op).subspan(op.output_count);
+  const size_t moved = row ? std::min<size_t>(row->moved_inputs, inputs.size()) : 0;
+  const bool waits = std::ranges::any_of(inputs.subspan(moved), [&](IR::TensorId id) {
+    return has_unknown_elements(context, get_tensor(context, id));
   });
+  const int result = waits || has_unknown_outputs(context, op) ? -1 : execute_op({context, op, {}, nullptr}, row);
+  // Whatever measures a tensor has no other input.
+  if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;
+  if (!is_uncertain) return result;
+  for (const IR::TensorId id : get_op_outputs(context, op))
+    std::ranges::fill(deduced_bytes(context, get_tensor(context, id)), unknown_byte);
+  return 2;
 }
 
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
@@ -369,12 +378,9 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
     int deduced = deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
     if (op.shape_pass) {
-      const bool waits = reads_unknown_sizes(context, op), is_known = !waits && !has_unknown_outputs(context, op);
-      const int result = is_known ? execute_op({context, op, {}, nullptr}, find_kernel(op.kernel_id)) : -1;
-      if (result < 0 && !waits && !is_uncertain) return {result, false, i, true};
-      if (result < 0) deduced = 2;
-      for (const IR::TensorId id : get_op_outputs(context, op))
-        if (waits) context.memory->awaited.push_back(memory_of(context, id).id.index());
+      const int result = run_shape_pass(context, op, is_uncertain);
+      if (result < 0) return {result, false, i, true};
+      deduced = std::max(deduced, result);
     }
     note_estimates(context, op, deduced > 0 || is_estimated);
     note_awaited(context, op);

@@ -119,7 +119,8 @@ int deduce_in_order_shapes(const ShapeCall& call) { return call.executing ? 0 : 
 int execute_misc_shape_op(const OpCall& call) {
   auto* sizes = static_cast<int32_t*>(get_tensor_data(call.context, call.output()));
   if (!sizes || get_tensor_byte_size(call.context, call.output()) < int64_t{4} * call.input().rank) return -1;
-  std::copy_n(get_tensor_sizes(call.context, call.input()), call.input().rank, sizes);
+  const int64_t* const measured = get_tensor_sizes(call.context, call.input());
+  std::transform(measured, measured + call.input().rank, sizes, size_value);
   return 0;
 }
 

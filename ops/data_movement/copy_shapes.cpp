@@ -66,7 +66,7 @@ int write_shape_vector(const OpCall& call, const std::string& complaint, const s
   if (to.data_type != VELTDataTypeInt32 || to.rank != 1 || to.size[0] != result.rank) return -1;
   if (result.rank != 0 && !to.data) return -1;
   for (size_t k = 0; k < result.rank; ++k)
-    static_cast<int32_t*>(to.data)[static_cast<ptrdiff_t>(k) * to.stride[0]] = static_cast<int32_t>(result[k]);
+    static_cast<int32_t*>(to.data)[static_cast<ptrdiff_t>(k) * to.stride[0]] = size_value(result[k]);
   return 0;
 }
 

@@ -350,7 +350,7 @@ constexpr KernelRow dynamic_transpose_of_absent_hardware(KernelName name) {
 }
 
 constexpr KernelRow rows[] = {
-    joined(run_joined_copies, copy_record(named<KERNEL_COPY_GENERIC>)),
+    moves(1, joined(run_joined_copies, copy_record(named<KERNEL_COPY_GENERIC>))),
     copy_record(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
     {named<KERNEL_COPY_VXA2>},
@@ -407,7 +407,7 @@ constexpr KernelRow rows[] = {
                                   deduce_concat_shape),
 
     plain_kernel(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, 1, 2, execute_shape_deduce_reshape_op),
-    kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, 1, 1, execute_shape_deduce_concat_op),
+    moves(0xff, kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, 1, 1, execute_shape_deduce_concat_op)),
 };
 
 }  // namespace

@@ -90,15 +90,25 @@ TEST(Shapes, OfATensorThatBringsItsStrides) {
   EXPECT_EQ(model.set(shapes), 0) << model.error;
 }
 
-// Callers make room by what they are told: 0 where a size follows from one that only the run finds.
+// Callers make room by what they are told: 0 where a size follows from one that only the run finds. Others stay known.
 TEST(Shapes, AreNotToldFromSizesOfABranch) {
-  shaped_model model(R"(function main(a: fp32[?], n: int32[1]) opset tza18 {
-      k = squeeze(x: n, axes: [0]) few = less(x: k, y: 4)
-      part = cond(pred: few) do { b = slice_by_index(x: a, begin: [0], end: n) return b } do { return a }
-      size = shape(x: part) more = add(x: size, y: 1) ones = fill(shape: more, value: 1.0) return ones })");
-  std::vector<given_shape> shapes{{{7}}, {{9}}, {{1}}};
-  EXPECT_GT(model.set(shapes), 0) << model.error;
-  EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{0});
+  constexpr std::pair<const char*, uint64_t> sizes_told[] = {
+      {"size = shape(x: part)", 0},
+      {"s = shape(x: part) size = gather(x: [3, 4, 5, 6, 7, 8], indices: s, axis: 0)", 0},
+      {"m = stack(values: (part, part), axis: 0) s = shape(x: m) size = gather(x: s, indices: [0], axis: 0)", 3},
+      {R"(m = stack(values: (part, part), axis: 1) l = stack(values: (a, a), axis: 1)
+          both = concat(values: (l, m), axis: 0) s = shape(x: both)
+          size = slice_by_index(x: s, begin: [1], end: [2]))", 3}};
+  for (const auto& [size, told] : sizes_told) {
+    shaped_model model(R"(function main(a: fp32[?], n: int32[1]) opset tza18 {
+        k = squeeze(x: n, axes: [0]) few = less(x: k, y: 4)
+        part = cond(pred: few) do { b = slice_by_index(x: a, begin: [0], end: n) return b } do { return a }
+        )" + std::string(size) + R"(
+        more = add(x: size, y: 1) ones = fill(shape: more, value: 1.0) return ones })");
+    std::vector<given_shape> shapes{{{7}}, {{5}}, {{1}}};
+    EXPECT_GT(model.set(shapes), 0) << model.error;
+    EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{told}) << size;
+  }
 }
 
 // Those that the model states needn't be told: they are missing where the library describes a tensor of open size.

@@ -28,7 +28,7 @@ bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
 namespace {
 
 constexpr KernelRow rows[] = {
-    kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape),
+    moves(1, kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
     [] {
       KernelRow row =
           kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
