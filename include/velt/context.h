@@ -66,7 +66,7 @@ typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
    runs. After a refusal the function has no shapes until new ones are set. */
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
-/* Sets the first size of every argument that leaves it open. */
+/* Sets the first size of every argument that leaves it open. This answer, too, may be positive. */
 VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name,
                                              uint64_t batch_size);
 /* Bytes of workspace with the current shapes; -1 while they are not known. */
