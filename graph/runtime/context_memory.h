@@ -117,11 +117,11 @@ class BriefContext : public GraphInternal {
   short_list<uint64_t, 32> arrays_;
 };
 
-// Puts back what a variable held before.
+// Puts back what a variable held before, which takes no memory.
 template <class T> struct Restored {
   T& variable;
-  const T before;
-  ~Restored() { variable = before; }
+  T before;
+  ~Restored() { variable = std::move(before); }
 };
 
 // After arguments, workspaces or tensors were given other memory.

@@ -181,6 +181,19 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
   return result;
 }
 
+// Sizes that `take` can't plan for are forgotten, also where memory ends on the way.
+template <class Take>
+int take_or_forget(GraphInternal& context, const IR::SerializedFunction& function, Take&& take) {
+  try {
+    const int result = take();
+    if (result < 0) forget_shapes(context, function);
+    return result;
+  } catch (...) {
+    forget_shapes(context, function);
+    throw;
+  }
+}
+
 }  // namespace
 
 OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperationV3& op) {
@@ -243,15 +256,11 @@ void forget_shapes(GraphInternal& context, const IR::SerializedFunction& functio
 
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> shapes) {
-  const int result = take_shapes(context, function, shapes);
-  if (result < 0) forget_shapes(context, function);
-  return result;
+  return take_or_forget(context, function, [&] { return take_shapes(context, function, shapes); });
 }
 
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
-  const int result = take_batch_size(context, function, batch_size);
-  if (result < 0) forget_shapes(context, function);
-  return result;
+  return take_or_forget(context, function, [&] { return take_batch_size(context, function, batch_size); });
 }
 
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {

@@ -1,0 +1,60 @@
+// Memory that ends within a call, at each of its allocations.
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <new>
+
+static thread_local int allocations_left = -1;       // before one fails; -1: none does
+
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  const bool fails = allocations_left >= 0 && allocations_left-- == 0;
+  return fails ? nullptr : std::malloc(size + !size);
+}
+[[gnu::noinline]] void* operator new(size_t size) {
+  if (void* const memory = operator new(size, std::nothrow)) return memory;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+namespace velt::test {
+namespace {
+
+// After a refusal the function has no shapes, neither old nor new ones. A run that fails keeps them.
+TEST(LackOfMemory, LeavesNothingHalfDone) {
+  text_model model(R"(
+    function rest(s: int32[1], x: fp32[?]) opset tza18 { y = slice_by_index(x: x, begin: s, end: [9]) return y }
+    function main(s: int32[1], x: fp32[?], z: bool) opset tza18 {
+      a = cond(pred: z) do { b = slice_by_index(x: x, begin: s, end: [3]) return b } do { return x }
+      size = shape(x: a) ones = fill(shape: size, value: 1.0)
+      y: fp32[?] = call(x: x, s: size) with (function: "rest") return ones, y })");
+  ASSERT_TRUE(model.ready()) << model.error;
+  VELTGraphContextSetArgumentType(model.context(), 0);
+  const auto set_size = [&](uint64_t size) {
+    velt_graph_shape_t shapes[] = {{}, {}, {}, {1, &size}, {}};
+    return VELTGraphContextSetDynamicShapes_v2(model.context(), "main", 5, shapes);
+  };
+  const auto run = [&] {
+    int32_t s = 1;
+    float x[8] = {};
+    bool z = true;
+    velt_graph_argument_t arguments[] = {{}, {}, {&s, sizeof s}, {x, sizeof x}, {&z, sizeof z}};
+    return VELTGraphContextExecute_v2(model.context(), "main", 5, arguments, 0, nullptr);
+  };
+  for (const bool runs : {false, true}) {
+    int failures = 0;
+    for (bool is_over = false; !is_over; ++failures) {
+      ASSERT_GE(set_size(3), 0) << model.error;
+      allocations_left = failures;
+      const int result = runs ? run() : set_size(8);
+      is_over = std::exchange(allocations_left, -1) >= 0;
+      EXPECT_EQ(run(), runs || result >= 0 ? 0 : -1) << "at allocation " << failures;
+    }
+    EXPECT_GT(failures, 3);
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
