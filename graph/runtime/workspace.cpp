@@ -35,20 +35,36 @@ int for_each_call(const GraphView& context, const IR::SerializedFunction& functi
   return 0;
 }
 
+// Whether the inputs of a function have sizes: the current ones where somebody has told it those of its next run.
+bool inputs_are_known(const GraphView& context, const IR::SerializedFunction& function, bool are_told = true) {
+  if (!function.has_dynamic_sizes()) return true;
+  const uint64_t first = function.first_tensor + function.output_count;
+  return std::ranges::none_of(
+      context.tensors.subspan(first, function.input_count), [&](const IR::SerializedTensor& input) {
+        const int64_t* sizes = are_told ? get_tensor_sizes(context, input) : get_tensor_declared_sizes(context, input);
+        return std::any_of(sizes, sizes + input.rank, [](int64_t size) { return size < 0; });
+      });
+}
+
 // Visits a function, then what it calls, depth first in the order of the calls. A function may stand only once in
 // the whole tree, since it has only one workspace.
 class CallTree {
  public:
-  template <class Visit> int walk(const Callee& callee, Visit&& visit) {
+  // Calls visit(callee, outermost, is_known); the last is whether the sizes of its inputs are known ahead. Those of a
+  // call follow from its caller's: what a user or an earlier run has told the called function are others.
+  template <class Visit> int walk(const Callee& callee, Visit&& visit, bool caller_is_known = true) {
     if (std::ranges::find(visited_, callee) != visited_.end())
       return refuse(*callee.context, "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
                     get_function_name(*callee.context, *callee.function));
     const bool outermost = visited_.empty();
+    const bool is_from_caller = callee.context->shapes_supplied[callee.function->position] == shapes_from_graph;
+    const bool is_known = inputs_are_known(*callee.context, *callee.function,
+                                           outermost || (caller_is_known && is_from_caller));
     visited_.push_back(callee);
-    if (visit(callee, outermost) != 0) return -1;
+    if (visit(callee, outermost, is_known) != 0) return -1;
     return for_each_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
       const Callee next = find_callee(*callee.context, call);
-      return next.function ? walk(next, visit) : -1;
+      return next.function ? walk(next, visit, is_known) : -1;
     });
   }
 
@@ -56,17 +72,10 @@ class CallTree {
   short_list<Callee, 16> visited_;
 };
 
-bool inputs_are_known(const GraphView& context, const IR::SerializedFunction& function) {
-  if (!function.has_dynamic_sizes()) return true;
-  const uint64_t first = function.first_tensor + function.output_count;
-  return std::ranges::none_of(context.tensors.subspan(first, function.input_count),
-                              [&](const IR::SerializedTensor& input) { return has_unknown_size(context, input); });
-}
-
 // What a function in a call tree needs ahead of execution. A called function whose shapes will be known only when
 // it is called gets its memory then.
-uint64_t bytes_ahead(const Callee& callee, bool outermost) {
-  if (!inputs_are_known(*callee.context, *callee.function)) return outermost ? IR::none : 0;
+uint64_t bytes_ahead(const Callee& callee, bool outermost, bool is_known) {
+  if (!is_known) return outermost ? IR::none : 0;
   return get_function_workspace_bytes(*callee.context, *callee.function);
 }
 
@@ -145,7 +154,7 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
 }
 
 bool has_sound_calls(const Callee& callee) {
-  return CallTree().walk(callee, [](const Callee&, bool) { return 0; }) == 0;
+  return CallTree().walk(callee, [](const Callee&, bool, bool) { return 0; }) == 0;
 }
 
 const char* get_called_function(const GraphView& context, const IR::SerializedFunction& function) {
@@ -188,8 +197,8 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
       deduce_again(context, *function) < 0)
     return -1;
   uint64_t total = 0;
-  const int result = CallTree().walk({&context, function}, [&](const Callee& callee, bool outermost) {
-    const uint64_t bytes = bytes_ahead(callee, outermost);
+  const int result = CallTree().walk({&context, function}, [&](const Callee& callee, bool outermost, bool is_known) {
+    const uint64_t bytes = bytes_ahead(callee, outermost, is_known);
     if (bytes > PTRDIFF_MAX || total > PTRDIFF_MAX - page_size) return -1;
     total = align_up(total, uint64_t{page_size}) + bytes;
     return 0;
@@ -201,8 +210,8 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
   auto* next = static_cast<std::byte*>(workspace);
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return refuse(context, "VELT: Provided workspace is not page-aligned.");
-  return CallTree().walk({&context, &function}, [&](const Callee& callee, bool outermost) {
-    const uint64_t needed = bytes_ahead(callee, outermost);
+  return CallTree().walk({&context, &function}, [&](const Callee& callee, bool outermost, bool is_known) {
+    const uint64_t needed = bytes_ahead(callee, outermost, is_known);
     if (needed == IR::none) return -1;
     if (!next) return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
     const uint64_t skipped = -reinterpret_cast<uintptr_t>(next) % page_size;

@@ -286,6 +286,21 @@ TEST(Shapes, RunsGoOnAfterOneWithoutMemory) {
   }
 }
 
+// What somebody has told a function is not what a graph gives it, nor what it gives others then.
+TEST(Shapes, OfACalledFunctionAreThoseOfTheCall) {
+  text_model model(R"(
+    function twice(x: fp32[?]) opset tza18 { r = reverse(x: x) y = add(x: r, y: x) return y }
+    function more(x: fp32[?]) opset tza18 { r = abs(x: x) y: fp32[?] = call(x: r) with (function: "twice") return y }
+    function main(x: fp32[?]) opset tza18 {
+      i = non_zero(x: x) v = gather_nd(x: x, indices: i) y: fp32[?] = call(x: v) with (function: "more") return y })");
+  for (const char* function : {"twice", "more"}) {
+    uint64_t too_many = uint64_t{1} << 40;
+    velt_graph_shape_t shapes[] = {{}, {1, &too_many}};
+    ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(model.context(), function, 2, shapes), 0) << model.error;
+    EXPECT_EQ(model.run({{"x", {{3}, {2, 0, 1}}}})["y"], (fp32_tensor{{2}, {3, 3}})) << function << ": " << model.error;
+  }
+}
+
 // A plan holds for other sizes only where inputs that gave their memory away still can.
 TEST(Shapes, ReusedPlansGiveTheSameResults) {
   shaped_model model(R"(function main(x: fp32[?, 2], y: fp32[?, 2]) opset tza18 {
