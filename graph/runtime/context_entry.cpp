@@ -132,8 +132,12 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
         context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
   // Contexts that run each other's functions may form a circle.
   GraphInternal*& runner = context.function_contexts[function->position];
-  GraphInternal* const before = std::exchange(runner, &other);
-  if (!has_sound_calls({&other, replacement})) return runner = before, -1;
+  const auto is_sound = [&] {
+    const Restored<GraphInternal*> before{runner, std::exchange(runner, &other)};
+    return has_sound_calls({&other, replacement});
+  };
+  if (!is_sound()) return -1;
+  runner = &other;
   // What calls the function may get results of other sizes now.
   ++changed_contexts;
   for (const IR::SerializedFunction& caller : context.functions)

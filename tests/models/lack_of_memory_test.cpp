@@ -56,5 +56,21 @@ TEST(LackOfMemory, LeavesNothingHalfDone) {
   }
 }
 
+// A function that calls many others takes memory to look at.
+TEST(LackOfMemory, LeavesFunctionsInPlace) {
+  std::string calls = "function f0(x: fp32[1]) opset tza18 { y = exp(x: x) return y }";
+  for (int i = 1; i <= 20; ++i)
+    calls += " function f" + std::to_string(i) + "(x: fp32[1]) opset tza18 { y: fp32[1] = call(x: x)" +
+             " with (function: \"f" + std::to_string(i - 1) + "\") return y }";
+  text_model other(calls), model(R"(
+    function f20(x: fp32[1]) opset tza18 { y = abs(x: x) return y }
+    function main(x: fp32[1]) opset tza18 { y: fp32[1] = call(x: x) with (function: "f20") return y })");
+  ASSERT_TRUE(model.ready() && other.ready()) << model.error << other.error;
+  allocations_left = 0;
+  EXPECT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), -1);
+  EXPECT_EQ(allocations_left, -1);
+  EXPECT_EQ(model.run({{"x", {{1}, {-2}}}})["y"], (fp32_tensor{{1}, {2}})) << model.error;
+}
+
 }  // namespace
 }  // namespace velt::test
