@@ -359,11 +359,12 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
 }
 
 // Runs an operation that computes sizes. What follows from one that only the run finds is unknown; then it answers 2.
-static int run_shape_pass(const GraphInternal& context, const IR::SerializedOperationV3& op, bool is_uncertain) {
+static int run_shape_pass(const GraphInternal& context, const IR::SerializedOperationV3& op, bool is_estimated,
+                          bool is_uncertain) {
   const KernelRow* const row = find_kernel(op.kernel_id);
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   const size_t moved = row ? std::min<size_t>(row->moved_inputs, inputs.size()) : 0;
-  const bool waits = std::ranges::any_of(inputs.subspan(moved), [&](IR::TensorId id) {
+  const bool waits = is_estimated && std::ranges::any_of(inputs.subspan(moved), [&](IR::TensorId id) {
     return has_unknown_elements(context, get_tensor(context, id));
   });
   const int result = waits || has_unknown_outputs(context, op) ? -1 : execute_op({context, op, {}, nullptr}, row);
@@ -387,7 +388,7 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
     int deduced = deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
     if (op.shape_pass) {
-      const int result = run_shape_pass(context, op, is_uncertain);
+      const int result = run_shape_pass(context, op, is_estimated, is_uncertain);
       if (result < 0) return {result, false, i, true};
       deduced = std::max(deduced, result);
     }
