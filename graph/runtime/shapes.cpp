@@ -274,8 +274,9 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   if (fits_last_plan(context, function)) return deduced.result;
 
   context.workspace_addresses_resolved[function.position] = offsets;
-  std::ranges::fill(
-      context.tensor_capacities.subspan(function.first_tensor, function.tensor_end - function.first_tensor), IR::none);
+  // Results have their memory already where a run plans again, since there was none for the workspace.
+  const uint64_t first = function.first_tensor + function.output_count;
+  std::ranges::fill(context.tensor_capacities.subspan(first, function.tensor_end - first), IR::none);
   const uint64_t size =
       plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
   context.function_workspace_sizes[function.position] = size;

@@ -334,6 +334,11 @@ TEST(Shapes, PlansAreReusedWhileTheyCanHaveTheirMemory) {
     return size <= sizeof page ? 0 : -1;
   };
   VELTGraphContextSetWorkspaceAllocationCallback_v2(model.context(), give_page, [](void*, size_t) {}, 0, nullptr);
+  const fp32_tensor x{{2, 3}, std::vector<float>(6)}, y{{3, 4}, std::vector<float>(12)};
+  EXPECT_FALSE(model.run({{"x", x}, {"y", y}}).empty()) << "with a result of the library: " << model.error;
+  EXPECT_EQ(told_for(2), small);
+  EXPECT_EQ(told_for(4000), large);
+  EXPECT_EQ(told_for(2), large);
   EXPECT_EQ(model.execute({8, 6, 12}), 0) << model.error;
   EXPECT_EQ(told_for(2), small);
   EXPECT_GT(told_for(uint64_t{1} << 40), large);
