@@ -141,8 +141,7 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   // What calls the function may get results of other sizes now.
   ++changed_contexts;
   for (const IR::SerializedFunction& caller : context.functions)
-    if (caller.has_dynamic_sizes() && get_called_function(context, caller))
-      context.function_workspace_sizes[caller.position] = IR::none;
+    if (get_called_function(context, caller)) forget_workspace_plan(context, caller);
   return 0;
 }
 
@@ -246,8 +245,7 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
     held.data_section = {static_cast<const std::byte*>(weights), weights_size};
     // Sizes may follow from constants.
     ++changed_contexts;
-    for (const IR::SerializedFunction& function : held.functions)
-      if (function.has_dynamic_sizes()) held.function_workspace_sizes[function.position] = IR::none;
+    for (const IR::SerializedFunction& function : held.functions) forget_workspace_plan(held, function);
     return 0;
   });
 }

@@ -1,6 +1,7 @@
 #include "graph/runtime/entry.h"
 
 #include "foundation/message.h"
+#include "graph/runtime/workspace.h"
 #include "platform/process_lock.h"
 
 #include <algorithm>
@@ -54,9 +55,8 @@ ContextLease::ContextLease(GraphInternal& context, Reach reach) : ContextLease()
 
 ContextLease::~ContextLease() {
   if (std::uncaught_exceptions() > exceptions_)
-    for (const GraphInternal* context : held_)
-      for (const IR::SerializedFunction& function : context->functions)
-        if (function.has_dynamic_sizes()) context->function_workspace_sizes[function.position] = IR::none;
+    for (GraphInternal* context : held_)
+      for (const IR::SerializedFunction& function : context->functions) forget_workspace_plan(*context, function);
   release();
 }
 
