@@ -73,6 +73,23 @@ struct ReadyCall {
   uint64_t binding, sizes;                     // which it was made for
 };
 
+// Where several sizes may come, as from the branches of a conditional, the largest counts. With others, more is left of
+// something else: whoever is told sizes hears of the largest that any of these choices leads to.
+enum class SizeChoice { largest, first, second };
+struct SizeChoices {
+  static constexpr uint32_t most = 4;          // the last one stands for all behind it
+  bool are_made = false;                       // else the largest sizes count
+  uint32_t second = 0;                         // a bit for each choice
+  uint32_t met = 0;
+  bool are_measured = false;                   // numbers follow from sizes: these may shrink as others grow
+  uint32_t ways() const { return 1u << std::min(met, most); }
+  bool may_shrink() const { return met != 0 && are_measured; }
+  SizeChoice next() {
+    const bool is_second = second >> std::min(met++, most - 1) & 1;
+    return !are_made ? SizeChoice::largest : is_second ? SizeChoice::second : SizeChoice::first;
+  }
+};
+
 // How often some context got other weights or callees: sizes in those that run its functions may follow from them.
 inline std::atomic<uint64_t> changed_contexts = 0;
 
@@ -84,6 +101,7 @@ struct ContextMemory {
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
   bool values_told_sizes = false;              // set by deductions that have read what operations computed
   std::vector<bool> estimates;                 // by tensor, once there are any: whether the run may change its sizes
+  SizeChoices* choices = nullptr;              // while somebody is told sizes
   bool may_not_run = false;                    // the function whose sizes are deduced: a branch calls it
   bool has_asked_for_too_much = false;         // the same function, for estimates that together exceed all memory
   std::vector<uint32_t> operand_counts;        // by tensor, once somebody has asked

@@ -171,6 +171,11 @@ bool ShapeCall::has_values(size_t i) const {
   return is_there;
 }
 
+SizeChoice ShapeCall::choose_size() const {
+  SizeChoices* const choices = context.memory->choices;
+  return choices ? choices->next() : SizeChoice::largest;
+}
+
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {
   if (has_unknown_size(context, tensor)) return false;
   const void* const data = get_tensor_data(context, resolve_version(context, tensor));

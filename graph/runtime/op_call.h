@@ -179,6 +179,10 @@ struct ShapeCall {
   bool has_values(size_t input) const;
   // `read_ints` of such an input.
   bool ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
+  // What to go on with where several sizes may come.
+  SizeChoice choose_size() const;
+  // The same where anything may come, up to the largest size.
+  bool may_be_empty() const { return choose_size() == SizeChoice::second; }
   // Estimates and upper bounds need not fit each other. The sizes themselves are judged when the operation runs.
   bool is_estimate() const { return is_uncertain || (context.shape_bounding && !executing); }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {

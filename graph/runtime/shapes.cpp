@@ -133,6 +133,68 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   return fits_last_plan(context, function.top_subgraph);
 }
 
+// Makes each size in the entries of a function's results merge(told, size).
+template <class Merge>
+void tell_sizes(const GraphInternal& context, const IR::SerializedFunction& function,
+                std::span<velt_graph_shape_t> results, Merge&& merge) {
+  for (size_t i = 0; i < results.size(); ++i) {
+    const int64_t* const sizes = get_tensor_sizes(context, context.tensors[function.first_tensor + i]);
+    uint64_t* const told = results[i].shape;
+    if (is_given(results[i])) std::transform(told, told + results[i].rank, sizes, told, merge);
+  }
+}
+
+// Some results grow as other sizes shrink: they may be larger than what was told, which follows from the largest sizes.
+void tell_larger_sizes(GraphInternal& context, const IR::SerializedFunction& function,
+                       std::span<velt_graph_shape_t> results, SizeChoices& choices) {
+  const std::vector<std::byte> largest(context.own_shape_area.begin(), context.own_shape_area.end());
+  const auto has_grown = [&](const IR::SerializedTensor& tensor) {
+    const TensorShape before = read_shape(largest, resolve_version(context, tensor));
+    return !std::equal(before.sizes, before.sizes + before.rank, get_tensor_sizes(context, tensor),
+                       std::greater_equal());
+  };
+  const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
+  // Such sizes need not fit each other: nothing fails.
+  bool& may_not_run = context.memory->may_not_run;
+  const Restored<bool> runs{may_not_run, std::exchange(may_not_run, true)};
+  // First, all choices take the first size, then every second one takes the other, then the rest, then all. If nothing
+  // has grown by then, hardly anything does.
+  uint32_t ways = choices.ways();
+  bool some_have_grown = false;
+  for (uint32_t k = 0; k < ways && (k <= 3 || some_have_grown); ++k) {
+    choices = {true, 5 * k % ways};
+    deduce_ahead(context, function.top_subgraph);
+    ways = std::max(ways, choices.ways());       // some choices depend on others
+    some_have_grown |= std::ranges::any_of(tensors, has_grown);
+    tell_sizes(context, function, results, [](uint64_t told, int64_t size) {
+      return told == 0 || size < 0 ? told : std::max(told, static_cast<uint64_t>(size));
+    });
+  }
+}
+
+// Deduces the shapes of a function whose inputs have some, and writes those of the results into their entries.
+int deduce_told_shapes(GraphInternal& context, const IR::SerializedFunction& function,
+                       std::span<velt_graph_shape_t> results) {
+  SizeChoices choices;
+  SizeChoices*& current = context.memory->choices;
+  const Restored<SizeChoices*> before{current, current};
+  if (std::ranges::any_of(results, is_given)) current = &choices;
+  const int result = deduce_function_shapes(context, function);
+  if (result < 0) return result;
+  context.shapes_supplied[function.position] = shapes_set;
+  tell_sizes(context, function, results, [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
+
+  const auto is_estimate = [&](const IR::SerializedTensor& tensor) {
+    return context.memory->estimates[memory_of(context, tensor.id).id.index()] && !has_unknown_size(context, tensor);
+  };
+  if (result == 0 || !choices.may_shrink() ||
+      std::ranges::none_of(arguments_of(context, function).first(results.size()), is_estimate))
+    return result;
+  tell_larger_sizes(context, function, results, choices);
+  choices = {};
+  return deduce_function_shapes(context, function);
+}
+
 int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
   if (shapes.size() > arguments.size()) return refuse(context, "Provided too many shapes to set");
@@ -149,16 +211,7 @@ int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, 
     if (has_unknown_size(context, arguments[i]))
       log_graph_message(context, error, missing_size(context, arguments[i], i).c_str());
 
-  const int result = deduce_function_shapes(context, function);
-  if (result >= 0) context.shapes_supplied[function.position] = shapes_set;
-  if (result < 0) return result;
-  for (size_t i = 0; i < std::min<size_t>(shapes.size(), function.output_count); ++i) {
-    if (!is_given(shapes[i])) continue;
-    const int64_t* sizes = get_tensor_sizes(context, arguments[i]);
-    std::transform(sizes, sizes + arguments[i].rank, shapes[i].shape,
-                   [](int64_t size) { return std::max<int64_t>(size, 0); });
-  }
-  return result;
+  return deduce_told_shapes(context, function, shapes.first(std::min<size_t>(shapes.size(), function.output_count)));
 }
 
 int take_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
@@ -176,9 +229,7 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
     if (const int result = refuse_overflow(context, argument, position)) return result;
     ++position;
   }
-  const int result = deduce_function_shapes(context, function);
-  if (result >= 0) context.shapes_supplied[function.position] = shapes_set;
-  return result;
+  return deduce_told_shapes(context, function, {});
 }
 
 // Sizes that `take` can't plan for are forgotten, also where memory ends on the way.
@@ -368,6 +419,7 @@ static int run_shape_pass(const GraphInternal& context, const IR::SerializedOper
   const bool waits = is_estimated && std::ranges::any_of(inputs.subspan(moved), [&](IR::TensorId id) {
     return has_unknown_elements(context, get_tensor(context, id));
   });
+  if (SizeChoices* const choices = context.memory->choices) choices->are_measured |= is_uncertain;
   const int result = waits || has_unknown_outputs(context, op) ? -1 : execute_op({context, op, {}, nullptr}, row);
   // Whatever measures a tensor has no other input.
   if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;

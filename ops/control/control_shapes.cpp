@@ -46,13 +46,16 @@ int deduce_cond_shapes(const ShapeCall& call) {
   const int else_branch = rededuce_subgraph_shapes(call.context, record.else_branch).result;
 
   bool differ = false;
+  SizeChoice choice = SizeChoice::largest;
   for (size_t i = 0; i < then_sizes.size(); ++i) {
     OutputSizes sizes = call.sizes(i);
     for (size_t k = 0; k < sizes.rank(); ++k) {
       const int64_t a = then_sizes[i][k], b = sizes[k];
       if (a == b || !sizes.is_unknown(k)) continue;
+      if (!differ) choice = call.choose_size();
       differ = true;
-      sizes.force(k, a < 0 || b < 0 ? IR::dynamic_size : std::max(a, b));
+      const int64_t largest = a < 0 || b < 0 ? IR::dynamic_size : std::max(a, b);
+      sizes.force(k, choice == SizeChoice::largest ? largest : choice == SizeChoice::first ? a : b);
     }
   }
   return std::max({then_branch, else_branch, int{differ}});
@@ -73,7 +76,7 @@ int deduce_call_shapes(const ShapeCall& call) {
 
   short_list<std::array<uint64_t, max_rank>, 8> sizes(count);
   short_list<velt_graph_shape_t, 8> shapes(count);
-  for (size_t i = 0; i < count; ++i) {
+  for (size_t i = outputs; i < count; ++i) {
     const IR::SerializedTensor& operand = get_op_tensor(call.context, call.op, i);
     std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, sizes[i].begin());
     shapes[i] = {operand.rank, sizes[i].data()};
@@ -82,6 +85,8 @@ int deduce_call_shapes(const ShapeCall& call) {
   if (!call.executing) forget_workspace_plan(*callee.context, *callee.function);
   bool& may_not_run = callee.context->memory->may_not_run;
   const Restored<bool> called_before{may_not_run, std::exchange(may_not_run, call.is_uncertain)};
+  SizeChoices*& choices = callee.context->memory->choices;
+  const Restored<SizeChoices*> chosen_before{choices, std::exchange(choices, call.context.memory->choices)};
   const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), count});
   if (result < 0) return -1;
   callee.context->shapes_supplied[callee.function->position] = shapes_from_graph;

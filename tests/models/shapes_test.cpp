@@ -111,6 +111,40 @@ TEST(Shapes, AreNotToldFromSizesOfABranch) {
   }
 }
 
+// Also where something is taken away from them, of which a run may have less.
+TEST(Shapes, AreToldAsTheLargestThatMayCome) {
+  struct { const char* result; uint64_t told; bool bounds_shapes; } constexpr cases[] = {
+      {"rest = sub(x: 12, y: s) y = fill(shape: rest, value: 1.0)", 10, false},
+      {"y: fp32[?] = call(x: part) with (function: \"rest\")", 10, false},
+      {"rest = sub(x: 12, y: s) more = concat(values: ([0], rest), axis: 0) y = pad(x: part, pad: more)", 12, false},
+      {R"(other = cond(pred: q) do { b = concat(values: (a, a), axis: 0) return b } do { return a }
+          y = slice_by_index(x: other, begin: s, end: [0], end_mask: [true]))", 18, false},
+      {R"(found = cond(pred: q) do { i = non_zero(x: a) b = gather_nd(x: a, indices: i) return b } do { return a }
+          t = shape(x: found) some = slice_by_index(x: a, begin: [0], end: t)
+          n = shape(x: some) rest = sub(x: 12, y: n) y = fill(shape: rest, value: 1.0))", 12, false},
+      {R"(i = non_zero(x: a) found = gather_nd(x: a, indices: i) n = shape(x: found)
+          rest = sub(x: 12, y: n) y = fill(shape: rest, value: 1.0))", 12, true},
+      {R"(two = slice_by_index(x: a, begin: [0], end: [2])
+          some, others = cond(pred: q) do { return a, two } do { return two, a }
+          t = shape(x: some) u = shape(x: others) more = sub(x: t, y: u) all = add(x: more, y: 12)
+          y = fill(shape: all, value: 1.0))", 20, false},
+      {R"(rows = expand_dims(x: a, axes: [1]) n: int32 = cast(x: q) end = stack(values: (n, 1), axis: 0)
+          some = slice_by_index(x: rows, begin: [0, 0], end: end, end_mask: [false, true]) t = shape(x: some)
+          count = slice_by_index(x: t, begin: [0], end: [1]) rest = sub(x: 12, y: count)
+          y = fill(shape: rest, value: 1.0))", 12, true}};
+  for (const auto& [result, told, bounds_shapes] : cases) {
+    shaped_model model(R"(
+function rest(x: fp32[?]) opset tza18 { s = shape(x: x) n = sub(x: 12, y: s) y = fill(shape: n, value: 1.0) return y }
+function main(a: fp32[?], p: bool, q: bool) opset tza18 {
+  part = cond(pred: p) do { b = slice_by_index(x: a, begin: [0], end: [2]) return b } do { return a }
+  s = shape(x: part) )" + std::string(result) + " r = logical_and(x: p, y: q) return y, r }",
+                       {.shape_bounding = bounds_shapes});
+    std::vector<given_shape> shapes{{{0}}, {{}}, {{10}}, {{}}, {{}}};
+    EXPECT_GT(model.set(shapes), 0) << model.error;
+    EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{told}) << result;
+  }
+}
+
 // Those that the model states needn't be told: they are missing where the library describes a tensor of open size.
 TEST(Shapes, OfATensorWithoutStatedStrides) {
   const text_model model(R"(function main(x: buffer(fp32[?, 2], strides: [3, 1])) opset tza18 {

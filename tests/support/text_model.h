@@ -33,7 +33,7 @@ struct model_settings {
   int32_t target = 10;
   bool runs_anyway = false;                      // also when the graph is for another machine
   uint32_t predefined_optimizations = 0;
-  bool single_thread = false;
+  bool single_thread = false, shape_bounding = false;
   int32_t optimization_preference = 0;
   std::string streaming = {};                    // a function whose states stream
   std::map<std::string, std::string> shared_io = {};     // an output of main, and the input where it lies
@@ -131,6 +131,7 @@ class text_model {
     options.workspace_planning_mode = wanted.planning_mode;
     options.target = wanted.target;
     options.set_single_thread(wanted.single_thread);
+    options.shape_bounding = wanted.shape_bounding;
     options.optimization_preference = wanted.optimization_preference;
     options.set_predefined_optimizations(wanted.predefined_optimizations);
     if (!wanted.shared_io.empty()) options.shared_io["main"] = wanted.shared_io;

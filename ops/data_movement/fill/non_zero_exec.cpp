@@ -95,8 +95,9 @@ int execute_non_zero_op(const OpCall&, const view& to, const view& from) {
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (!sizes.known()) return call.executing ? -1 : leave_unknown(call);
-  if (!call.has_values(0)) {                     // every element may count
-    const int result = write_sizes(call, {}, {QEF::shape_rules::count(sizes.sizes()), sizes.rank});
+  if (!call.has_values(0)) {                     // every element may count, or none
+    const int64_t count = call.may_be_empty() ? 0 : QEF::shape_rules::count(sizes.sizes());
+    const int result = write_sizes(call, {}, {count, sizes.rank});
     return result ? result : 2;
   }
   for (const int64_t size : sizes.sizes())

@@ -80,6 +80,10 @@ template <class Record, bool alias = false> int deduce_slice_shape(const ShapeCa
   for (const axis_slice& slice : bounds.all())
     if (!slice.squeezed) result.add(slice.count);
   if (const int failure = write_sizes(call, {}, result)) return failure;
+  if (bounds.provisional && call.may_be_empty()) {
+    OutputSizes sizes = call.sizes();            // those that the model states stay
+    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, std::min<int64_t>(sizes[k], 0));
+  }
   if (alias && !has_unknown_size(call.context, call.input())) {
     view seen = make_tensor_shape_view(call.context, call.input());
     const ptrdiff_t offset = cut(seen, bounds.all());
