@@ -27,6 +27,8 @@ bool can_address(size_t batch_size, std::initializer_list<size_t> strides);
 // Gradients that are sums over a batch, when it is empty: zeros, or what is there if they are added to it. Null ones
 // are not wanted.
 void clear_sums(std::initializer_list<const VELTNDArrayDescriptor*> gradients);
+// The same for the gradient of a filter's bias, which may leave its size to the layer.
+void clear_bias(const filter_record* filter, const VELTNDArrayDescriptor* gradient);
 
 inline const filter_record* as_record(VELTFilter filter) { return static_cast<const filter_record*>(filter); }
 

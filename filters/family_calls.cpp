@@ -6,6 +6,7 @@
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/data_movement/classic/copy_filter.h"
 #include "ops/embedding/classic/sparse_embedding.h"
+#include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/matmul/classic/contraction_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
@@ -250,7 +251,7 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                           size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta,
                                           VELTDataType indices_data_type, const void* indices, size_t indices_stride) {
-  if (batch_size == 0) return 0;
+  if (batch_size == 0) return clear_bias(as_record(filter), bias_delta), 0;
   if (!filter) return refuse("filter is NULL");
   if (!out_delta) return refuse("out_delta is NULL");
   if (!out_delta->data) return refuse("out_delta->data is NULL");
@@ -273,6 +274,18 @@ int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
   return VELTPoolingFilterApplyBackwardBatchEx(filter, batch_size, in, in_stride, in_delta, in_delta_stride, out,
                                                out_stride, out_delta, out_delta_stride, bias_delta, VELTDataTypeUInt64,
                                                indices, indices_stride);
+}
+
+void velt::clear_bias(const filter_record* filter, const VELTNDArrayDescriptor* gradient) {
+  if (!filter || !gradient) return;
+  VELTNDArrayDescriptor bias = *gradient;
+  if (filter->type == filter_type::pooling) {                  // nobody reads the size
+    bias.layout = VELTDataLayoutVector, bias.size[0] = static_cast<const pooling_filter&>(*filter).channels();
+  } else if (filter->type == filter_type::fully_connected && bias.size[0] == 0) {
+    const fully_connected_layer_parameters& layer = static_cast<const fully_connected_filter&>(*filter).layer;
+    bias.size[0] = layer.bias.size[0] == 0 && layer.bias.data ? layer.o_desc.size[0] : layer.bias.size[0];
+  }
+  clear_sums({&bias});
 }
 
 // --- Embeddings that are trained row by row ------------------------------------------------------------------

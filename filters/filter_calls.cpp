@@ -62,9 +62,8 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
                                  const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
   const filter_record* const record = as_record(filter);
   if (batch_size == 0) {
-    // A pool's call writes the sizes of its bias gradient: they needn't be there.
-    if (record && record->type != filter_type::pooling) clear_sums({weights_delta, bias_delta});
-    return 0;
+    if (record) clear_sums({weights_delta});
+    return clear_bias(record, bias_delta), 0;
   }
   if (!record) return refuse("filter is NULL");
   if (!out_delta) return refuse("out_delta is NULL");

@@ -235,6 +235,8 @@ TEST(ClassicPooling, GradientsAreSlopes) {
         last_bias += double(g[at]) * (1 - double(y[at]) * double(y[at]));
       }
     EXPECT_NEAR(bias[32], last_bias, 1e-3);
+    EXPECT_EQ(VELTFilterApplyBackwardBatch(filter, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, &db), 0);
+    EXPECT_EQ(bias, std::vector<float>(channels));
     std::vector<float> up(y.size()), down(y.size());
     for (size_t i = 0; i < x.size(); i += 97) {
       const float old = x[i];

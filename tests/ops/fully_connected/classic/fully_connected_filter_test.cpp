@@ -328,6 +328,10 @@ TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
                                                {.bias_delta = &bias_delta}),
                 0);
       EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{4.f, 6.f, 5.f})) << bias_size << delta_size;
+      EXPECT_EQ(VELTFilterApplyBackwardBatch(own.filter, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr,
+                                             &bias_delta),
+                0);
+      EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f})) << bias_size << delta_size;
     }
 }
 
