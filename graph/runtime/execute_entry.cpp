@@ -24,6 +24,15 @@ struct UnbindArguments {
   ~UnbindArguments() { context.bound_arguments = {}; }
 };
 
+// A run takes its place in the signal however it ends, also for want of memory.
+struct AdvanceStates {
+  GraphInternal& context;
+  bool is_streaming;
+  ~AdvanceStates() {
+    if (is_streaming) advance_streaming_states(context);
+  }
+};
+
 // With as much help as has paid so far.
 int run_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
   HelpChoice& choice = context.memory->help[function.position];
@@ -55,11 +64,9 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
                   "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
                   "VELTGraphContextSetStreamingAdvanceCount.");
 
-  const int result = run_and_measure(context, *function);
-  if (result == 0)
-    if (const int written = write_back_outputs(context, *function)) return written;
-  if (is_streaming) advance_streaming_states(context);
-  return result;
+  const AdvanceStates advance{context, is_streaming};
+  if (const int result = run_and_measure(context, *function)) return result;
+  return write_back_outputs(context, *function);
 }
 
 // Runs a function without a context, in a workspace for this run alone where the caller brings none.

@@ -490,6 +490,23 @@ TEST(Streaming, EqualsTheSameSumsOverTheWholeSequence) {
   }
 }
 
+// A run that fails still takes its place in the signal; a call that is refused before it runs does not.
+TEST(Streaming, MovesOnWhenARunFails) {
+  for (const uint32_t failure : {FAIL, EXHAUST}) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {1});
+    graph.call(WINDOW_SUM, {z, graph.streaming_state("s", fp32, {5}, 4)}, {x});
+    graph.call(failure, {}, {});
+    Context context(VELTGraphContextMakeStreaming(graph.image(), "main", 0, nullptr));
+    std::vector<float> sum(1), x_data = {1};
+    for (int i = 1; i <= 5; ++i) {
+      EXPECT_LT(context.run({bytes_of(sum), bytes_of(x_data), {}}), 0);
+      EXPECT_EQ(sum[0], float(i)) << context.last_message;
+      EXPECT_LT(context.run({bytes_of(sum), {}, {}}), 0);
+    }
+  }
+}
+
 TEST(Streaming, AChildProcessHasStatesOfItsOwn) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {1});
