@@ -215,10 +215,12 @@ class pool {
   size_t threads() const { return helpers_ + 1; }
 
   // Threads of a library must leave signals to the program, and must not inherit the pinning of whoever came first.
+  // But what a thread causes itself ends the process where it is blocked, whatever handler the program has for it.
   void start_helpers() {
-    sigset_t all, before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
+    sigset_t others, before;
+    sigfillset(&others);
+    for (const int own : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&others, own);
+    pthread_sigmask(SIG_SETMASK, &others, &before);
     const cpu_set_t processors = process_affinity();
     try {
       for (unsigned i = 0; i < helpers_; ++i)

@@ -5,6 +5,8 @@
 
 #include <immintrin.h>
 #include <sched.h>
+#include <signal.h>
+#include <string.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -68,6 +70,25 @@ TEST(Parallel, AllThreadsTakeTinyNumbersAsTheCallerDoes) {
     parallel_apply(100000, [&](size_t) { others += (_mm_getcsr() & flushes) != wanted; });
     _mm_setcsr(before);
     EXPECT_EQ(others, 0u) << wanted;
+  }
+}
+
+// Programs report crashes so, and some give memory to pages when they are touched.
+TEST(Parallel, FaultsOfAllThreadsReachTheProgram) {
+  if (platform::physical_core_count() < 2) GTEST_SKIP() << "there is one core";
+  for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) {
+    static std::atomic<int> handled;
+    handled = 0;
+    struct sigaction count = {}, before;
+    count.sa_handler = [](int) { ++handled; };
+    sigaction(fault, &count, &before);
+    std::atomic<int> arrived = 0;
+    parallel_apply(2, [&](size_t) {
+      for (++arrived; arrived < 2;) std::this_thread::yield();
+      raise(fault);
+    });
+    sigaction(fault, &before, nullptr);
+    EXPECT_EQ(handled, 2) << strsignal(fault);
   }
 }
 
