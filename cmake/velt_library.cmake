@@ -111,8 +111,10 @@ add_library(velt::velt ALIAS velt)
 target_sources(velt PRIVATE $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
 target_link_libraries(velt PRIVATE velt_flags)
 target_include_directories(velt INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
-# The pool's threads outlive any dlclose, so the library is never unloaded.
-target_link_options(velt PRIVATE -Wl,-z,nodelete -Wl,-z,defs -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
+# The pool's threads outlive any dlclose, so the library is never unloaded. Where a program and its plugins bring a copy
+# each, every copy calls its own functions.
+target_link_options(velt PRIVATE -Wl,-z,nodelete -Wl,-z,defs -Wl,-Bsymbolic-functions
+  -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
 set_target_properties(velt PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}
   LINK_DEPENDS ${PROJECT_SOURCE_DIR}/cmake/exports.map)
 

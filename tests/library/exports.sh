@@ -16,6 +16,10 @@ declared=$(declarations "$2"/velt.hpp | grep '(' | sed -E 's/ *\(.*//; s/.*[ &*]
 others=$(grep -vE "^VELT|$programs|^_Z(T[ISV])?NK?4velt12GraphOptions" <<< "$exported")
 diff <(echo "$declared") <(c++filt <<< "$others" | sed -E 's/\(.*//; s/^velt:://' | sort -u)
 
+# Each copy of the library calls its own functions, also where a program and its plugins bring several.
+found_by_name=$(readelf -rW "$1" | grep -E 'R_X86_64_(JUMP_SLO|GLOB_DA)T? .*(VELT|QEF|4velt)' || true)
+diff /dev/null <(printf '%s' "$found_by_name")
+
 # Objects in functions would be locked in a child that is forked while they are made, and end before other threads do:
 # `made_once` makes them. Those of a thread would wait for whoever loads a library: `of_this_thread` keeps them.
 kept=$(nm -D --undefined-only "$1" | grep -E '__cxa_(guard_acquire|atexit|thread_atexit)' || true)
