@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk = 2048;                       // elements at a time
+constexpr size_t chunk = 1024;                       // elements at a time, of which the stack holds many
 constexpr size_t least_block = 16;                   // shorter ones are treated element by element
 
 bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }

@@ -52,7 +52,7 @@ struct scaled_operands {
   const view &out, &in, &scale, &zero;
   const block_sizes& blocks;
   bool divides = false;            // the factors are 1 / scale
-  bool repeats = false;            // each element has factors of its own, in runs of up to 2048
+  bool repeats = false;            // each element has factors of its own, in runs of up to 1024
 };
 using scaled_run = std::function<void(void* out, const void* in, size_t n, const block_factors&)>;
 int for_each_scaled_run(const scaled_operands& of, const scaled_run& run, size_t threads = 1);

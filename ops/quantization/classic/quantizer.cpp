@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk = 2048;                       // elements of a run
+constexpr size_t chunk = 1024;                       // elements of a run
 
 using narrow_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
 using wide_types = type_list<float, half, bf16, int32_t>;
