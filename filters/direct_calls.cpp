@@ -3,6 +3,7 @@
 #include "foundation/config.h"
 #include "foundation/guarded.h"
 #include "foundation/layout.h"
+#include "foundation/usual_arithmetic.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/compare_tensors.h"
@@ -143,6 +144,7 @@ int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha,
 
 int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
                       const VELTNDArrayDescriptor* out) {
+  const usual_arithmetic arithmetic;
   return compare_tensors(in0, in1, op, out);
 }
 
@@ -161,6 +163,7 @@ int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor
 
 int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                        const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return layer ? fully_connected_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
 }
 
@@ -183,6 +186,7 @@ int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filt
 
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
                                    size_t batch_size, size_t in_stride, size_t out_stride) {
+  const usual_arithmetic arithmetic;
   if (!layer) return refuse("Layer parameters must not be NULL");
   if (!can_address(batch_size, {in_stride, out_stride})) return -1;
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
@@ -199,6 +203,7 @@ int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDAr
                         size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                         size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
                         size_t best_indices_batch_stride, const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return top_k_direct_apply(K, axis, false, batch_size, input, input_batch_stride, best_values,
                             best_values_batch_stride, best_indices, best_indices_batch_stride);
 }
@@ -207,6 +212,7 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
                           size_t input_batch_stride, const VELTNDArrayDescriptor* test_indices,
                           size_t test_indices_batch_stride, const VELTNDArrayDescriptor* output,
                           size_t output_batch_stride) {
+  const usual_arithmetic arithmetic;
   return in_top_k_direct_apply(K, axis, batch_size, input, input_batch_stride, test_indices, test_indices_batch_stride,
                                output, output_batch_stride);
 }
@@ -259,6 +265,7 @@ int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const l
 
 int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
                               const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent) {
+  const usual_arithmetic arithmetic;
   if (!output || !hidden_input || !input || !recurrent)
     return refuse("VELT GRU Fused Gates: descriptors must not be NULL");
   return function_gru_fused_gates(*output, *hidden_input, *input, *recurrent);
@@ -279,6 +286,7 @@ int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, 
 }
 
 int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta) {
+  const usual_arithmetic arithmetic;
   return all_given(in_delta, out_delta) ? tile_backward_direct_apply(*in_delta, *out_delta) : -1;
 }
 
@@ -289,6 +297,7 @@ int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDe
 
 int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
                 const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return all_given(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : -1002;
 }
 
@@ -299,6 +308,7 @@ int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* i
 
 int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                   const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return all_given(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : -1002;
 }
 
@@ -318,10 +328,12 @@ VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feat
       neighbor_lists::create(capacity, feature_count, k, data_type, parameters));
 }
 int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
+  const usual_arithmetic arithmetic;
   return object ? reinterpret_cast<neighbor_lists*>(object)->load(count, data)
                 : refuse_with_errno("VELT KNN load: object must not be NULL");
 }
 int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
+  const usual_arithmetic arithmetic;
   return object ? reinterpret_cast<neighbor_lists*>(object)->get(sample_index, indices, distances)
                 : refuse_with_errno("VELT KNN get indices: object must not be NULL");
 }

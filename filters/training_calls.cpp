@@ -1,6 +1,7 @@
 // The loss layer's calls, and functions of training that need no filter.
 #include "filters/trace/traced_call.h"
 #include "foundation/guarded.h"
+#include "foundation/usual_arithmetic.h"
 #include "ops/training/classic/loss_filter.h"
 #include "ops/training/classic/norms.h"
 #include "ops/training/classic/optimizer_step.h"
@@ -57,6 +58,7 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
 int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,
                       VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
                       VELTNDArrayDescriptor** accumulators) {
+  const usual_arithmetic arithmetic;
   return optimizer_step(function, fields, number_of_parameters, parameters, gradients, accumulators);
 }
 

@@ -4,6 +4,7 @@
 
 #include "filters/families.h"
 #include "foundation/filter_text.h"
+#include "foundation/usual_arithmetic.h"
 
 namespace velt {
 
@@ -23,7 +24,7 @@ struct direct_function {
   const char* direction = "DA ";
 };
 
-// Lives as long as the call: the interval that it opens is closed on every path.
+// Lives as long as the call: the interval that it opens is closed on every path, and its arithmetic is the usual.
 class traced_call {
  public:
   traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size);
@@ -33,6 +34,7 @@ class traced_call {
   traced_call(const traced_call&) = delete;
 
  private:
+  const usual_arithmetic arithmetic_;
   const char* end_name_ = nullptr;           // null: nobody listens
   uint64_t id_ = 0;
 };

@@ -1,6 +1,7 @@
 /* Velt: neural networks compiled into a serialized graph and executed, and classic layers with forward,
    backward and optimizer steps. Plain C; C++ programs may add <velt/velt.hpp>.
-   A function that fails says why on standard error, or to the callback that compile options or a context were given. */
+   A function that fails says why on standard error, or to the callback that compile options or a context were given.
+   Calls round to the nearest and never trap, whatever the program has set by fesetround and feenableexcept. */
 #ifndef VELT_H
 #define VELT_H
 

@@ -14,6 +14,7 @@
 #include <gtest/gtest.h>
 #include <velt/velt.h>
 
+#include <fenv.h>
 #include <malloc.h>
 
 #include <algorithm>
@@ -200,9 +201,11 @@ class CompiledModel {
     }
     if (!context.data)
       for (size_t i = 0; i < count; ++i) arguments[i] = {answer.tensors[i].data, answer.tensors[i].data_size_in_bytes};
+    feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);       // as many programs do that compute
     answer.is_refused =
         (context.data ? VELTGraphContextExecute_v2(context, function, count, arguments.data(), 0, nullptr)
                       : VELTGraphExecute_v2(graph_, function, count, arguments.data(), 0, nullptr)) != 0;
+    fedisableexcept(FE_ALL_EXCEPT);
     return answer;
   }
 
