@@ -9,6 +9,8 @@
 #include <velt/qef/text.h>
 #include <velt/velt.hpp>
 
+#include <locale.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <vector>
@@ -21,6 +23,21 @@ using graph_compiler::program_holder;
 
 constexpr velt_graph_t nothing{nullptr, 0};
 
+// Numbers get a decimal point on this thread, whatever the program's language: they also stand in graphs with debug
+// information, which must be the same bytes when their weights are made anew.
+class DecimalPoints {
+ public:
+  DecimalPoints() { uselocale(points_ ? points_ : before_); }
+  ~DecimalPoints() {
+    uselocale(before_);
+    if (points_) freelocale(points_);
+  }
+  DecimalPoints(const DecimalPoints&) = delete;
+
+ private:
+  const locale_t before_ = uselocale(nullptr), points_ = newlocale(LC_NUMERIC_MASK, "C", duplocale(before_));
+};
+
 // The caller's options, or the defaults.
 class OptionsInUse {
  public:
@@ -29,6 +46,7 @@ class OptionsInUse {
   const GraphOptionsInternal& operator*() const { return given_ ? *given_ : defaults_; }
 
  private:
+  const DecimalPoints points_;
   const GraphOptionsInternal* given_;
   const GraphOptionsInternal defaults_;
 };
