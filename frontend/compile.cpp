@@ -10,6 +10,7 @@
 #include <velt/velt.hpp>
 
 #include <locale.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -78,7 +79,10 @@ class Progress {
 
  private:
   void write(const char* state) const {
-    if (!options_.has_output_file()) return;
+    // In a program without standard error, a file may have its number.
+    const bool would_overwrite = options_.output_descriptor == STDERR_FILENO ||
+                                 options_.weights_descriptor == STDERR_FILENO;
+    if (!options_.has_output_file() || would_overwrite) return;
     text<4096> line("Compiling %s%sto ", source_, *source_ ? " " : "");
     if (options_.output_descriptor != -1) line.append("fd=%d", options_.output_descriptor);
     else line.append("%s", options_.output_path.c_str());

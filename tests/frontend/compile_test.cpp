@@ -130,6 +130,9 @@ TEST(Compile, FindsTheProgram) {
   VELTGraphCompileOptionsSetOutputFD(options, 5);
   VELTGraphCompileFromFile_v2("x", nullptr, options);
   EXPECT_EQ(log.take(), "Compiling x to fd=5 initiatedCompiling x to fd=5 failed");
+  VELTGraphCompileOptionsSetOutputFD(options, STDERR_FILENO);        // messages would go into the graph
+  VELTGraphCompileFromFile_v2("x", nullptr, options);
+  EXPECT_EQ(log.take(), "");
   VELTGraphCompileOptionsDestroy(options);
 }
 
