@@ -121,14 +121,16 @@ struct gradient_lines {
   size_t n = 0, lines = 0;
 };
 
-// Sums that run over fp32, fp16 or int32 elements: each takes in what lies behind it. Sums of fp16 are fp32.
+// Sums that run over fp32, fp16 or int32 elements: each takes in what lies behind it. Sums of fp16 are fp32. Two more
+// tables keep sums of fp32 and fp16 in double precision, for long rows: a running fp32 sum stops growing.
+inline constexpr size_t longest_running_sum = 4096;
 struct running_sum_kernels {
   // Neighbouring sums, line after line.
   void (*columns)(void* sums, void* out, const void* in, size_t columns, size_t lines, ptrdiff_t out_step,
                   ptrdiff_t in_step, bool exclusive);
   // Eight sums, each over a row of neighbours; `backwards` from the row's end.
   void (*rows)(void* sums, void* const* out, const void* const* in, size_t length, bool exclusive, bool backwards);
-  // Rows of up to `most_split` elements, which follow each other.
+  // Rows of up to `most_split` elements, which follow each other; null for long ones.
   void (*short_rows)(void* out, const void* in, size_t length, size_t rows, bool exclusive, bool backwards);
 };
 
@@ -137,6 +139,6 @@ struct gradient_table { void (*of[reduction_slopes])(const gradient_lines&); }; 
 VELT_BUILDS(short_row_kernels, short_rows_of);
 VELT_BUILDS(gradient_table, reduction_gradients_of);
 VELT_BUILDS(fold_table, reductions);
-VELT_BUILDS(running_sum_kernels, running_sums, [3]);
+VELT_BUILDS(running_sum_kernels, running_sums, [5]);
 
 }  // namespace velt

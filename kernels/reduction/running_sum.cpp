@@ -10,15 +10,19 @@
 namespace velt {
 namespace {
 
+constexpr size_t long_sums = 3;                      // the place of their first table
 constexpr size_t most_sums = 1024;
 constexpr size_t gathered_length = 64;               // elements of a row that are gathered at a time
 
 class runner {
  public:
   runner(const running_sum& work, const view& output, const view& input, size_t type)
-      : work_(work), kernels_(for_this_processor(running_sums)[type]), out_(static_cast<std::byte*>(output.data)),
-        in_(static_cast<const std::byte*>(input.data)), size_(element_bytes(input.data_type)),
-        plan_(plan_axes<2>({input, output}, 1u << work.axis, fastest::last)), length_(input.size[work.axis]) {}
+      : work_(work), length_(input.size[work.axis]),
+        is_long_(length_ > longest_running_sum && input.data_type != VELTDataTypeInt32),
+        kernels_(for_this_processor(running_sums)[type + (is_long_ ? long_sums : 0)]),
+        out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
+        size_(element_bytes(input.data_type)),
+        plan_(plan_axes<2>({input, output}, 1u << work.axis, fastest::last)) {}
 
   void run() const {
     const loop_nest<2>& groups = plan_.groups;
@@ -47,8 +51,8 @@ class runner {
   ptrdiff_t step(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 1; }
 
   void run_columns(ptrdiff_t out, ptrdiff_t in, size_t width) const {
-    alignas(64) std::byte sums[(most_sums + 8) * sizeof(float)];
-    std::fill_n(sums, (width + 8) * sizeof(float), std::byte{0});        // few, mostly
+    alignas(64) std::byte sums[(most_sums + 8) * sizeof(double)];
+    std::fill_n(sums, (width + 8) * (is_long_ ? sizeof(double) : sizeof(float)), std::byte{0});        // few, mostly
     const ptrdiff_t last = work_.reverse ? static_cast<ptrdiff_t>(length_) - 1 : 0, sign = work_.reverse ? -1 : 1;
     kernels_.columns(sums, out_ + bytes(out + last * step(1)), in_ + bytes(in + last * step(0)), width, length_,
                      sign * step(1), sign * step(0), work_.exclusive);
@@ -56,7 +60,7 @@ class runner {
 
   // Up to eight rows; those that are missing repeat the first.
   void run_rows(ptrdiff_t out, ptrdiff_t in, size_t width) const {
-    alignas(32) std::byte sums[8 * sizeof(float)] = {};
+    alignas(64) std::byte sums[8 * sizeof(double)] = {};
     const bool apart = step(0) != 1 || step(1) != 1;
     for (size_t done = 0, count; done < length_; done += count) {
       count = apart ? std::min(gathered_length, length_ - done) : length_;
@@ -81,12 +85,13 @@ class runner {
   }
 
   const running_sum& work_;
+  size_t length_;
+  bool is_long_;
   const running_sum_kernels& kernels_;
   std::byte* out_;
   const std::byte* in_;
   size_t size_;
   axis_plan<2> plan_;
-  size_t length_;
 };
 
 }  // namespace

@@ -13,7 +13,8 @@ struct running_sum {
 };
 
 // Both views hold their data, apart from each other, have one shape and the same type: fp32, fp16, whose sums are kept
-// in fp32, or int32, whose sums wrap. False, with nothing done, for any other type.
+// in fp32, or int32, whose sums wrap. Sums of long rows are kept in double precision. False, with nothing done, for any
+// other type.
 bool run_running_sum(const running_sum& work, const view& output, const view& input);
 
 }  // namespace velt

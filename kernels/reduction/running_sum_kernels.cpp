@@ -1,4 +1,5 @@
 #include "kernels/reduction/kernel_tables.h"
+#include "kernels/simd/double_lanes.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/shuffle.h"
 
@@ -15,10 +16,23 @@ inline void turn(int_lanes (&block)[8]) {
   for (size_t k = 0; k < 8; ++k) block[k] = bits_of(bits[k]);
 }
 
+// Eight sums of fp32 elements that are kept in double precision.
+struct long_sums {
+  double_lanes v;
+  void store(double* to) const { velt::VELT_ISA::store(to, v); }
+};
+inline lanes load_sums(const float* from) { return lanes::load(from); }
+inline int_lanes load_sums(const int32_t* from) { return int_lanes::load(from); }
+inline long_sums load_sums(const double* from) { return {double_lanes::load(from)}; }
+
 // The sum that belongs to x, whose own sum becomes the next one to go on from.
 template <class V> V advance(V& sum, V x, bool exclusive) {
   if (exclusive) return std::exchange(sum, sum + x);
   return sum = sum + x;
+}
+inline lanes advance(long_sums& sum, lanes x, bool exclusive) {
+  const double_lanes before = std::exchange(sum.v, sum.v + to_double(x));
+  return to_lanes(exclusive ? before : sum.v);
 }
 
 // Some lines of neighbouring sums, in blocks of 8, or `width` of them. All elements are read before a result is
@@ -32,7 +46,7 @@ void run_blocks(Sum* sums, typename E::type* out, const typename E::type* in, si
     for (size_t b = 0; b < blocks; ++b)
       x[k][b] = width == 8 ? E::load(in + 8 * b) : E::load(partial(in, width).raw);
   for (size_t b = 0; b < blocks; ++b) {
-    V running = V::load(sums + 8 * b);
+    auto running = load_sums(sums + 8 * b);
     for (size_t k = 0; k < lines; ++k) x[k][b] = advance(running, x[k][b], exclusive);
     running.store(sums + 8 * b);
   }
@@ -71,15 +85,17 @@ void run_columns(void* sums, void* out, const void* in, size_t columns, size_t l
 }
 
 inline float plus(float a, float b) { return a + b; }
+inline double plus(double a, double b) { return a + b; }
 inline int32_t plus(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(a) + uint32_t(b)); }
 
 // One row has nothing to wait for but its additions.
-template <class Sum> Sum run_row(Sum sum, Sum* out, const Sum* in, size_t length, bool exclusive, bool backwards) {
+template <class Sum, class T>
+Sum run_row(Sum sum, T* out, const T* in, size_t length, bool exclusive, bool backwards) {
   const ptrdiff_t step = backwards ? -1 : 1;
   ptrdiff_t i = backwards ? static_cast<ptrdiff_t>(length) - 1 : 0;
   for (; length != 0; --length, i += step) {
-    const Sum before = std::exchange(sum, plus(sum, in[i]));
-    out[i] = exclusive ? before : sum;
+    const Sum before = std::exchange(sum, plus(sum, Sum{in[i]}));
+    out[i] = static_cast<T>(exclusive ? before : sum);
   }
   return sum;
 }
@@ -89,7 +105,7 @@ Sum run_narrow_row(Sum sum, typename E::type* out, const typename E::type* in, s
                    bool backwards) {
   const auto same = [](lanes x) { return x; };
   for (size_t done = 0, count; done < length; done += count) {
-    Sum x[512];
+    float x[512];
     count = std::min(std::size(x), length - done);
     const size_t first = backwards ? length - done - count : done;
     each_block<f32>(x, count, same, run<E>{in + first});
@@ -108,11 +124,11 @@ void run_rows(void* sums, void* const* out, const void* const* in, size_t length
     Sum& sum = *static_cast<Sum*>(sums);
     T* const to = static_cast<T*>(out[0]);
     const T* const from = static_cast<const T*>(in[0]);
-    if constexpr (sizeof(T) == sizeof(Sum)) sum = run_row(sum, to, from, length, exclusive, backwards);
+    if constexpr (sizeof(T) == sizeof(float)) sum = run_row(sum, to, from, length, exclusive, backwards);
     else sum = run_narrow_row<E>(sum, to, from, length, exclusive, backwards);
     return;
   }
-  V running = V::load(static_cast<Sum*>(sums));
+  auto running = load_sums(static_cast<Sum*>(sums));
   for (size_t done = 0; done < length; done += 8) {
     const size_t count = std::min<size_t>(8, length - done), first = backwards ? length - done - count : done;
     V block[8];
@@ -170,10 +186,13 @@ void run_short_rows(void* out, const void* in, size_t length, size_t rows, bool 
 
 template <class E, class Sum>
 constexpr running_sum_kernels kernels{run_columns<E, Sum>, run_rows<E, Sum>, run_short_rows<E, Sum>};
+template <class E>
+constexpr running_sum_kernels long_kernels{run_columns<E, double>, run_rows<E, double>, nullptr};
 
 }  // namespace
 
-constinit const running_sum_kernels running_sums[3] = {kernels<f32, float>, kernels<f16, float>,
-                                                       kernels<integers<int32_t>, int32_t>};
+constinit const running_sum_kernels running_sums[5] = {kernels<f32, float>, kernels<f16, float>,
+                                                       kernels<integers<int32_t>, int32_t>, long_kernels<f32>,
+                                                       long_kernels<f16>};
 
 }  // namespace velt::VELT_ISA

@@ -49,5 +49,21 @@ TEST(RunningSum, OfColumnsEqualsAPlainLoop) {
       }
 }
 
+// A running fp32 sum of so many equal elements is off by a thousandth.
+TEST(RunningSum, OfLongRowsStaysExact) {
+  constexpr size_t length = 1 << 17;
+  for (const size_t rows : {1, 3})
+    for (const size_t axis : {0, 1}) {
+      std::vector<float> x(rows * length, 0.1f), y(x.size());
+      const size_t columns = axis == 0 ? rows : length;
+      const auto tensor = [&](std::vector<float>& data) {
+        return view{.rank = 2, .size = {x.size() / columns, columns}, .stride = {static_cast<ptrdiff_t>(columns), 1},
+                    .data = data.data(), .data_type = VELTDataTypeFloat32};
+      };
+      ASSERT_TRUE(run_running_sum({axis, false, false, 1}, tensor(y), tensor(x)));
+      EXPECT_FLOAT_EQ(y.back(), 0.1f * length) << rows << " " << axis;
+    }
+}
+
 }  // namespace
 }  // namespace velt
