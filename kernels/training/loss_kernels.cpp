@@ -158,6 +158,12 @@ lanes softmax_slope(lanes probability, lanes label, lanes weight, lanes of_label
   return (probability - label) * weight - probability * (weight - of_labels);
 }
 
+// What a class adds to the loss of its position. One that a logit of -infinity rules out adds nothing, unless it has a
+// label.
+lanes softmax_loss(lanes logarithm, lanes label) {
+  return and_not((logarithm == lanes(-infinity)) & (label == lanes(0.0f)), logarithm * label);
+}
+
 // One position, its classes side by side. The loss comes from the logarithm of the sum, and stays finite.
 template <class E> float softmax_row(const loss_item& item) {
   const size_t n = item.classes;
@@ -189,7 +195,7 @@ template <class E> float softmax_row(const loss_item& item) {
     const size_t rest = n - i;
     const lanes w = weights.at(i, rest), t = smooth(read<E>(item.labels, i, rest), item);
     if (item.needs_sum)
-      losses = losses - (((read<E>(item.x, i, rest) - most - logarithm) * (t * w)) & inside(i));
+      losses = losses - (softmax_loss(read<E>(item.x, i, rest) - most - logarithm, t * w) & inside(i));
     if (item.gradient)
       write_gradient<E>(item, i, rest, softmax_slope(lanes::load(item.scratch + i) * inverse, t, scale * w, of_labels));
   }
@@ -214,13 +220,13 @@ template <class E> float softmax_columns(const loss_item& item) {
       if (!item.one_weight)
         labels = labels + smooth(read<E>(item.labels, c * n + i, rest), item) * weights.at(c * n + i, rest);
     }
-    const lanes inverse = lanes(1.0f) / total, scale = lanes(item.scale) * deltas.at(i, rest),
+    const lanes inverse = lanes(1.0f) / total, logarithm = log(total), scale = lanes(item.scale) * deltas.at(i, rest),
                 of_labels = scale * (item.one_weight ? weights.at(0, 1) : labels);
     for (size_t c = 0; c < item.classes; ++c) {
       const size_t at = c * n + i;
       const lanes p = lanes::load(item.scratch + c * 8) * inverse, w = weights.at(at, rest),
                   t = smooth(read<E>(item.labels, at, rest), item);
-      if (item.needs_sum) loss = loss - t * w * log(p + lanes(1e-15f));
+      if (item.needs_sum) loss = loss - softmax_loss(read<E>(item.x, at, rest) - most - logarithm, t * w);
       if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(p, t, scale * w, of_labels));
     }
     if (item.losses) write<E>(item.losses, i, rest, loss);

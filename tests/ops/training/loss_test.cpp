@@ -8,6 +8,7 @@
 #include <velt/training.h>
 
 #include <cmath>
+#include <limits>
 #include <memory>
 #include <random>
 #include <vector>
@@ -129,6 +130,24 @@ TEST(Loss, GradientsEqualDifferences) {
             ASSERT_NEAR(backward[i], 2 * (forward[i] - 1), 1e-5) << function << " " << reduction << " " << weights;
           }
         }
+  }
+}
+
+// A network may be far off, and may rule classes out.
+TEST(Loss, SoftmaxOfDistantLogitsIsExact) {
+  for (const std::vector<size_t>& sizes : {std::vector<size_t>{3}, {1, 1, 3}, {2, 1, 3}}) {
+    loss_layer_parameters layer = layer_of(VELTLossFunctionSoftmaxCrossEntropy, VELTLossReductionSum, sizes);
+    layer.label_smoothing = 0;
+    const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+    const size_t positions = sizes.size() == 1 ? 1 : sizes[0];
+    std::vector<float> x, labels;
+    for (const float logit : {60.0f, 0.0f, -std::numeric_limits<float>::infinity()})
+      x.insert(x.end(), positions, logit);
+    for (const float label : {0.0f, 1.0f, 0.0f}) labels.insert(labels.end(), positions, label);
+    float loss = 0;
+    ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x.data(), x.size(), labels.data(), x.size(), nullptr, 0, &loss,
+                                       nullptr, 0), 0);
+    EXPECT_FLOAT_EQ(loss, 60 * static_cast<float>(positions));
   }
 }
 
