@@ -49,7 +49,7 @@ struct log_loss {                               // x is a probability
   }
   lanes slope(lanes x, lanes t) const {
     const lanes one(1.0f), some(epsilon);
-    return (x + some - t) / ((one - x + some) * (x + some));
+    return (x - t + some * (one - lanes(2.0f) * t)) / ((one - x + some) * (x + some));
   }
 };
 

@@ -151,6 +151,17 @@ TEST(Loss, SoftmaxOfDistantLogitsIsExact) {
   }
 }
 
+// For probabilities that are as good as certain, too.
+TEST(Loss, SlopeOfTheLogarithmIsThatOfTheLoss) {
+  const loss_layer_parameters layer = layer_of(VELTLossFunctionLog, VELTLossReductionSum, {4});
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  const float x[4] = {1, 0.999999f, 0, 1e-6f}, labels[4] = {1, 1, 0, 0};
+  float loss = 0, slopes[4];
+  const VELTNDArrayDescriptor in_delta = with_data(slopes);
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x, 4, labels, 4, nullptr, 0, &loss, &in_delta, 4), 0);
+  EXPECT_THAT(slopes, testing::Pointwise(testing::FloatNear(1e-4f), {-1.0f, -1.0f, 1.0f, 1.0f}));
+}
+
 // A weight that all classes of an item share gives the same bits as one for the item, also for a confident network.
 TEST(Loss, ClassesMayRepeatTheWeightOfTheirItem) {
   for (const std::vector<size_t>& sizes : {std::vector<size_t>{24}, {4, 3, 2}}) {
