@@ -117,12 +117,37 @@ float fold(lanes sums) {
   sums.store(s);
   return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
 }
-float add_in_order(float sum, lanes x, size_t n) {
-  float each[8];
-  x.store(each);
-  for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum += each[k];
-  return sum;
-}
+
+// The sum of an item's losses, in order. A running fp32 sum of very many stops growing: those of every 4096 are added
+// up in double precision.
+class loss_sum {
+ public:
+  explicit loss_sum(float start = 0) : sum_(start) {}
+
+  // The first n elements, 8 at the most; eight may also go into sums side by side.
+  void add(lanes x, size_t n, bool side_by_side = false) {
+    if (++blocks_ > 512) {
+      total_ += static_cast<double>(part());
+      sums_ = lanes(0.0f), sum_ = 0, blocks_ = 1;
+    }
+    if (side_by_side && n >= 8) {
+      sums_ = sums_ + x;
+      return;
+    }
+    float each[8];
+    x.store(each);
+    for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum_ += each[k];
+  }
+  float value() const { return static_cast<float>(total_ + static_cast<double>(part())); }
+
+ private:
+  float part() const { return fold(sums_) + sum_; }
+
+  double total_ = 0;
+  size_t blocks_ = 0;
+  lanes sums_ = 0.0f;
+  float sum_;
+};
 
 // --- Items ---------------------------------------------------------------------------------------------------------
 
@@ -131,21 +156,19 @@ template <class E, class Loss> float add_elements(const loss_item& item) {
   const size_t n = item.classes * item.positions;
   const Loss function(item);
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
-  lanes sums(0.0f);
-  float sum = is_distance ? 1 : 0;
+  loss_sum sum(is_distance ? 1 : 0);
   for (size_t i = 0; i < n; i += 8) {
     const size_t rest = n - i;
     const lanes x = read<E>(item.x, i, rest), t = read<E>(item.labels, i, rest), w = weights.at(i, rest);
     if (item.needs_sum) {
       const lanes loss = function.loss(x, t) * w;
       if (item.losses) write<E>(item.losses, i, rest, loss);
-      if (item.sums_in_lanes && rest >= 8) sums = sums + loss;
-      else sum = add_in_order(sum, is_distance ? -loss : loss, rest);
+      sum.add(is_distance ? -loss : loss, rest, item.sums_in_lanes);
     }
     if (item.gradient)
       write_gradient<E>(item, i, rest, function.slope(x, t) * lanes(item.scale) * w * deltas.at(i, rest));
   }
-  return item.sums_in_lanes ? fold(sums) + sum : sum;
+  return sum.value();
 }
 
 lanes smooth(lanes label, const loss_item& item) {
@@ -208,7 +231,7 @@ template <class E> float softmax_row(const loss_item& item) {
 template <class E> float softmax_columns(const loss_item& item) {
   const size_t n = item.positions;
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
-  float sum = 0;
+  loss_sum sum;
   for (size_t i = 0; i < n; i += 8) {
     const size_t rest = n - i;
     lanes most(std::numeric_limits<float>::lowest()), total(0.0f), labels(0.0f), loss(0.0f);
@@ -230,9 +253,9 @@ template <class E> float softmax_columns(const loss_item& item) {
       if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(p, t, scale * w, of_labels));
     }
     if (item.losses) write<E>(item.losses, i, rest, loss);
-    sum = add_in_order(sum, loss, rest);
+    sum.add(loss, rest);
   }
-  return sum;
+  return sum.value();
 }
 
 template <class E> float softmax_cross_entropy(const loss_item& item) {
@@ -243,7 +266,7 @@ template <class E> float softmax_cross_entropy(const loss_item& item) {
 template <class E> float categorical_cross_entropy(const loss_item& item) {
   const size_t n = item.positions;
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
-  float sum = 0;
+  loss_sum sum;
   for (size_t i = 0; i < n; i += 8) {
     const size_t rest = n - i;
     const lanes scale = lanes(item.scale) * deltas.at(i, rest);
@@ -256,9 +279,9 @@ template <class E> float categorical_cross_entropy(const loss_item& item) {
       if (item.gradient) write_gradient<E>(item, at, rest, -(t * scale * w) / p & counts);
     }
     if (item.losses) write<E>(item.losses, i, rest, loss);
-    sum = add_in_order(sum, loss, rest);
+    sum.add(loss, rest);
   }
-  return sum;
+  return sum.value();
 }
 
 }  // namespace

@@ -151,6 +151,18 @@ TEST(Loss, SoftmaxOfDistantLogitsIsExact) {
   }
 }
 
+// A running fp32 sum of so many equal losses is off by a hundredth.
+TEST(Loss, OfLargeImagesIsExact) {
+  constexpr size_t width = 1 << 20;
+  const std::vector<float> x(width, 0.1f), labels(width);
+  const loss_layer_parameters layer = layer_of(VELTLossFunctionMeanAbsoluteError, VELTLossReductionMean, {width});
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  float loss = 0;
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x.data(), width, labels.data(), width, nullptr, 0, &loss, nullptr,
+                                     0), 0);
+  EXPECT_NEAR(loss, 0.1f, 1e-5f);
+}
+
 // For probabilities that are as good as certain, too.
 TEST(Loss, SlopeOfTheLogarithmIsThatOfTheLoss) {
   const loss_layer_parameters layer = layer_of(VELTLossFunctionLog, VELTLossReductionSum, {4});
