@@ -13,9 +13,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// 1 / sqrt(size), rounded once.
-std::unique_ptr<TensorConstant> make_scale(VELTDataType type, int64_t size) {
-  const double scale = 1 / std::sqrt(static_cast<double>(size));
+std::unique_ptr<TensorConstant> make_scale(VELTDataType type, double scale) {
   if (type == VELTDataTypeFloat32) {
     const auto value = static_cast<float>(scale);
     return TensorConstant::make_fp32("scaling_tensor", std::span(&value, 1));
@@ -62,6 +60,20 @@ bool sdpa::apply_fusion() {
     for (const auto& [name, tensor] : inputs) made->set_input(name, tensor);
     return made;
   };
+  double scale = 1 / std::sqrt(static_cast<double>(query->shape.back()));
+  Tensor* queries = query;
+  // In half precision, products may overflow where scores don't. So the queries take the power of two in the scale:
+  // that rounds nothing but the tiniest numbers.
+  if (query->data_type == VELTDataTypeFloat16 && get_target_hardware(target_of(*this)).vxa_generation == 0) {
+    const double power = std::exp2(std::floor(std::log2(scale)));
+    queries = add_clone(graph, *query, "sq");
+    auto scaled = make(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
+                       {{"input0", query}, {"input1", graph.add_tensor(make_scale(query->data_type, power))}});
+    scaled->set_output("output", queries);
+    graph.add_operation(std::move(scaled));
+    scale /= power;
+  }
+
   Tensor* scores = nullptr;
   const auto add = [&](auto made, const char* kind, operands inputs, const char* name) {
     made = make(std::move(made), kind, inputs);
@@ -71,10 +83,10 @@ bool sdpa::apply_fusion() {
 
   auto first = std::make_unique<matmul>();
   first->transpose_y = true;
-  add(std::move(first), "matmul", {{"input0", query}, {"input1", input("key")}}, "qkt");
-  Tensor* const scale = graph.add_tensor(make_scale(query->data_type, query->shape.back()));
-  add(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic", {{"input0", scores}, {"input1", scale}},
-      "sqkt");
+  add(std::move(first), "matmul", {{"input0", queries}, {"input1", input("key")}}, "qkt");
+  if (scale != 1)
+    add(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
+        {{"input0", scores}, {"input1", graph.add_tensor(make_scale(query->data_type, scale))}}, "sqkt");
   if (Tensor* mask = find_input("attention_mask"))
     add(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic", {{"input0", scores}, {"input1", mask}},
         "attn_wt");
