@@ -43,6 +43,17 @@ TEST(Similarity, EqualsItsFormulas) {
       }
 }
 
+// Places on a map: their coordinates are much larger than the distances.
+TEST(Similarity, OfNeighboursIsTheirDistance) {
+  const std::vector<float> x = {47.5f, 8.25f}, y = {47.5f, 8.25f, 47.50390625f, 8.25f, 47.5f, 8.24609375f};
+  std::vector<float> results(3);
+  std::vector<std::byte> workspace(4096);
+  ASSERT_EQ(VELTComputeSimilarities(1, 3, 2, x.data(), y.data(), results.data(),
+                                    VELTSimilarityFunctionEuclideanDistance, VELTDataTypeFloat32, nullptr,
+                                    workspace.data()), 0);
+  EXPECT_THAT(results, ::testing::ElementsAre(0.0f, 0.00390625f, 0.00390625f));
+}
+
 TEST(Similarity, TellsItsWorkspaceAndRefusesOtherTypes) {
   const auto query = [](VELTSimilarityFunction function, VELTDataType type, uint64_t& size) {
     return VELTComputeSimilarities(2, 3, 4, nullptr, nullptr, nullptr, function, type, &size, nullptr);
