@@ -69,9 +69,24 @@ struct trunc_div_op : brief {
   static constexpr uint32_t code = VELTArithmeticTruncDiv;
   template <class V> static V each(V a, V b) { return truncated_quotient(a, b); }
 };
-struct trunc_remainder_op : brief {
+template <class E> struct trunc_remainder_op : brief {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
   template <class V> static V each(V a, V b) { return a - b * truncated_quotient(a, b); }
+};
+template <> struct trunc_remainder_op<f32> {
+  static constexpr uint32_t code = VELTArithmeticTruncRemainder;
+  static lanes each(lanes a, lanes b) {
+    const lanes far = abs(a) >= abs(b) * lanes(0x1p14f), near = trunc_remainder_op<f16>::each(a, b);
+    return mask_bits(far) == 0 ? near : select(far, far_remainder(a, b), near);
+  }
+
+ private:
+  // Beside a large quotient, rounding its product may leave anything up to the divisor.
+  static lanes far_remainder(lanes a, lanes b) {
+    const double_lanes sign(-0.0), x = to_double(a), size = and_not(sign, x), step = and_not(sign, to_double(b));
+    const double_lanes whole = floor(size / step) * step, reached = whole - and_not(size >= whole, step);
+    return to_lanes(x - (reached | (sign & x)));
+  }
 };
 
 template <class E> struct pow_op {
@@ -92,7 +107,7 @@ template <class E> struct pow_op {
 
 template <class E>
 using functions = binary_rows<E, add_op, sub_op, mul_op, div_op, mul_no_nan_op, div_no_nan_op, min_op<E>, max_op<E>,
-                              floor_div_op, trunc_div_op, trunc_remainder_op, pow_op<E>>;
+                              floor_div_op, trunc_div_op, trunc_remainder_op<E>, pow_op<E>>;
 
 // Integers wrap around. Quotients are formed in double precision, which is exact for every pair and cannot trap:
 // x / 0 gives the largest integer of x's sign (0 counts as negative), and -2^31 / -1 is -2^31 again.
