@@ -129,7 +129,10 @@ void clear_parameters(const filter_record& record, size_t inputs, VELTNDArrayDes
                       const VELTNDArrayDescriptor* const* of) {
   const bool is_arithmetic = record.type == filter_type::fused_arithmetic;
   if (of && is_arithmetic) clear_sums({of[0], of[1]});
-  if (of && record.type == filter_type::fused_normalization) clear_sums({of[0], of[1], of[2], of[3]});
+  if (of && record.type == filter_type::fused_normalization) {
+    clear_sums({of[0], of[2], of[3]});
+    clear_bias(static_cast<const fused_filter&>(record).first, of[1]);
+  }
   if (is_arithmetic)
     VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(record).first, 0, inputs, nullptr, nullptr,
                                            in_delta, nullptr, nullptr, 0, nullptr, 0);

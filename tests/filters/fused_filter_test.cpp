@@ -211,22 +211,27 @@ TEST(FusedFilter, GradientsOfParametersAreZeroForAnEmptyBatch) {
   const arithmetic_layer_parameters first{VELTArithmeticMul, &fields, {}};
   const tripling second{vector(1), vector(1)};
   VELTFilter product = create_fused_filter(VELTArithmetic, &first, VELTBatchNorm, &second, triples, nullptr);
-  filter_record dense{filter_type::fully_connected}, normalization{filter_type::batch_normalization},
-      both{filter_type::fused_normalization};
+  const float one = 1;
+  fully_connected_layer_parameters sum{vector(1), vector(1, &one), vector(1), vector(1, &one), {}};
+  sum.w_desc.layout = VELTDataLayoutRowMajorMatrix;
+  sum.w_desc.size[1] = 1;
+  VELTFilter both = create_fused_filter(VELTFullyConnected, &sum, VELTBatchNorm, &second, triples, nullptr);
+  filter_record dense{filter_type::fully_connected}, normalization{filter_type::batch_normalization};
   values held(12, 9);
   VELTNDArrayDescriptor d[12], *deltas[12];
   for (size_t i = 0; i < 12; ++i) d[i] = vector(1, &held[i]), deltas[i] = &d[i];
   d[1].flags = VELTNDArrayFlagBackpropAccumulate;
+  d[5].size[0] = 0;                            // the layer knows how long its bias is
   EXPECT_EQ(VELTFilterApplyBackwardBatch(&dense, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, &d[0], &d[1]), 0);
   EXPECT_EQ(VELTNormalizationFilterApplyBackwardBatch(&normalization, 0, nullptr, 0, nullptr, 0, nullptr, 0, &d[2],
                                                       &d[3]),
             0);
-  EXPECT_EQ(VELTFusedFilterApplyBackwardBatch(&both, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, deltas + 4), 0);
+  EXPECT_EQ(VELTFusedFilterApplyBackwardBatch(both, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, deltas + 4), 0);
   EXPECT_EQ(VELTFusedFilterApplyBackwardMultiInputBatch(product, 0, 2, nullptr, nullptr, deltas + 8, nullptr, nullptr,
                                                         0, nullptr, 0, deltas + 10),
             0);
   EXPECT_EQ(held, values({0, 9, 0, 0, 0, 0, 0, 0, 9, 0, 0, 0}));
-  VELTFilterDestroy(product);
+  for (VELTFilter each : {product, both}) VELTFilterDestroy(each);
 }
 
 TEST(FusedFilter, RefusesPairsThatDoNotFit) {
