@@ -1,6 +1,7 @@
 // The entry points that make, configure and destroy contexts.
 #include "foundation/message.h"
 #include "graph/ir/access.h"
+#include "graph/ir/control_flow.h"
 #include "graph/ir/handle.h"
 #include "graph/ir/lookup.h"
 #include "graph/runtime/context_memory.h"
@@ -13,6 +14,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <string_view>
 
 using namespace velt;
 
@@ -112,13 +114,28 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
+// Whether all calls of a function leave a size of this result open.
+bool is_left_open(const GraphView& graph, const IR::SerializedFunction& function, uint64_t result, size_t dimension) {
+  const std::string_view name = get_function_name(graph, function);
+  return std::ranges::all_of(graph.operations, [&](const IR::SerializedOperationV3& op) {
+    return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name ||
+           get_tensor_declared_sizes(graph, get_op_tensor(graph, op, result))[dimension] < 0;
+  });
+}
+
+// Whether g can run in place of f. Where no call needs to know the size of a result, only one of the two may know it.
 bool same_signature(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
                     const IR::SerializedFunction& g) {
   if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
   for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
     const TensorShape x = get_tensor_declared_shape(a, a.declared_tensors[f.first_tensor + i]);
     const TensorShape y = get_tensor_declared_shape(b, b.declared_tensors[g.first_tensor + i]);
-    if (x.data_type != y.data_type || x.rank != y.rank || !std::equal(x.sizes, x.sizes + x.rank, y.sizes)) return false;
+    if (x.data_type != y.data_type || x.rank != y.rank) return false;
+    const auto may_differ = [&](size_t k) {
+      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 && is_left_open(a, f, i, k);
+    };
+    for (size_t k = 0; k < x.rank; ++k)
+      if (x.sizes[k] != y.sizes[k] && !may_differ(k)) return false;
   }
   return true;
 }

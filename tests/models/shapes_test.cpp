@@ -519,6 +519,25 @@ function some(x: fp32[?]) opset tza18 { all: fp32[?] = call(x: x) with (function
   }
 }
 
+// A function that knows the size of its result and one that finds it can take each other's place, unless a call counts
+// on the size.
+TEST(FoundShapes, MayBeKnownInOneOfTwoFunctions) {
+  const auto with = [](const std::string& size, const std::string& body) {
+    return text_model("function some(x: fp32[3]) opset tza18 { " + body + " return y }\n" +
+                      "function main(x: fp32[3]) opset tza18 { s: fp32[" + size +
+                      "] = call(x: x) with (function: \"some\") y = add(x: s, y: 1.0) return y }");
+  };
+  const std::string all = "y: fp32[?] = abs(x: x)", some = "i = non_zero(x: x) y = gather_nd(x: x, indices: i)";
+  text_model known = with("?", all), found = with("?", some), fixed = with("3", all);
+  ASSERT_TRUE(known.ready() && found.ready() && fixed.ready()) << known.error << found.error << fixed.error;
+  const text_model::arguments x{{"x", {{3}, {2, 0, 1}}}};
+  EXPECT_EQ(VELTGraphContextReplaceAllFunctions(fixed.context(), found.context()), -1);
+  ASSERT_EQ(VELTGraphContextReplaceAllFunctions(known.context(), found.context()), 0) << known.error;
+  EXPECT_EQ(known.run(x)["y"], (fp32_tensor{{2}, {3, 2}})) << known.error;
+  ASSERT_EQ(VELTGraphContextReplaceAllFunctions(found.context(), fixed.context()), 0) << found.error;
+  EXPECT_EQ(found.run(x)["y"], (fp32_tensor{{3}, {3, 1, 2}})) << found.error;
+}
+
 // Whose weights they are makes no difference.
 TEST(FoundShapes, FollowFromWeightsOfReplacedFunctions) {
   shaped_model model(R"(
