@@ -74,7 +74,8 @@ VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t contex
 VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                                      const char* argument_name);
 
-/* Describes an argument, without data: as compiled, or with `resolve` as its sizes are now. See VELTGraphGetTensor. */
+/* Describes an argument, without data: as compiled, or with `resolve` as its sizes are now. See VELTGraphGetTensor. A
+   run may still find a larger result: make room by what VELTGraphContextSetDynamicShapes_v2 tells. */
 VELT_API int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function_name,
                                                     const char* argument_name, bool resolve,
                                                     VELTNDArrayDescriptor* descriptor);
