@@ -21,8 +21,8 @@ VELT_API int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const vo
    layer says which gradients it has; one that is null is not computed. A gradient replaces what its descriptor points
    to, or is added to it if the flags hold VELTNDArrayFlagBackpropAccumulate. Those of weights and bias are sums over
    the batch; convolutions and normalizations refuse to add theirs to what is there.
-   The gradient of GELU, SiLU, HardSwish, PReLU, Erf, Abs and TanhShrink doesn't follow from a layer's results: to train
-   a layer with one of them inside, make it without, and put an activation layer behind it. */
+   Where velt/functions.h says that a function's gradient needs v, it doesn't follow from a layer's results: to train a
+   layer with such a function inside, make it without, and put an activation layer behind it. */
 VELT_API int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                           const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,

@@ -7,7 +7,7 @@
 //   - full groups of 8 rows and 8 columns add their products in the order of p;
 //   - the last m % 8 rows and n % 8 columns use four sums, by p % 4, added as (s3 + s2) + (s1 + s0), and then
 //     the last depth % 4 products one by one;
-//   - where those rows and columns meet, the order is that of `sdot`.
+//   - where those rows and columns meet, the order is that of `sdot` for neighbours: with gaps it has another.
 #pragma once
 
 #include "foundation/kernel_builds.h"

@@ -1,6 +1,7 @@
 // Classic pools: places of maxima, layouts with gaps, and gradients.
 #include "foundation/element.h"
 #include "foundation/memory.h"
+#include "ops/pooling/functions.h"
 #include "tests/support/messages.h"
 
 #include <gmock/gmock.h>
@@ -32,6 +33,14 @@ pooling_layer_parameters layer(VELTPoolingFunction function, size_t in, size_t o
   l.pooling_function = function;
   l.kernel_width = l.kernel_height = window, l.stride_x = l.stride_y = step, l.padding_x = l.padding_y = padding;
   return l;
+}
+
+// All that compute results from images alone.
+std::vector<VELTPoolingFunction> functions_of_images() {
+  std::vector<VELTPoolingFunction> codes;
+  for (const pooling_function& row : pooling_functions)
+    if (row.kernel) codes.push_back(row.code);
+  return codes;
 }
 
 TEST(ClassicPooling, PutsMaximaBack) {
@@ -175,8 +184,7 @@ TEST(ClassicPooling, GradientsAreSlopesForAnyWindow) {
   };
   std::mt19937 random(5);
   for (const auto& c : cases)
-    for (const VELTPoolingFunction function :
-         {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionAvgE, VELTPoolingFunctionL2}) {
+    for (const VELTPoolingFunction function : functions_of_images()) {
       if (c.dilation > 1 && function != VELTPoolingFunctionMax) continue;
       SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", function " << function);
       auto l = layer(function, c.in, c.out, 1, c.window, c.step);
@@ -209,8 +217,7 @@ TEST(ClassicPooling, GradientsAreSlopes) {
   constexpr size_t channels = 33, in = 5, batch = 2;
   std::mt19937 random(3);
   const auto number = [&] { return static_cast<float>(random() % 1000) * 0.004f - 2; };
-  for (const VELTPoolingFunction function :
-       {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionAvgE, VELTPoolingFunctionL2}) {
+  for (const VELTPoolingFunction function : functions_of_images()) {
     auto l = layer(function, in, 3, channels, 3, 2, 1);
     l.activation.function = VELTActivationFunctionTanh;
     filter_parameters two{};
