@@ -106,7 +106,7 @@ VELT_API void VELTGraphCompileOptionsSetDeduplicationMode(velt_graph_compile_opt
 VELT_API int32_t VELTGraphCompileOptionsGetDeduplicationMode(velt_graph_compile_options_t options);
 /* The type to which floating-point operations are changed; 0: as the model says. Down, fp32 becomes
    VELTDataTypeFloat16, or VELTDataTypeBFloat16 for targets that have it; up, fp16 becomes VELTDataTypeFloat32. Inputs
-   and outputs of functions keep their types unless 0x80000000 is added. With 0x40000000, down only, the changed
+   and outputs of functions keep their types unless INT32_MIN is added. With 0x40000000, down only, the changed
    operations still compute in fp32. */
 VELT_API void VELTGraphCompileOptionsSetDownconvertMode(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetDownconvertMode(velt_graph_compile_options_t options);

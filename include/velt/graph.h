@@ -44,7 +44,8 @@ VELT_API int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor);
 /* Bytes that somebody else owns. */
 typedef struct { const void* data; size_t size; } velt_data_t;
 
-/* Messages: level 1 information, 2 unsupported feature, 4 warning, 8 error. */
+/* Messages: level 1 information, 2 unsupported feature, 4 warning, 8 error. Those about no certain place have a NULL
+   location. */
 typedef void (*VELTGraphMessageCallback)(uint32_t level, const char* message, const char* location, void* user_data);
 
 /* All functions below read the graph without changing it, from any number of threads. Names and pointers that they

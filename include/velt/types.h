@@ -10,8 +10,12 @@
 extern "C" {
 #endif
 
-/* Every function of the library is exported by this mark; nothing else is visible. */
+/* Every function of the library is exported by this mark; nothing else is visible. SWIG doesn't read attributes. */
+#ifdef SWIG
+#define VELT_API
+#else
 #define VELT_API __attribute__((visibility("default")))
+#endif
 
 /* An element type. The low 12 bits are the element's width in bits, the bits above give its class. */
 typedef uint32_t VELTDataType;
