@@ -31,6 +31,13 @@ int first_sibling(int processor) {
   return siblings.text[0] ? std::atoi(siblings.text) : processor;
 }
 
+// No processors when the system does not tell.
+processor_set affinity_of(pid_t thread) {
+  processor_set processors{};
+  if (sched_getaffinity(thread, sizeof processors, processors.data()) != 0) processors = {};
+  return processors;
+}
+
 // How many cores one control group has time for. Its files tell microseconds per period, in two generations of names.
 unsigned cores_of_group(const char* root, std::string_view group, bool first_generation) {
   const auto file = [&](const char* name) {
@@ -75,32 +82,24 @@ unsigned cores_of_time(const char* membership, const char* root) {
   return least;
 }
 
-cpu_set_t process_affinity() {
-  cpu_set_t processors;
-  if (sched_getaffinity(getpid(), sizeof processors, &processors) != 0) CPU_ZERO(&processors);
-  return processors;
-}
+processor_set process_affinity() { return affinity_of(getpid()); }
 
-kept_processor::kept_processor() {
-  CPU_ZERO(&here_);
-  if (sched_getaffinity(0, sizeof before_, &before_) != 0) before_ = here_;
-  CPU_SET(sched_getcpu(), &here_);
-  sched_setaffinity(0, sizeof here_, &here_);
+kept_processor::kept_processor() : before_(affinity_of(0)), here_{} {
+  CPU_SET_S(sched_getcpu(), sizeof here_, here_.data());
+  sched_setaffinity(0, sizeof here_, here_.data());
 }
 
 kept_processor::~kept_processor() {
-  cpu_set_t now;
-  if (sched_getaffinity(0, sizeof now, &now) == 0 && CPU_EQUAL(&now, &here_))
-    sched_setaffinity(0, sizeof before_, &before_);
+  const processor_set now = affinity_of(0);
+  if (CPU_EQUAL_S(sizeof now, now.data(), here_.data())) sched_setaffinity(0, sizeof before_, before_.data());
 }
 
 unsigned physical_core_count() {
-  const cpu_set_t processors = process_affinity();
-  cpu_set_t cores;                                     // each as its first processor
-  CPU_ZERO(&cores);
-  for (int i = 0; i < CPU_SETSIZE; ++i)
-    if (CPU_ISSET(i, &processors)) CPU_SET(first_sibling(i), &cores);
-  const int count = CPU_COUNT(&cores);
+  const processor_set processors = process_affinity();
+  processor_set cores{};                               // each as its first processor
+  for (int i = 0; i < static_cast<int>(8 * sizeof processors); ++i)
+    if (CPU_ISSET_S(i, sizeof processors, processors.data())) CPU_SET_S(first_sibling(i), sizeof cores, cores.data());
+  const int count = CPU_COUNT_S(sizeof cores, cores.data());
   return std::min(count ? static_cast<unsigned>(count) : 2, cores_of_time("/proc/self/cgroup", "/sys/fs/cgroup"));
 }
 

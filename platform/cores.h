@@ -3,10 +3,15 @@
 
 #include <sched.h>
 
+#include <array>
+
 namespace velt::platform {
 
+// Processors by number. Systems that know more than one cpu_set_t holds answer only with room for all: 8192 at most.
+using processor_set = std::array<cpu_set_t, 8>;
+
 // The processors that the process was given (not those that the calling thread was pinned to).
-cpu_set_t process_affinity();
+processor_set process_affinity();
 
 // Keeps the calling thread on the processor where it is, for as long as this lives. Who moves the thread meanwhile has
 // the last word.
@@ -18,7 +23,7 @@ class kept_processor {
   kept_processor& operator=(const kept_processor&) = delete;
 
  private:
-  cpu_set_t before_, here_;
+  processor_set before_, here_;
 };
 
 // How many cores the control groups have time for that `membership` lists, with their files below `root`: containers

@@ -221,11 +221,11 @@ class pool {
     sigfillset(&others);
     for (const int own : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&others, own);
     pthread_sigmask(SIG_SETMASK, &others, &before);
-    const cpu_set_t processors = process_affinity();
+    const processor_set processors = process_affinity();
     try {
       for (unsigned i = 0; i < helpers_; ++i)
         std::thread([this, i, processors] {
-          sched_setaffinity(0, sizeof processors, &processors);
+          sched_setaffinity(0, sizeof processors, processors.data());
           pthread_setname_np(pthread_self(), "velt");
           help(i);
         }).detach();

@@ -120,7 +120,7 @@ TEST(Parallel, HelpersLeaveABusyCoreAndComeBack) {
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
       sched_setaffinity(std::stoi(thread.path().filename()), sizeof processors, &processors);
   };
-  const cpu_set_t all = platform::process_affinity();
+  const cpu_set_t all = platform::process_affinity()[0];
   if (platform::physical_core_count() < 2) GTEST_SKIP() << "there is one core";
   cpu_set_t one;
   CPU_ZERO(&one);
