@@ -75,7 +75,8 @@ VELT_API int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_te
 /* What a layer has learned beside its dictionary: accumulators, the number of steps, and the changes of the optimizer's
    fields, each with the number of steps before it. What is handed out is the layer's own memory, good until the layer
    is trained. Indices without data stand for all rows in their order.
-   Rows take the steps that they have missed in this call: save the dictionary after it, not before. */
+   Rows take the steps that they have missed in this call: save the dictionary after it, not before. With
+   `skip_lazy_updates` they don't, and a layer that goes on from there knows nothing of these steps. */
 VELT_API int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sparse_tensor* accumulators,
                                          uint64_t* time_step, uint64_t* num_opt_field_changes,
                                          const uint64_t** opt_field_changes_indices, const void** opt_field_changes);

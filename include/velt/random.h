@@ -59,7 +59,9 @@ VELT_API VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters*
    for Gumbel's own. */
 VELT_API int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* noise, uint64_t* counter,
                            float alpha, float beta, size_t noise_size);
-/* The source of this noise, and of the dropout of LSTMs, is the process's own. */
+/* The source of this noise, and of the dropout of LSTMs, is the process's own, and begins with a number from rand().
+   Its state can't be saved: to go on with a stored training as if it had never stopped, give it a seed before every
+   step, such as the step's number. */
 VELT_API void VELTInitGumbel(uint64_t seed);
 
 #ifdef __cplusplus

@@ -43,7 +43,8 @@ enum {
 typedef struct lstm_layer_parameters {
   uint64_t input_size, hidden_size;
   uint64_t batch_size, num_layers, seq_len;     /* 0 counts as 1 */
-  float dropout;                                /* of what one layer hands to the next; both calls need a cache then */
+  float dropout;                                /* of what one layer hands to the next; both calls need a cache then.
+                                                   VELTInitGumbel gives its seed */
   uint32_t lstm_flags;
   VELTNDArrayDescriptor batch_sizes_desc;       /* data: how many sequences each step still has, seq_len uint32. The
                                                    longest come first, and all keep their places to the last step;
