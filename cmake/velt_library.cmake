@@ -7,7 +7,14 @@ add_library(velt_flags INTERFACE)
 target_include_directories(velt_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 # -O3: at -O2 GCC vectorises no loop of unknown length. Products and sums are rounded apart.
 target_compile_options(velt_flags INTERFACE
-  $<$<NOT:$<CONFIG:Debug,MinSizeRel,Sanitize>>:-O3> -msse4.1 -ffp-contract=off -fno-math-errno -fno-trapping-math)
+  $<$<NOT:$<CONFIG:Debug,MinSizeRel,Sanitize>>:-O3> -fno-fast-math
+  -msse4.1 -ffp-contract=off -fno-math-errno -fno-trapping-math)
+# What a distribution or a larger project has set for everything doesn't hold here: -ffast-math makes wrong numbers, also
+# where the linker alone is told, and -flto loses the names of kernels that are joined below.
+target_compile_options(velt_flags INTERFACE
+  -fno-lto -fsigned-char $<$<COMPILE_LANGUAGE:CXX>:-fexceptions> $<$<COMPILE_LANGUAGE:CXX>:-frtti>
+  $<$<NOT:$<BOOL:${VELT_WERROR}>>:-Wno-error>)
+target_link_options(velt_flags INTERFACE -fno-fast-math)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   target_compile_options(velt_flags INTERFACE
     $<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique> -Wall -Wextra -Wno-restrict $<$<BOOL:${VELT_WERROR}>:-Werror>)
