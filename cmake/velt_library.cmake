@@ -133,3 +133,7 @@ if(VELT_SANITIZE)
 endif()
 add_library(velt_parts ${kind_of_parts} $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
 target_link_libraries(velt_parts PUBLIC velt_flags)
+# Both libraries wait for this target: otherwise make would join the objects for each of them, at the same time.
+add_custom_target(velt_wide_objects DEPENDS ${wide_objects})
+add_dependencies(velt velt_wide_objects)
+add_dependencies(velt_parts velt_wide_objects)
