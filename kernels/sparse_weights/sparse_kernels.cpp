@@ -2,6 +2,7 @@
 
 #include "kernels/simd/rounded.h"
 
+#include <cstring>
 #include <type_traits>
 
 namespace velt::VELT_ISA {
@@ -46,6 +47,7 @@ struct choice {
     const __m512 window = Window == 8 ? _mm512_castps256_ps512(_mm256_loadu_ps(x)) : _mm512_loadu_ps(x);
     return _mm512_maskz_permutexvar_ps(any, place, window);
   }
+  template <size_t Window> lanes first_from(const float* x) const { return from<Window>(x).lower(); }
 };
 template <int Shift> choice choose(__m128i codes) {
   const __m512i wide = _mm512_cvtepu8_epi32(codes);
@@ -55,9 +57,26 @@ template <int Shift> choice choose(__m128i codes) {
 struct choice {
   uint8_t place[16];                                 // 16: none
   template <size_t> block from(const float* x) const {
-    float picked[16];
-    for (size_t i = 0; i < 16; ++i) picked[i] = place[i] < 16 ? x[place[i]] : 0.0f;
-    return block::load(picked);
+    const window of(x);
+    return {eight(of, 0), eight(of, 8)};
+  }
+  template <size_t> lanes first_from(const float* x) const { return eight(window(x), 0); }
+
+ private:
+  struct window {                                    // and a zero for those that take none: a branch would often be
+    float input[17];                                 // foretold wrongly
+    window(const float* x) { block::load(x).store(input), input[16] = 0.0f; }
+  };
+  [[gnu::always_inline]] lanes eight(const window& of, size_t first) const {
+    const uint8_t* const p = place + first;
+    const float* const x = of.input;
+    const __m128 lower = _mm_setr_ps(x[p[0]], x[p[1]], x[p[2]], x[p[3]]);
+    const __m128 upper = _mm_setr_ps(x[p[4]], x[p[5]], x[p[6]], x[p[7]]);
+#ifdef __AVX__
+    return _mm256_set_m128(upper, lower);
+#else
+    return {lower, upper};
+#endif
   }
 };
 template <int Shift> choice choose(__m128i codes) {
@@ -76,6 +95,13 @@ template <int Shift, class Weight> struct byte_codes {
   static constexpr size_t window = 32 >> Shift;
   static choice at(const std::byte* codes, size_t lane) {
     return choose<Shift>(_mm_loadu_si128(reinterpret_cast<const __m128i*>(codes + lane)));
+  }
+  static choice at_few(const std::byte* codes) {     // four or eight, as in the widths of the weights
+    if constexpr (std::is_same_v<Weight, f16>)
+      return choose<Shift>(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes)));
+    int four;
+    std::memcpy(&four, codes, sizeof four);
+    return choose<Shift>(_mm_cvtsi32_si128(four));
   }
 };
 template <int Shift> struct nibbles {
@@ -123,9 +149,38 @@ void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, 
     for (size_t b = 0; b < Blocks; ++b) sum[r][b].store(sums + r * sums_step + lane + 16 * b);
 }
 
+lanes load_few_weights(f16, const std::byte* weights) { return f16::load(reinterpret_cast<const half*>(weights)); }
+lanes load_few_weights(f32, const std::byte* weights) {
+  const __m128 four = _mm_loadu_ps(reinterpret_cast<const float*>(weights));
+#ifdef __AVX__
+  return _mm256_set_m128(_mm_setzero_ps(), four);
+#else
+  return {four, _mm_setzero_ps()};
+#endif
+}
+
+// The same for steps of few lanes, whose weights are 16 bytes. Nothing behind these is read.
+template <class Codes, class E, size_t Rows>
+void sum_few_lanes(const lane_steps& s, const float* x, size_t x_step, float* sums, size_t sums_step) {
+  lanes sum[Rows];
+  for (lanes& l : sum) l = lanes(0.0f);
+  const std::byte *codes = s.codes, *weights = s.weights;
+  for (const uint32_t* start = s.starts; start < s.starts + s.count; ++start) {
+    const choice inputs = Codes::at_few(codes);
+    const lanes w = load_few_weights(typename Codes::weight{}, weights);
+    for (size_t r = 0; r < Rows; ++r)
+      sum[r] = rounded<E>(sum[r] + w * inputs.template first_from<Codes::window>(x + r * x_step + *start));
+    codes += s.code_step;
+    weights += s.weight_step;
+  }
+  for (size_t r = 0; r < Rows; ++r) sum[r].store(sums + r * sums_step);
+}
+
 // As many lanes at a time as leave registers for the sums of all rows.
 template <class Codes, class E, size_t Rows>
 void sum_rows(const lane_steps& s, const float* x, size_t x_step, float* sums, size_t sums_step) {
+  if constexpr (requires { Codes::at_few(s.codes); })
+    if (s.lanes < 32) return sum_few_lanes<Codes, E, Rows>(s, x, x_step, sums, sums_step);
   size_t lane = 0;
   if constexpr (Rows <= 2)
     for (; lane + 64 <= s.lanes; lane += 64) sum_lanes<Codes, E, Rows, 4>(s, lane, x, x_step, sums, sums_step);

@@ -45,7 +45,7 @@ struct sparse_kernels {
   sum *sum_pairs, *sum_fours;                        // so many products are added to each other, then to the sum
 
   // Products of all steps in order, for few rows of input: a row of sums for each of them, which has most_window - 1
-  // zeros behind it. For a multiple of 32 lanes.
+  // zeros behind it. For a multiple of 32 lanes, and for 4 floats or 8 halves; a row of sums has room for 8 at least.
   size_t few_rows;
   using step_sum = void(const lane_steps& steps, const float* x, size_t x_step, size_t rows, float* sums,
                         size_t sums_step);

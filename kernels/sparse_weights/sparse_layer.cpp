@@ -125,7 +125,7 @@ class part_worker {
     const auto sum = part_.content == weights_part::in_blocks
                          ? (of_.narrow ? kernels.sum_blocks_narrow : kernels.sum_blocks)
                          : of_formats[part_.steps.codes_as];
-    const size_t lanes = part_.steps.lanes;
+    const size_t lanes = std::max<size_t>(part_.steps.lanes, 8);
     float* const sums = sums_.room(from_.count() * lanes);
     sum(part_.steps, from_.lines.data(), from_.line, from_.count(), sums, lanes);
     for (size_t r = 0; r < from_.count(); ++r) finish(r, sums + r * lanes);

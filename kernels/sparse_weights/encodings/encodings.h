@@ -80,7 +80,7 @@ struct weights_part {
 
   bool has_lanes() const { return content == in_lanes; }
   // Whether there is a kernel for few rows of input.
-  bool suits_few_rows() const { return content == in_blocks || (has_lanes() && steps.lanes % 32 == 0); }
+  bool suits_few_rows() const { return content != in_taps; }
 };
 // Adds blocks as taps. Places are multiplied by `scale`.
 void spell_out(weights_part& part, size_t scale);

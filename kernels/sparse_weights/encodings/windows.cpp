@@ -159,7 +159,7 @@ template <class T> class reader : public weights_reader {
         codes_(block.section_between(block.long_word(24), block.long_word(32))),
         weights_(block.section_from(block.long_word(32))),
         entries_(std::min(codes_.size(), weights_.size() / sizeof(T))) {
-    suits_few_rows = outputs % windows<T>::most_lanes == 0;
+    suits_few_rows = true;
     is_sound = widths_ || outputs == 0;
   }
 

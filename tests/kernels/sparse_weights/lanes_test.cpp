@@ -38,10 +38,8 @@ TEST(SparseLanes, SumInOneWay) {
         const auto sum = has_blocks ? (narrow ? kernels->sum_blocks_narrow : kernels->sum_blocks)
                                     : (narrow ? kernels->sum_steps_narrow : kernels->sum_steps)[part.steps.codes_as];
         std::vector<float> sums(rows * lanes), spread(rows * lanes), turned(rows * lanes);
-        if (has_blocks || lanes % 32 == 0) {
-          sum(part.steps, lines.data(), line, rows, sums.data(), lanes);
-          compare(sums);
-        }
+        sum(part.steps, lines.data(), line, rows, sums.data(), lanes);
+        compare(sums);
         if (has_blocks) continue;
         (narrow ? kernels->spread_steps_narrow : kernels->spread_steps)[part.steps.codes_as](
             part.steps, neighbours.data(), rows, spread.data());
