@@ -1,4 +1,5 @@
 // Items of a batch, one after the other, and what their losses are reduced to.
+#include "foundation/axis_plan.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/training/losses.h"
@@ -63,9 +64,11 @@ class scratch_floats {
 
 // Eight sums side by side, then the rest.
 float add_losses(const float* losses, size_t count) {
-  float s[8] = {}, rest = 0;
+  float s[8], rest = 0;
   const size_t whole = count / 8 * 8;
-  for (size_t i = 0; i < whole; ++i) s[i % 8] += losses[i];
+  add_members(s, 8, count / 8, [&](range part) {
+    for (size_t i = 8 * part.begin; i < 8 * part.end; ++i) s[i % 8] += losses[i];
+  });
   for (size_t i = whole; i < count; ++i) rest += losses[i];
   return (((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]))) + rest;
 }
@@ -112,8 +115,10 @@ class reducer {
   float add_weights() const {
     const size_t count = call_.weights.count;
     if (count == 0) return static_cast<float>(call_.batch_size);
-    float sum = 0;
-    for (size_t i = 0; i < count; ++i) sum += weight(i);
+    float sum;
+    add_members(&sum, 1, count, [&](range part) {
+      for (size_t i = part.begin; i < part.end; ++i) sum += weight(i);
+    });
     return count == 1 ? sum * static_cast<float>(call_.batch_size) : sum;
   }
   size_t count_weights() const {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -41,7 +42,22 @@ struct anchor_state {
   bool responsible = false, no_object = false;
 };
 
-struct yolo_sums { float centres = 0, sizes = 0, classes = 0, object = 0, no_object = 0; size_t responsible = 0; };
+// A running fp32 sum of very many terms stops growing: those of every 4096 are added up in double precision.
+class term_sum {
+ public:
+  void operator+=(float term) {
+    if (count_++ % 4096 == 0) total_ += static_cast<double>(std::exchange(part_, 0.0f));
+    part_ += term;
+  }
+  operator float() const { return static_cast<float>(total_ + static_cast<double>(part_)); }
+
+ private:
+  double total_ = 0;
+  float part_ = 0;
+  size_t count_ = 0;
+};
+
+struct yolo_sums { term_sum centres, sizes, classes, object, no_object; size_t responsible = 0; };
 
 class yolo_loss {
  public:

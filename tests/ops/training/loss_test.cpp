@@ -163,6 +163,19 @@ TEST(Loss, OfLargeImagesIsExact) {
   EXPECT_NEAR(loss, 0.1f, 1e-5f);
 }
 
+// So is one of many weights.
+TEST(Loss, WeightedMeanOfLargeImagesIsExact) {
+  constexpr size_t width = 1 << 20;
+  const std::vector<float> x(items * width, 0.5f), labels(x.size()), weights(x.size(), 0.1f);
+  const loss_layer_parameters layer =
+      layer_of(VELTLossFunctionMeanAbsoluteError, VELTLossReductionWeightedMean, {width});
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  float loss = 0;
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, x.data(), width, labels.data(), width, weights.data(),
+                                     weights.size(), &loss, nullptr, 0), 0);
+  EXPECT_NEAR(loss * width, 0.5f, 1e-4f);
+}
+
 // For probabilities that are as good as certain, too.
 TEST(Loss, SlopeOfTheLogarithmIsThatOfTheLoss) {
   const loss_layer_parameters layer = layer_of(VELTLossFunctionLog, VELTLossReductionSum, {4});
