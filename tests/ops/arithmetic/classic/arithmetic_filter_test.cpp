@@ -356,6 +356,21 @@ TEST(ArithmeticFilter, SumsOverABatchAreRoundedOnce) {
   }
 }
 
+// A running fp32 sum of so many equal gradients is off by a hundredth. Other gradients don't notice its parts.
+TEST(ArithmeticFilter, LongSumsAreExact) {
+  constexpr size_t many = 300'000;
+  for (const layer& l : {layer{VELTArithmeticMul, {{{3}}, {{3}, VELTTrainable}, {{3}}}, many},
+                         layer{VELTArithmeticMul, {{{3, many}}, {{3, 1}, VELTTrainable}, {{3, many}}}, 4}})
+    for (const bool accumulate : {false, true}) {
+      const size_t n = l.elements(0);
+      const gradients g = backward(l, {values(n, 1.0f), {2, 3, 4}}, values(n, 0.1f), accumulate);
+      const float old = accumulate ? 1 : 0;
+      for (size_t k = 0; k < 3; ++k) EXPECT_NEAR(g.of[1][k] / static_cast<float>(n / 3), 0.1f, 5e-5f) << n;
+      EXPECT_FLOAT_EQ(g.of[0][0], 0.1f * 2 + old);
+      EXPECT_FLOAT_EQ(g.of[0][n - 1], 0.1f * 4 + old);
+    }
+}
+
 TEST(ArithmeticFilter, GradientsDoNotDependOnThreads) {
   for (size_t type = 0; type < 3; ++type)
     for (const layer& l : {layer{VELTArithmeticMul, {{{4096}}, {{4096}, VELTTrainable}, {{4096}}}, 300},
