@@ -131,6 +131,9 @@ bool sums_wide(VELTDataType output, const filter_parameters& parameters) {
   return is_half(output) && !keeps_narrow_sums(parameters);
 }
 
+// A running fp32 sum of very many elements stops growing: these are added up otherwise.
+bool is_long_sum(VELTDataType output, size_t count) { return output == VELTDataTypeFloat32 && count > 4096; }
+
 // Dimensions along which an output element of its own size 1 collects the input become summands like those that the
 // output lacks, at the input's place. (An empty one has to: its sum is 0.)
 void move_summands(const side& input, bool wide, dimensions& loop, dimensions& summands) {
@@ -189,7 +192,9 @@ bool fill_record(copysum_filter& filter, const char* input_name, const char* out
     return complain("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
                     copy_only ? "(in copy) " : "(in summation) ", element_name(from).data(), element_name(to).data());
   filter.zero_output = filter.beta == 0 && loop.size() != output.tensor.rank;
-  move_summands(input, sums_wide(to, filter.parameters), loop, summands);
+  size_t collected = 1;
+  for (const dimension& each : loop) collected *= each.summed ? each.size : 1;
+  move_summands(input, sums_wide(to, filter.parameters) || is_long_sum(to, collected), loop, summands);
   filter.apply_fn_type = summands.size() == 0 ? choose_way(loop) : copy_way::direct;
   filter.output_tensor = filter.output = output.tensor;
   filter.input = input.tensor;
@@ -246,7 +251,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   const VELTDataType from_type = filter.input.data_type, to_type = filter.output.data_type;
   if (batch_size > 1) {
     const axis items{batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)};
-    if (out_stride == 0 && sums_wide(to_type, filter.parameters)) {
+    if (out_stride == 0 && (sums_wide(to_type, filter.parameters) || is_long_sum(to_type, batch_size))) {
       summands.add(items.size, {items.from});
       way = copy_way::direct;
     } else {

@@ -1,5 +1,6 @@
 #include "ops/data_movement/classic/summed_copy.h"
 
+#include "foundation/axis_plan.h"
 #include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
 
@@ -69,20 +70,25 @@ class line_summer {
   }
 
   void add_elements(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums, const std::byte* old) const {
+    const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
+    const auto add = [&](range part) {
+      if (part.begin == 0 && running_totals_) begin_.run(n, old, sums);
+      if (n < 8 && is_fp32 && summands_.rank != 0 && summands_.size[0] >= 16)
+        add_one_by_one(n, from, from_step, part, reinterpret_cast<float*>(sums));
+      else add_by_lines(n, from, from_step, part, sums);
+    };
+    if (is_fp32) return add_members(reinterpret_cast<float*>(sums), n, summands_.rows(), add);
     std::memset(sums, 0, n * add_.destination_size());
-    if (running_totals_) begin_.run(n, old, sums);
-    if (n < 8 && sum_type_ == VELTDataTypeFloat32 && summands_.rank != 0 && summands_.size[0] >= 16)
-      add_one_by_one(n, from, from_step, reinterpret_cast<float*>(sums));
-    else add_by_lines(n, from, from_step, sums);
+    add(all_rows(summands_));
   }
 
   // A row of summands, one for each output, at a time. Rows that lie across the memory are turned in blocks first.
-  void add_by_lines(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums) const {
+  void add_by_lines(size_t n, const std::byte* from, ptrdiff_t from_step, range part, std::byte* sums) const {
     const size_t size = add_.source_size();
     const auto packed = static_cast<ptrdiff_t>(size);
     constexpr size_t area = 0x4000;
     alignas(64) std::byte rows[area];
-    for_each_line(summands_, all_rows(summands_), [&](const auto& offset, size_t count) {
+    for_each_line(summands_, part, [&](const auto& offset, size_t count) {
       const std::byte* line = from + offset[0] * packed;
       const ptrdiff_t step = summands_.stride[0][0] * packed;
       if (from_step == packed) {
@@ -104,13 +110,13 @@ class line_summer {
   }
 
   // A few outputs of many summands each.
-  void add_one_by_one(size_t n, const std::byte* from, ptrdiff_t from_step, float* sums) const {
+  void add_one_by_one(size_t n, const std::byte* from, ptrdiff_t from_step, range part, float* sums) const {
     const size_t size = add_.source_size();
     const auto packed = static_cast<ptrdiff_t>(size);
     alignas(64) std::byte gathered[capacity * sizeof(uint64_t)];
     float values[capacity];
     for (size_t i = 0; i < n; ++i, from += from_step)
-      for_each_line(summands_, all_rows(summands_), [&](const auto& offset, size_t count) {
+      for_each_line(summands_, part, [&](const auto& offset, size_t count) {
         const std::byte* line = from + offset[0] * packed;
         const ptrdiff_t step = summands_.stride[0][0] * packed;
         for (size_t done = 0; done < count; done += capacity) {

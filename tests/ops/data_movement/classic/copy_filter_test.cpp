@@ -392,6 +392,18 @@ TEST(Copy, BroadcastsAndSums) {
   EXPECT_EQ(wide_copy, wide);
 }
 
+// A running fp32 sum of so many equal elements is off by a hundredth.
+TEST(Copy, LongSumsAreExact) {
+  constexpr size_t length = 1 << 20;
+  std::vector<float> x(2 * length, 0.1f), sums(2);
+  for (const bool by_rows : {false, true}) {
+    const std::vector<size_t> from = by_rows ? std::vector{length, 2ul} : std::vector{2ul, length},
+                              to = by_rows ? std::vector{1ul, 2ul} : std::vector{2ul, 1ul};
+    ASSERT_EQ(copy(to, sums, from, x), 0);
+    for (const float sum : sums) EXPECT_NEAR(sum / length, 0.1f, 1e-5f) << by_rows;
+  }
+}
+
 TEST(Copy, Refusals) {
   test::LogCapture log;
   float data[6] = {};
