@@ -1,5 +1,6 @@
 #include "ops/recurrent/classic/lstm_gradients.h"
 
+#include "foundation/axis_plan.h"
 #include "foundation/element.h"
 #include "foundation/element_access.h"
 #include "kernels/gemm/gemm.h"
@@ -61,15 +62,21 @@ void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias,
                          float* memory) {
   const auto [to, offset] = find_bias(bias, place);
   if (!to.data) return;
-  std::fill_n(memory, run.units, 0.0f);
   if (!is_floating(to.data_type)) {
+    std::fill_n(memory, run.units, 0.0f);
     write_gradient(to, offset, memory, run.units, false);
     for (size_t i = 0; i < run.all_rows(); ++i)
       write_gradient(to, offset, deltas + i * run.gates_row(), run.units, true);
     return;
   }
-  for (size_t i = 0; i < run.all_rows(); ++i)
-    for (size_t j = 0; j < run.units; ++j) memory[j] += deltas[i * run.gates_row() + j];
+  for (size_t first = 0, n; first < run.units; first += n) {
+    n = std::min(most_sums, run.units - first);
+    float* const sums = memory + first;
+    add_members(sums, n, run.all_rows(), [&](range rows) {
+      for (size_t i = rows.begin; i < rows.end; ++i)
+        for (size_t j = 0; j < n; ++j) sums[j] += deltas[i * run.gates_row() + first + j];
+    });
+  }
   write_gradient(to, offset, memory, run.units, false);
 }
 
