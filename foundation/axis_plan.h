@@ -69,26 +69,4 @@ void for_each_groups(const axis_plan<N>& plan, size_t members, size_t threads, F
   for_each_piece(split, all, threads, [&](range, size_t first, size_t count) { f(range{first, first + count}); });
 }
 
-// Forms `count` sums over `members` elements each: f(range) adds the members with these numbers to `sums`, which begin
-// with 0. Many members come in parts, whose sums are added in double precision: a running fp32 sum stops growing. With
-// `together`, f(range, parts) may be asked for so many parts, whose sums lie one behind the other.
-inline constexpr size_t most_sums = 1024;      // the largest `count`
-template <class F> void add_members(float* sums, size_t count, size_t members, F&& f, size_t together = 1) {
-  constexpr size_t longest = 4096, several = 1024;
-  std::fill_n(sums, count * together, 0.0f);
-  const auto add = [&](range part, size_t parts) {
-    if constexpr (std::is_invocable_v<F, range, size_t>) f(part, parts);
-    else f(part);
-  };
-  if (members <= longest) return add(range{0, members}, 1);
-  double totals[most_sums] = {};
-  for (range part; part.begin < members; part.begin = part.end) {
-    const size_t parts = std::clamp<size_t>((members - part.begin) / several, 1, together);
-    part.end = std::min(part.begin + parts * several, members);
-    add(part, parts);
-    for (size_t i = 0; i < parts * count; ++i) totals[i % count] += static_cast<double>(std::exchange(sums[i], 0.0f));
-  }
-  for (size_t i = 0; i < count; ++i) sums[i] = static_cast<float>(totals[i]);
-}
-
 }  // namespace velt

@@ -1,5 +1,5 @@
 // Softmax over rows and over neighbouring columns.
-#include "foundation/axis_plan.h"
+#include "foundation/long_sums.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/data_movement/lines.h"

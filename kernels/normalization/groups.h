@@ -4,6 +4,7 @@
 #pragma once
 
 #include "foundation/axis_plan.h"
+#include "foundation/long_sums.h"
 #include "foundation/work_split.h"
 #include "kernels/normalization/kernel_tables.h"
 

@@ -1,6 +1,7 @@
 // The first half of a reduction: all elements of a group become one state.
 #pragma once
 
+#include "foundation/long_sums.h"
 #include "kernels/reduction/reduction.h"
 
 namespace velt {

@@ -1,6 +1,6 @@
 #include "ops/data_movement/classic/summed_copy.h"
 
-#include "foundation/axis_plan.h"
+#include "foundation/long_sums.h"
 #include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
 

@@ -1,8 +1,8 @@
 #include "ops/recurrent/classic/lstm_gradients.h"
 
-#include "foundation/axis_plan.h"
 #include "foundation/element.h"
 #include "foundation/element_access.h"
+#include "foundation/long_sums.h"
 #include "kernels/gemm/gemm.h"
 #include "kernels/gemm/matrix.h"
 

@@ -1,7 +1,7 @@
 // Items of a batch, one after the other, and what their losses are reduced to.
-#include "foundation/axis_plan.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "foundation/long_sums.h"
 #include "kernels/training/losses.h"
 #include "ops/training/classic/loss_filter.h"
 
