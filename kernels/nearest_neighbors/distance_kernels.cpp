@@ -8,7 +8,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-template <class E>
+// Distances of type E, from sums of type Sum.
+template <class E, class Sum = E>
 void distances(const float* samples, size_t stride, size_t features, const float* compared, size_t n, float* to) {
   constexpr size_t step = sizeof(tile_rows) / sizeof(float);
   static_assert(samples_read % step == 0);
@@ -18,8 +19,8 @@ void distances(const float* samples, size_t stride, size_t features, const float
     for (size_t f = 0; f < features; ++f) {
       const tile_rows x = tile_rows::load(samples + f * stride + i);
       for (size_t q = 0; q < compared_samples; ++q) {
-        const tile_rows difference = rounded<E>(tile_rows(compared[f * compared_samples + q]) - x);
-        sums[q] = rounded<E>(sums[q] + together(difference * difference));
+        const tile_rows difference = rounded<Sum>(tile_rows(compared[f * compared_samples + q]) - x);
+        sums[q] = rounded<Sum>(sums[q] + together(difference * difference));
       }
     }
     for (size_t q = 0; q < compared_samples; ++q) rounded<E>(sqrt(sums[q])).store(to + q * n + i);
@@ -59,6 +60,6 @@ size_t below(const float* distances, float limit, size_t n, uint32_t* places) {
 
 }  // namespace
 
-constinit const distance_kernels distance_table = {distances<f32>, distances<f16>, below_each, below};
+constinit const distance_kernels distance_table = {distances<f32>, distances<f16>, distances<f16, f32>, below_each, below};
 
 }  // namespace velt::VELT_ISA

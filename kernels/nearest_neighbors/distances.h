@@ -15,11 +15,11 @@ inline constexpr size_t samples_read = 32;
 
 struct distance_kernels {
   // to[q * n + i] is the distance between sample i and the one whose feature f is compared[f * compared_samples + q].
-  // Feature f of sample i is samples[f * stride + i]; n is a multiple of samples_read. Sums go over ascending features;
-  // the function for halves rounds each step to half precision.
+  // Feature f of sample i is samples[f * stride + i]; n is a multiple of samples_read. Sums go over ascending features.
+  // `halves` rounds each step to half precision, `long_halves` only the distance.
   using function = void(const float* samples, size_t stride, size_t features, const float* compared, size_t n,
                         float* to);
-  function *floats, *halves;
+  function *floats, *halves, *long_halves;
 
   // Writes the places of the distances below their limits, in order; answers their number.
   size_t (*below_each)(const float* distances, const float* limits, size_t n, uint32_t* places);

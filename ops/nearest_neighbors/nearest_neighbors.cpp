@@ -14,6 +14,8 @@ namespace {
 
 // So many samples stay in the processor's cache while all new ones are compared with them.
 constexpr size_t piece = 512;
+// Sums of more squares stop growing in halves.
+constexpr size_t most_half_features = 256;
 
 bool is_supported(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
 
@@ -96,7 +98,10 @@ void neighbor_lists::compare(size_t first, size_t count, size_t pending) {
       compared_[f * compared_samples + q] = samples_[f * stride_ + pending + std::min(q, together - 1)];
   float distances[compared_samples * piece];
   uint32_t places[piece];
-  const auto measure = type_ == VELTDataTypeFloat32 ? kernels.floats : kernels.halves;
+  const bool sums_halves = type_ == VELTDataTypeFloat16 && features_ <= most_half_features;
+  const auto measure = type_ == VELTDataTypeFloat32 ? kernels.floats
+                       : sums_halves                ? kernels.halves
+                                                    : kernels.long_halves;
   measure(samples_ + first, stride_, features_, compared_, read, distances);
   // A sum of squares in halves overflows from a distance of 256 on. Those are measured again, in floats, unless all
   // lists are full of much nearer ones.
@@ -104,12 +109,12 @@ void neighbor_lists::compare(size_t first, size_t count, size_t pending) {
   const auto takes_far_ones = [&](size_t from, size_t n) {
     return std::any_of(last_ + from, last_ + from + n, [](float last) { return last > 128; });
   };
-  if (type_ == VELTDataTypeFloat16 && (takes_far_ones(pending, together) || takes_far_ones(first, old)) &&
+  if (sums_halves && (takes_far_ones(pending, together) || takes_far_ones(first, old)) &&
       std::count(distances, distances + together * read, overflown) != 0) {
     float wide[compared_samples * piece];
-    kernels.floats(samples_ + first, stride_, features_, compared_, read, wide);
+    kernels.long_halves(samples_ + first, stride_, features_, compared_, read, wide);
     for (size_t i = 0; i < together * read; ++i)
-      if (distances[i] == overflown) distances[i] = to_float(to_half(wide[i]));
+      if (distances[i] == overflown) distances[i] = wide[i];
   }
   for (size_t q = 0; q < together; ++q) {
     const float* const from = distances + q * read;

@@ -86,6 +86,13 @@ TEST(NearestNeighbors, DoNotDependOnBatches) {
   expect_nearest<half>();
 }
 
+// A sum of 2500 ones stops at 2048 in half precision.
+TEST(NearestNeighbors, OfManyHalvesHaveTheirDistance) {
+  std::vector<half> samples(2 * 2500, to_half(0));
+  std::fill_n(samples.begin(), 2500, to_half(1));
+  EXPECT_EQ(lists_of(samples, 2500, 2, {2}).distances, (std::vector<float>{0, 50, 0, 50}));
+}
+
 TEST(NearestNeighbors, ListsEndWithNothing) {
   const Lists lists = lists_of<float>({0, 0, 3, 4}, 2, 3, {1, 1});
   const float none = std::numeric_limits<float>::infinity();
