@@ -1,6 +1,8 @@
 #include "kernels/nearest_neighbors/distances.h"
+#include "kernels/simd/bounded.h"
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/rounded.h"
+#include "kernels/simd/row_sum.h"
 
 #include <algorithm>
 #include <bit>
@@ -24,6 +26,56 @@ void distances(const float* samples, size_t stride, size_t features, const float
       }
     }
     for (size_t q = 0; q < compared_samples; ++q) rounded<E>(sqrt(sums[q])).store(to + q * n + i);
+  }
+}
+
+// A NaN is no distance.
+template <class V> V root(V square) { return sqrt(max(square, V(0.0f))); }
+
+float distance(const float* x, const float* y, size_t n) {
+  const auto square = [](auto a, auto b) { return (a - b) * (a - b); };
+  float each[8];
+  root(lanes(row_sum(n, square, run<f32>{x}, run<f32>{y}))).store(each);
+  return each[0];
+}
+
+// The same for up to sixteen vectors y that follow each other and have a few elements.
+template <size_t n> void short_distances(const float* x, const float* y, size_t count, float (&to)[16]) {
+  each_sixteen_rows<n>(y, count, [&](size_t, sixteen_rows (&elements)[n], size_t) {
+    for (size_t k = 0; k < n; ++k) {
+      const sixteen_rows difference = sixteen_rows(x[k]) - elements[k];
+      elements[k] = difference * difference;
+    }
+    root(add_rows_to(sixteen_rows(0.0f), elements)).store(to);
+  });
+}
+
+void by_products(const compared_vectors& of, float* to) {
+  for (size_t i = 0; i < of.count; i += 16) {
+    const size_t n = std::min<size_t>(16, of.count - i);
+    unsigned near = 0;
+    for (size_t k = 0; k < n; k += 8) {
+      const size_t some = std::min<size_t>(8, n - k);
+      const auto load = [=](const float* from) {
+        const run<f32> row{from + i + k};
+        return some == 8 ? row.load(0) : row.load(0, some);
+      };
+      const lanes product = load(of.products), square = load(of.squares);
+      const lanes difference = (lanes(of.square) - product) + (square - product);
+      store_first<f32>(to + i + k, sqrt(difference), static_cast<int64_t>(some));
+      // Rounding leaves nothing of the distances of vectors that lie close together, beside their lengths.
+      const int are_apart = mask_bits(difference * lanes(256.0f) > lanes(of.square) + square);
+      near |= (~static_cast<unsigned>(are_apart) & ((1u << some) - 1)) << k;
+    }
+    if (near == 0) continue;
+    const float* const others = of.others + i * of.length;
+    float few[16];
+    const bool are_short = of.length > 0 && of.length <= longest_short_row;
+    if (are_short) with_length(of.length, [&](auto length) { short_distances<length>(of.x, others, n, few); });
+    for (; near != 0; near &= near - 1) {
+      const auto k = static_cast<size_t>(std::countr_zero(near));
+      to[i + k] = are_short ? few[k] : distance(of.x, others + k * of.length, of.length);
+    }
   }
 }
 
@@ -60,6 +112,7 @@ size_t below(const float* distances, float limit, size_t n, uint32_t* places) {
 
 }  // namespace
 
-constinit const distance_kernels distance_table = {distances<f32>, distances<f16>, distances<f16, f32>, below_each, below};
+constinit const distance_kernels distance_table = {distances<f32>, distances<f16>, distances<f16, f32>,
+                                                   by_products, below_each, below};
 
 }  // namespace velt::VELT_ISA

@@ -2,13 +2,13 @@
 #include "foundation/element.h"
 #include "foundation/usual_arithmetic.h"
 #include "kernels/gemm/internal_gemm.h"
+#include "kernels/nearest_neighbors/distances.h"
 #include "kernels/training/optimizers.h"
 
 #include <velt/similarity.h>
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 namespace velt {
 namespace {
@@ -44,35 +44,13 @@ void to_cosines(const vector_sets& sets, const float* products, float* squares, 
     for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y[j] * squares[i];
 }
 
-// The square of the distance between vector i of x and vector j of y, from their differences.
-float sum_differences(const vector_sets& sets, uint64_t i, uint64_t j) {
-  const float* const x = static_cast<const float*>(sets.x) + i * sets.length;
-  const float* const y = static_cast<const float*>(sets.y) + j * sets.length;
-  const auto sum_squares = for_this_processor(optimizer_table).sum_squares;
-  float differences[512], part, sum = 0;
-  for (uint64_t k = 0, count; k < sets.length; k += count) {
-    count = std::min<uint64_t>(std::size(differences), sets.length - k);
-    std::transform(x + k, x + k + count, y + k, differences, std::minus());
-    sum_squares(&part, differences, count, 1, 0);
-    sum += part;
-  }
-  return sum;
-}
-
 void to_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {
-  const float* const y = squares + sets.x_count;
-  for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count) {
-    // Rounding leaves nothing of vectors that lie close together, beside their lengths.
-    const auto is_near = [&](float square, uint64_t j) { return !(square * 256 > squares[i] + y[j]); };
-    unsigned near = 0;
-    for (uint64_t j = 0; j < sets.y_count; ++j) {
-      out[j] = (squares[i] - products[j]) + (y[j] - products[j]);
-      near |= is_near(out[j], j);
-    }
-    for (uint64_t j = 0; near && j < sets.y_count; ++j)
-      if (is_near(out[j], j)) out[j] = sum_differences(sets, i, j);
-    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = std::sqrt(out[j] > 0 ? out[j] : 0.0f);       // no NaN
-  }
+  const auto distances_by_products = for_this_processor(distance_table).by_products;
+  const auto *const x = static_cast<const float*>(sets.x), *const y = static_cast<const float*>(sets.y);
+  for (uint64_t i = 0; i < sets.x_count; ++i)
+    distances_by_products({.x = x + i * sets.length, .others = y, .length = sets.length, .count = sets.y_count,
+                           .products = products + i * sets.y_count, .square = squares[i],
+                           .squares = squares + sets.x_count}, out + i * sets.y_count);
 }
 
 }  // namespace

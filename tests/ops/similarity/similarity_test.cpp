@@ -14,10 +14,11 @@ namespace {
 TEST(Similarity, EqualsItsFormulas) {
   for (const size_t x_count : {1, 5})
     for (const size_t y_count : {1, 7, 8, 40})
-      for (const size_t length : {1, 45}) {
+      for (const size_t length : {1, 8, 45}) {
+        const float middle = x_count == 5 ? 1000.5f : 0;      // beside which all vectors lie close together
         std::vector<float> x(x_count * length), y(y_count * length);
-        for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * i % 13) - 5.5f;
-        for (size_t i = 0; i < y.size(); ++i) y[i] = static_cast<float>(i * 7 % 17) - 7.5f;
+        for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * i % 13) - 5.5f + middle;
+        for (size_t i = 0; i < y.size(); ++i) y[i] = static_cast<float>(i * 7 % 17) - 7.5f + middle;
         std::copy_n(x.begin(), length, y.begin());
         for (const VELTSimilarityFunction function : {0, 1, 2}) {
           uint64_t size = 0;
