@@ -365,6 +365,16 @@ TEST(Softmax, RowsKeepTheirSums) {
   }
 }
 
+// Eight ones, and millions of exponentials that a running sum of one would round away.
+TEST(Softmax, OfVeryLongRowsCountsAll) {
+  std::vector<float> x(size_t{1} << 22, -24 * std::log(2.0f)), y(x.size());
+  std::fill_n(x.begin(), 8, 0.0f);
+  for (const build& b : builds) {
+    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, y.data(), x.data(), 1, x.size(), x.size()));
+    EXPECT_NEAR(y[0], 1 / 8.25, 1e-4) << b.name;
+  }
+}
+
 TEST(Softmax, LinesOfFewColumnsStayApart) {
   constexpr size_t count = 23;
   std::mt19937 random(5);
