@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
+#include "foundation/long_sums.h"
 #include "foundation/loop_nest.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/sampling/resize.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -274,6 +276,32 @@ class row_shares {
   std::vector<tap_block> taps_;          // of each layer of shares
 };
 
+// Calls give(outputs, rows, sums, strides) for the rows of all planes, which add their shares to the gradients there.
+// Where each element has become very many outputs, as many of these at a time as a running sum takes.
+template <class F> void sum_planes(const resize_plan& plan, float* delta, plane_strides step, F&& give) {
+  const auto height = static_cast<size_t>(plan.rows.in), width = static_cast<size_t>(plan.columns.in);
+  const size_t across = (plan.columns.out - 1) / width + 1, together = std::max<size_t>(longest_plain_sum / across, 1);
+  if (plan.rows.out / height <= together)
+    return for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
+      give(offset[0], range{0, plan.rows.out}, delta + offset[1], step);
+    });
+  std::vector<float> sums(height * width);
+  std::vector<double> totals(sums.size());
+  for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
+    std::ranges::fill(sums, 0.0f);
+    const long_sums all(sums.data(), sums.size(), totals.data());
+    for (size_t j = 0; j < plan.rows.out; j += together) {
+      give(offset[0], range{j, std::min(j + together, plan.rows.out)}, sums.data(), plane_strides{plan.columns.in, 1});
+      all.end_part();
+    }
+    all.finish();
+    for (size_t i = 0; i < sums.size(); ++i) {
+      const auto y = static_cast<ptrdiff_t>(i / width), x = static_cast<ptrdiff_t>(i % width);
+      delta[offset[1] + y * step.row + x * step.column] += sums[i];
+    }
+  });
+}
+
 void scatter(const resize_filter& f, const view& out, const view& in) {
   auto* const delta = static_cast<float*>(in.data);
   const VELTDataType type = out.data_type;
@@ -283,18 +311,21 @@ void scatter(const resize_filter& f, const view& out, const view& in) {
       delta[from] += type == VELTDataTypeFloat32 ? static_cast<const float*>(out.data)[to]
                                                  : to_float(static_cast<const half*>(out.data)[to]);
     });
-  const size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
+  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
+  // Only rows are summed in parts.
+  if (row == in.rank && out.size[column] / in.size[column] > longest_plain_sum) std::swap(column, row);
   const resize_plan plan = make_plan(f, out, in, column, row);
   row_shares shares(plan.columns, type);
-  for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
-    for (size_t j = 0; j < plan.rows.out; ++j) {
+  const plane_strides all{stride_of(in, row), stride_of(in, column)};
+  sum_planes(plan, delta, all, [&](ptrdiff_t outputs, range rows, float* sums, plane_strides step) {
+    for (size_t j = rows.begin; j < rows.end; ++j) {
       const float down = rounded(type, plan.rows.weights[j]), up = rounded(type, 1 - down);
       const int64_t upper = plan.rows.places[j], lower = std::min(upper + 1, plan.rows.in - 1);
       const auto row_of = [&](int64_t y, float weight) {
-        return row_shares::row{delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight};
+        return row_shares::row{sums + y * step.row, step.column, weight};
       };
       const bool is_packed = stride_of(out, row) == static_cast<ptrdiff_t>(plan.columns.out);
-      shares.give(element_at(out, offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row)), stride_of(out, column),
+      shares.give(element_at(out, outputs + static_cast<ptrdiff_t>(j) * stride_of(out, row)), stride_of(out, column),
                   is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0, row_of(upper, up), row_of(lower, down));
     }
   });

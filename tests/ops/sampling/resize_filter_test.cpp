@@ -148,6 +148,26 @@ TEST(ClassicResize, SumsIn16BitsKeepGrowing) {
   EXPECT_EQ(delta, 0x4599);                            // 4896, the nearest to 4900
 }
 
+// Of elements that very many others were made of. A running fp32 sum of so many terms is off by a thousandth or more.
+TEST(ClassicResize, GradientsAreSumsOfVeryMany) {
+  const struct { VELTDataLayout layout; std::vector<size_t> in, out; } cases[] = {
+      {VELTDataLayout3DLastMajor, {1, 1, 2}, {512, 512, 2}}, {VELTDataLayout2DLastMajor, {1, 2}, {1 << 18, 2}}};
+  std::vector<float> tenths(1 << 19, 0.1f);
+  for (const auto& c : cases) {
+    std::vector<float> delta(2);
+    auto in = tensor(c.layout, c.in, delta.data());
+    const auto out = tensor(c.layout, c.out, tenths.data());
+    for (const int method : {0, 1}) {
+      const resize_layer_parameters layer{method, in, out, 0};
+      const VELTFilter filter = VELTFilterCreateLayerResize(&layer, nullptr);
+      ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, nullptr, 0, &in, 0, nullptr, 0, &out, 0, nullptr, nullptr), 0);
+      VELTFilterDestroy(filter);
+      for (const float x : delta) EXPECT_NEAR(x, 26214.4 * (method + 1), 5);
+      in.flags = VELTNDArrayFlagBackpropAccumulate;
+    }
+  }
+}
+
 TEST(ClassicResize, RefusesDeltasOfAnotherType) {
   const VELTNDArrayDescriptor side = tensor(VELTDataLayoutVector, {4});
   const resize_layer_parameters layer{1, side, side, 0};
