@@ -1,8 +1,8 @@
 #include "kernels/sparse_weights/sparse_kernels.h"
 
+#include "kernels/simd/each_block.h"
 #include "kernels/simd/rounded.h"
 
-#include <cstring>
 #include <type_traits>
 
 namespace velt::VELT_ISA {
@@ -37,17 +37,26 @@ void sum_taps(const tap* taps, size_t count, const float* x, size_t n, float* su
 
 using block = twice<lanes>;
 
-// Which inputs of a window 16 lanes take.
+lanes joined(__m128 lower, __m128 upper) {
+#ifdef __AVX__
+  return _mm256_set_m128(upper, lower);
+#else
+  return {lower, upper};
+#endif
+}
+
+// Which inputs of a window 16 lanes take, or the first eight of them: V says how many. Some take none, and get zeros.
 #ifdef __AVX512F__
 struct choice {
   __m512i place;
   __mmask16 any;
   // Windows of 8 inputs are read as such: fewer of them reach over two lines of the cache.
-  template <size_t Window> block from(const float* x) const {
+  template <size_t Window, class V> V from(const float* x) const {
     const __m512 window = Window == 8 ? _mm512_castps256_ps512(_mm256_loadu_ps(x)) : _mm512_loadu_ps(x);
-    return _mm512_maskz_permutexvar_ps(any, place, window);
+    const block picked = _mm512_maskz_permutexvar_ps(any, place, window);
+    if constexpr (std::is_same_v<V, block>) return picked;
+    else return picked.lower();
   }
-  template <size_t Window> lanes first_from(const float* x) const { return from<Window>(x).lower(); }
 };
 template <int Shift> choice choose(__m128i codes) {
   const __m512i wide = _mm512_cvtepu8_epi32(codes);
@@ -55,81 +64,68 @@ template <int Shift> choice choose(__m128i codes) {
 }
 #else
 struct choice {
-  uint8_t place[16];                                 // 16: none
-  template <size_t> block from(const float* x) const {
-    const window of(x);
-    return {eight(of, 0), eight(of, 8)};
+  __m128i first_bytes[4];                            // of the input in the window: four lanes, each of them four times
+  template <size_t Window, class V> V from(const float* x) const {
+    const lanes lower = joined(four<Window>(x, first_bytes[0]), four<Window>(x, first_bytes[1]));
+    if constexpr (std::is_same_v<V, lanes>) return lower;
+    else return {lower, joined(four<Window>(x, first_bytes[2]), four<Window>(x, first_bytes[3]))};
   }
-  template <size_t> lanes first_from(const float* x) const { return eight(window(x), 0); }
 
  private:
-  struct window {                                    // and a zero for those that take none: a branch would often be
-    float input[17];                                 // foretold wrongly
-    window(const float* x) { block::load(x).store(input), input[16] = 0.0f; }
-  };
-  [[gnu::always_inline]] lanes eight(const window& of, size_t first) const {
-    const uint8_t* const p = place + first;
-    const float* const x = of.input;
-    const __m128 lower = _mm_setr_ps(x[p[0]], x[p[1]], x[p[2]], x[p[3]]);
-    const __m128 upper = _mm_setr_ps(x[p[4]], x[p[5]], x[p[6]], x[p[7]]);
-#ifdef __AVX__
-    return _mm256_set_m128(upper, lower);
-#else
-    return {lower, upper};
-#endif
+  // A shuffle takes bytes 0 to 15 out of four inputs, and gives zeros for numbers from 128 on. Adding 112 leaves the
+  // former as they are to it, and makes the latter of all others.
+  template <size_t Window> static __m128 four(const float* x, __m128i first_byte) {
+    __m128i picked = _mm_setzero_si128();
+    for (size_t i = 0; i < Window; i += 4) {
+      const __m128i among_four = _mm_xor_si128(first_byte, _mm_set1_epi8(static_cast<char>(i * sizeof(float))));
+      const __m128i bytes = _mm_adds_epu8(among_four, _mm_set1_epi32(0x73727170));
+      picked = _mm_or_si128(picked, _mm_shuffle_epi8(_mm_castps_si128(_mm_loadu_ps(x + i)), bytes));
+    }
+    return _mm_castsi128_ps(picked);
   }
 };
 template <int Shift> choice choose(__m128i codes) {
-  const __m128i none = _mm_set1_epi8(32), places = _mm_srli_epi16(_mm_min_epu8(codes, none), Shift);
-  choice result;
-  // Bits that the shift brings over from the next byte are above the place.
-  const __m128i empty = _mm_and_si128(_mm_cmpeq_epi8(_mm_max_epu8(codes, none), codes), _mm_set1_epi8(16));
-  const __m128i inside = _mm_and_si128(places, _mm_set1_epi8(32 / (1 << Shift) - 1));
-  _mm_storeu_si128(reinterpret_cast<__m128i*>(result.place), _mm_or_si128(inside, empty));
-  return result;
+  for (int i = Shift; i < 2; ++i) codes = _mm_adds_epu8(codes, codes);
+  codes = _mm_and_si128(codes, _mm_set1_epi8(-4));
+  const __m128i lower = _mm_unpacklo_epi8(codes, codes), upper = _mm_unpackhi_epi8(codes, codes);
+  return {{_mm_unpacklo_epi16(lower, lower), _mm_unpackhi_epi16(lower, lower), _mm_unpacklo_epi16(upper, upper),
+           _mm_unpackhi_epi16(upper, upper)}};
 }
 #endif
 
 template <int Shift, class Weight> struct byte_codes {
   using weight = Weight;
-  static constexpr size_t window = 32 >> Shift;
-  static choice at(const std::byte* codes, size_t lane) {
-    return choose<Shift>(_mm_loadu_si128(reinterpret_cast<const __m128i*>(codes + lane)));
-  }
-  static choice at_few(const std::byte* codes) {     // four or eight, as in the widths of the weights
-    if constexpr (std::is_same_v<Weight, f16>)
-      return choose<Shift>(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes)));
-    int four;
-    std::memcpy(&four, codes, sizeof four);
-    return choose<Shift>(_mm_cvtsi32_si128(four));
+  static constexpr size_t window = 32 >> Shift, least_lanes = 16 / sizeof(typename Weight::type);
+  template <class V> static choice at(const std::byte* codes, size_t lane) {
+    const auto* const from = reinterpret_cast<const __m128i*>(codes + lane);
+    if constexpr (std::is_same_v<V, block>) return choose<Shift>(_mm_loadu_si128(from));
+    else if constexpr (least_lanes == 8) return choose<Shift>(_mm_loadl_epi64(from));
+    else return choose<Shift>(_mm_loadu_si32(from));
   }
 };
 template <int Shift> struct nibbles {
   using weight = f16;
-  static constexpr size_t window = 16 >> Shift;
-  static choice at(const std::byte* codes, size_t lane) {
+  static constexpr size_t window = 16 >> Shift, least_lanes = 32;
+  template <class> static choice at(const std::byte* codes, size_t lane) {
     const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes + nibble_byte(lane)));
     const __m128i both = _mm_unpacklo_epi64(bytes, _mm_srli_epi16(bytes, 4));
     return choose<Shift>(_mm_and_si128(both, _mm_set1_epi8(15)));
   }
 };
 
-template <class E> block load_weights(const std::byte* weights, size_t lane) {
+// Of 16 lanes, or of as many as 16 bytes hold: nothing behind these is read.
+template <class E, class V> V load_weights(const std::byte* weights, size_t lane) {
   const auto* const from = reinterpret_cast<const typename E::type*>(weights) + lane;
-  if constexpr (std::is_same_v<E, f32>) return block::load(from);
-#ifdef __AVX512F__
-  else return f16::load_pair(from);
-#else
-  else return {E::load(from), E::load(from + 8)};
-#endif
+  if constexpr (std::is_same_v<E, f32> && std::is_same_v<V, lanes>) return joined(_mm_loadu_ps(from), _mm_setzero_ps());
+  else return load_blocks<V>(run<E>{from}, 0);
 }
 
-// Sums of E for 16 * Blocks lanes.
-template <class Codes, class E, size_t Rows, size_t Blocks>
+// Sums of E for as many lanes as `Blocks` V have.
+template <class Codes, class E, size_t Rows, class V, size_t Blocks>
 void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, float* sums, size_t sums_step) {
-  block sum[Rows][Blocks];
+  V sum[Rows][Blocks];
   for (auto& row : sum)
-    for (block& b : row) b = block(0.0f);
+    for (V& b : row) b = V(0.0f);
   const std::byte *codes = s.codes, *weights = s.weights;
   // Two streams at once are more than the processor reads ahead on its own.
   const size_t later = 8192 / s.weight_step;
@@ -137,10 +133,10 @@ void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, 
     __builtin_prefetch(codes + later * s.code_step + lane);
     for (size_t b = 0; b < Blocks; ++b) {
       __builtin_prefetch(weights + later * s.weight_step + (lane + 16 * b) * sizeof(typename Codes::weight::type));
-      const choice inputs = Codes::at(codes, lane + 16 * b);
-      const block w = load_weights<typename Codes::weight>(weights, lane + 16 * b);
+      const choice inputs = Codes::template at<V>(codes, lane + 16 * b);
+      const V w = load_weights<typename Codes::weight, V>(weights, lane + 16 * b);
       for (size_t r = 0; r < Rows; ++r)
-        sum[r][b] = rounded<E>(sum[r][b] + w * inputs.template from<Codes::window>(x + r * x_step + *start));
+        sum[r][b] = rounded<E>(sum[r][b] + w * inputs.template from<Codes::window, V>(x + r * x_step + *start));
     }
     codes += s.code_step;
     weights += s.weight_step;
@@ -149,42 +145,15 @@ void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, 
     for (size_t b = 0; b < Blocks; ++b) sum[r][b].store(sums + r * sums_step + lane + 16 * b);
 }
 
-lanes load_few_weights(f16, const std::byte* weights) { return f16::load(reinterpret_cast<const half*>(weights)); }
-lanes load_few_weights(f32, const std::byte* weights) {
-  const __m128 four = _mm_loadu_ps(reinterpret_cast<const float*>(weights));
-#ifdef __AVX__
-  return _mm256_set_m128(_mm_setzero_ps(), four);
-#else
-  return {four, _mm_setzero_ps()};
-#endif
-}
-
-// The same for steps of few lanes, whose weights are 16 bytes. Nothing behind these is read.
-template <class Codes, class E, size_t Rows>
-void sum_few_lanes(const lane_steps& s, const float* x, size_t x_step, float* sums, size_t sums_step) {
-  lanes sum[Rows];
-  for (lanes& l : sum) l = lanes(0.0f);
-  const std::byte *codes = s.codes, *weights = s.weights;
-  for (const uint32_t* start = s.starts; start < s.starts + s.count; ++start) {
-    const choice inputs = Codes::at_few(codes);
-    const lanes w = load_few_weights(typename Codes::weight{}, weights);
-    for (size_t r = 0; r < Rows; ++r)
-      sum[r] = rounded<E>(sum[r] + w * inputs.template first_from<Codes::window>(x + r * x_step + *start));
-    codes += s.code_step;
-    weights += s.weight_step;
-  }
-  for (size_t r = 0; r < Rows; ++r) sum[r].store(sums + r * sums_step);
-}
-
 // As many lanes at a time as leave registers for the sums of all rows.
 template <class Codes, class E, size_t Rows>
 void sum_rows(const lane_steps& s, const float* x, size_t x_step, float* sums, size_t sums_step) {
-  if constexpr (requires { Codes::at_few(s.codes); })
-    if (s.lanes < 32) return sum_few_lanes<Codes, E, Rows>(s, x, x_step, sums, sums_step);
+  if constexpr (Codes::least_lanes < 32)
+    if (s.lanes < 32) return sum_lanes<Codes, E, Rows, lanes, 1>(s, 0, x, x_step, sums, sums_step);
   size_t lane = 0;
   if constexpr (Rows <= 2)
-    for (; lane + 64 <= s.lanes; lane += 64) sum_lanes<Codes, E, Rows, 4>(s, lane, x, x_step, sums, sums_step);
-  for (; lane < s.lanes; lane += 32) sum_lanes<Codes, E, Rows, 2>(s, lane, x, x_step, sums, sums_step);
+    for (; lane + 64 <= s.lanes; lane += 64) sum_lanes<Codes, E, Rows, block, 4>(s, lane, x, x_step, sums, sums_step);
+  for (; lane < s.lanes; lane += 32) sum_lanes<Codes, E, Rows, block, 2>(s, lane, x, x_step, sums, sums_step);
 }
 
 template <class Codes, class E>
@@ -197,6 +166,7 @@ void sum_steps(const lane_steps& s, const float* x, size_t x_step, size_t rows, 
   sum(std::integral_constant<size_t, 8>{});
 #endif
   sum(std::integral_constant<size_t, 4>{});
+  sum(std::integral_constant<size_t, 3>{});
   sum(std::integral_constant<size_t, 2>{});
   sum(std::integral_constant<size_t, 1>{});
 }
@@ -258,14 +228,6 @@ template <class Codes, class E> void spread_steps(const lane_steps& s, const flo
 
 // --- Blocks of four by four -------------------------------------------------------------------------
 
-lanes in_halves(float lower, float upper) {
-#ifdef __AVX__
-  return _mm256_set_m128(_mm_set1_ps(upper), _mm_set1_ps(lower));
-#else
-  return {_mm_set1_ps(lower), _mm_set1_ps(upper)};
-#endif
-}
-
 template <class E>
 void sum_blocks(const lane_steps& s, const float* x, size_t x_step, size_t rows, float* sums, size_t sums_step) {
   for (size_t r = 0; r < rows; ++r, x += x_step, sums += sums_step) {
@@ -273,13 +235,14 @@ void sum_blocks(const lane_steps& s, const float* x, size_t x_step, size_t rows,
     const auto* weights = reinterpret_cast<const half*>(s.weights);
     for (const uint32_t* start = s.starts; start < s.starts + 2 * s.count; start += 2)
       for (size_t c = 0; c < 4; ++c, weights += 8)
-        of_column[c] = rounded<E>(of_column[c] + f16::load(weights) * in_halves(x[start[0] + c], x[start[1] + c]));
+        of_column[c] = rounded<E>(of_column[c] + f16::load(weights) * joined(_mm_set1_ps(x[start[0] + c]),
+                                                                             _mm_set1_ps(x[start[1] + c])));
     const lanes even = rounded<E>(of_column[0] + of_column[2]), odd = rounded<E>(of_column[1] + of_column[3]);
     rounded<E>(even + odd).store(sums);
   }
 }
 
-// Lanes are picked out of a window with one instruction, or one after the other.
+// Inputs are picked out of a window with one instruction, or with several.
 #ifdef __AVX512F__
 constexpr size_t few_rows = 16;
 #else
