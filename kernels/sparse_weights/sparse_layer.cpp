@@ -20,10 +20,13 @@ namespace {
 
 constexpr size_t most_neighbours = 64;               // rows of input that share a walk over taps
 
-float rounded(float x) { return to_float(to_half(x)); }
-
 void round_to_half(float* values, size_t n) {
-  for (size_t i = 0; i < n; ++i) values[i] = rounded(values[i]);
+  half some[512];
+  for (size_t i = 0; i < n; i += std::size(some)) {
+    const size_t count = std::min(n - i, std::size(some));
+    convert_elements(count, VELTDataTypeFloat32, values + i, VELTDataTypeFloat16, some);
+    convert_elements(count, VELTDataTypeFloat16, some, VELTDataTypeFloat32, values + i);
+  }
 }
 
 struct layer {
@@ -167,11 +170,10 @@ class part_worker {
   void add_lists(float* sums) const {
     const size_t width = from_.neighbours;
     for (size_t o = 0; o < outputs(); ++o, sums += part_.lists * width)
-      for (size_t rest = part_.lists * width / 2; rest >= width; rest /= 2)
-        for (size_t i = 0; i < rest; ++i) {
-          sums[i] += sums[rest + i];
-          if (of_.narrow) sums[i] = rounded(sums[i]);
-        }
+      for (size_t rest = part_.lists * width / 2; rest >= width; rest /= 2) {
+        for (size_t i = 0; i < rest; ++i) sums[i] += sums[rest + i];
+        if (of_.narrow) round_to_half(sums, rest);
+      }
   }
 
   void finish(size_t row, float* sums) const {

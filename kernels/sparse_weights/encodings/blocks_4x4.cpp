@@ -139,7 +139,7 @@ class reader : public weights_reader {
         widths_(block.section(block.long_word(8), (outputs + together - 1) / together)),
         moves_(block.section_between(block.long_word(16), block.long_word(24))),
         units_(block.section_from(block.long_word(24))) {
-    suits_few_rows = outputs % together == 0;
+    suits_few_rows = true;
     is_sound = widths_ && fits(inputs, outputs);
   }
 
