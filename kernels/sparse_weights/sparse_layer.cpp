@@ -177,8 +177,10 @@ class part_worker {
   }
 
   void finish(size_t row, float* sums) const {
-    if (!of_.bias.empty() && !of_.begins_with_bias()) {
-      for (size_t o = 0; o < outputs(); ++o) sums[o] += of_.bias[part_.outputs.begin + o];
+    if (!of_.begins_with_bias()) {
+      // Without a bias 0 is added: what was rounded to -0 may have become 0 already, which hangs on the kernel.
+      const float* const bias = of_.bias.empty() ? nullptr : &of_.bias[part_.outputs.begin];
+      for (size_t o = 0; o < outputs(); ++o) sums[o] += bias ? bias[o] : 0.0f;
       if (of_.narrow && of_.bias_is_half) round_to_half(sums, outputs());
     }
     if (!is_softmax(of_.activation.function))

@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <bit>
+
 namespace velt {
 namespace {
 
@@ -45,6 +47,20 @@ TEST(SparseWindows, WriteHalves) {
   EXPECT_EQ(block.read<uint32_t>(44), 0x200u);
   EXPECT_THAT(read_several<uint8_t>(block, 48, 8), ElementsAre(6, 32, 32, 32, 32, 32, 32, 32));
   EXPECT_THAT(read_several<uint16_t>(block, 64, 2), ElementsAre(to_half(1.5f).bits, 0));
+}
+
+// Whatever computes the rows, and whatever comes behind a product that is too small for a half.
+TEST(SparseWindows, GiveOneKindOfZero) {
+  sparse_matrix weights(40, 9, VELTDataTypeFloat16);
+  for (size_t o = 0; o < 9; ++o) weights.set(o, o, -0.001f);
+  weights.set(8, 39, 1);
+  const sparse_block block(weights);
+  for (const size_t rows : {1, 20}) {
+    std::vector<float> x(40 * rows, 1e-6f), y(9 * rows, 1);
+    for (size_t r = 0; r < rows; ++r) x[r * 40 + 39] = 0;
+    ASSERT_EQ(sparse_fully_connected(rows_of(x, 40), block.bytes, {}, rows_of(y, 9), {}, true), 0);
+    for (const float value : y) EXPECT_EQ(std::bit_cast<uint32_t>(value), 0u) << rows;
+  }
 }
 
 // Outputs in blocks of every size, rows of input for every kernel, few inputs and many.
