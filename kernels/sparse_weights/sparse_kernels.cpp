@@ -105,7 +105,7 @@ template <int Shift, class Weight> struct byte_codes {
 };
 template <int Shift> struct nibbles {
   using weight = f16;
-  static constexpr size_t window = 16 >> Shift, least_lanes = 32;
+  static constexpr size_t window = 16 >> Shift, least_lanes = Shift == 0 ? 16 : 32;
   template <class> static choice at(const std::byte* codes, size_t lane) {
     const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes + nibble_byte(lane)));
     const __m128i both = _mm_unpacklo_epi64(bytes, _mm_srli_epi16(bytes, 4));
@@ -148,8 +148,9 @@ void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, 
 // As many lanes at a time as leave registers for the sums of all rows.
 template <class Codes, class E, size_t Rows>
 void sum_rows(const lane_steps& s, const float* x, size_t x_step, float* sums, size_t sums_step) {
+  using few = std::conditional_t<Codes::least_lanes < 16, lanes, block>;
   if constexpr (Codes::least_lanes < 32)
-    if (s.lanes < 32) return sum_lanes<Codes, E, Rows, lanes, 1>(s, 0, x, x_step, sums, sums_step);
+    if (s.lanes < 32) return sum_lanes<Codes, E, Rows, few, 1>(s, 0, x, x_step, sums, sums_step);
   size_t lane = 0;
   if constexpr (Rows <= 2)
     for (; lane + 64 <= s.lanes; lane += 64) sum_lanes<Codes, E, Rows, block, 4>(s, lane, x, x_step, sums, sums_step);
@@ -200,10 +201,19 @@ void for_each_product(byte_codes<Shift, Weight>, const lane_steps& s, F f) {
 }
 template <int Shift, class F> void for_each_product(nibbles<Shift>, const lane_steps& s, F f) {
   const std::byte *codes = s.codes, *weights = s.weights;
-  for (size_t i = 0; i < s.count; ++i, codes += s.code_step, weights += s.weight_step)
-    for (size_t lane = 0; lane < 32; ++lane)
-      f(i * 32 + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
-        (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
+  const auto each = [&]<size_t Lanes>(std::integral_constant<size_t, Lanes>) {
+    for (size_t i = 0; i < s.count; ++i, codes += s.code_step, weights += s.weight_step)
+      for (size_t lane = 0; lane < Lanes; ++lane)
+        f(i * Lanes + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
+          (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
+  };
+  if (s.lanes == 32) each(std::integral_constant<size_t, 32>{});
+  else each(std::integral_constant<size_t, 16>{});
+}
+
+// Without F16C rounding to halves is long: GCC would call it for every eight sums.
+template <class Block> [[gnu::flatten]] void add_narrow_product(float* sum, float weight, const float* x) {
+  rounded<f16>(Block::load(sum) + Block(weight) * Block::load(x)).store(sum);
 }
 
 template <class Codes, class E, class Block>
@@ -214,7 +224,8 @@ void spread(const lane_steps& s, const float* x, size_t rows, float* sums) {
   for_each_product(Codes{}, s, [=](size_t i, float weight, size_t input) {
     const float* const from = x + (starts[i >> shift] + input) * rows;
     float* const sum = sums + (i & last_lane) * rows;
-    rounded<E>(Block::load(sum) + Block(weight) * Block::load(from)).store(sum);
+    if constexpr (std::is_same_v<E, f16>) add_narrow_product<Block>(sum, weight, from);
+    else (Block::load(sum) + Block(weight) * Block::load(from)).store(sum);
   });
 }
 

@@ -20,7 +20,7 @@ struct lane_steps {
   enum format : uint8_t {
     floats,                                          // fp32 weights; code 4p for input p of 8, from 32 on: none
     halves,                                          // fp16 weights; code 2p for input p of 16, from 32 on: none
-    nibbles_of_8, nibbles_of_16,                     // fp16 weights of 32 outputs; 2p of 8 inputs, p of 16, see below
+    nibbles_of_8, nibbles_of_16,                     // fp16 weights of 32 lanes; 2p of 8 inputs, p of 16, see below
     formats
   };
   format codes_as = floats;
@@ -29,7 +29,7 @@ struct lane_steps {
   const std::byte *codes = nullptr, *weights = nullptr;
   size_t code_step = 0, weight_step = 0;             // bytes from one step to the next
 };
-// Output r of 32 has its nibble in byte r % 8 of the first or the last 8 bytes, in the upper half for odd r / 8.
+// Lane r of 32 has its nibble in byte r % 8 of the first or the last 8 bytes, in the upper half for odd r / 8.
 constexpr size_t nibble_byte(size_t r) { return r % 8 + r / 16 * 8; }
 constexpr unsigned nibble_shift(size_t r) { return r / 8 % 2 * 4; }
 
@@ -45,7 +45,8 @@ struct sparse_kernels {
   sum *sum_pairs, *sum_fours;                        // so many products are added to each other, then to the sum
 
   // Products of all steps in order, for few rows of input: a row of sums for each of them, which has most_window - 1
-  // zeros behind it. For a multiple of 32 lanes, and for 4 floats or 8 halves; a row of sums has room for 8 at least.
+  // zeros behind it. For a multiple of 32 lanes, and for 4 of floats, 8 of halves and 16 of nibbles_of_16; a row of
+  // sums has room for 8 at least.
   size_t few_rows;
   using step_sum = void(const lane_steps& steps, const float* x, size_t x_step, size_t rows, float* sums,
                         size_t sums_step);

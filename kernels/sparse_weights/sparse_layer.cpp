@@ -131,7 +131,10 @@ class part_worker {
     const size_t lanes = std::max<size_t>(part_.steps.lanes, 8);
     float* const sums = sums_.room(from_.count() * lanes);
     sum(part_.steps, from_.lines.data(), from_.line, from_.count(), sums, lanes);
-    for (size_t r = 0; r < from_.count(); ++r) finish(r, sums + r * lanes);
+    for (size_t r = 0; r < from_.count(); ++r) {
+      if (part_.lists > 1 && part_.has_lanes()) add_halves(sums + r * lanes, lanes / 2);
+      finish(r, sums + r * lanes);
+    }
   }
 
   // Products with all neighbours in a panel of input.
@@ -148,6 +151,7 @@ class part_worker {
         for (size_t o = 0; o < n; ++o) std::fill_n(sums + o * width, width, of_.bias[part_.outputs.begin + o]);
       add_products(from_.panel(row), lists, sums);
       if (each > 1) add_lists(sums);
+      else if (part_.lists > 1) add_halves(sums, lists * width / 2);
       transpose_2d(sizeof(float), rows, n, sums, each * width, lines_.data(), n);
       for (size_t r = 0; r < rows; ++r) finish(row + r, &lines_[r * n]);
     }
@@ -166,14 +170,15 @@ class part_worker {
     }
   }
 
+  void add_halves(float* sums, size_t half) const {
+    for (size_t i = 0; i < half; ++i) sums[i] += sums[half + i];
+    if (of_.narrow) round_to_half(sums, half);
+  }
   // Two lists of an output, or four: (0 + 2) + (1 + 3).
   void add_lists(float* sums) const {
     const size_t width = from_.neighbours;
     for (size_t o = 0; o < outputs(); ++o, sums += part_.lists * width)
-      for (size_t rest = part_.lists * width / 2; rest >= width; rest /= 2) {
-        for (size_t i = 0; i < rest; ++i) sums[i] += sums[rest + i];
-        if (of_.narrow) round_to_half(sums, rest);
-      }
+      for (size_t rest = part_.lists * width / 2; rest >= width; rest /= 2) add_halves(sums, rest);
   }
 
   void finish(size_t row, float* sums) const {

@@ -76,7 +76,7 @@ struct weights_part {
   lane_steps steps;                                  // may have more lanes than there are outputs
   std::vector<uint32_t> starts;                      // memory for those of the steps
   tap_lists taps;
-  size_t lists = 1;                                  // of each output: 1, 2 or 4
+  size_t lists = 1;                                  // of each output: 1, 2 or 4; lanes of the second follow the first
 
   bool has_lanes() const { return content == in_lanes; }
   // Whether there is a kernel for few rows of input.

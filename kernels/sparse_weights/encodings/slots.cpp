@@ -190,9 +190,11 @@ class reader : public weights_reader {
   reader(const slot_format& f, const block_reader& block, size_t inputs, size_t outputs, const sections& at)
       : f_(f), inputs_(inputs), outputs_(outputs), groups_(f, inputs), places_(block.section(at.places, 0)),
         weights_(block.section(at.weights, 0)), widest_(f.has_tiles() ? block.long_word(32) : 0) {
-    for (size_t g = 0; g < groups_.windows; ++g)
-      starts_.insert(starts_.end(), f.slots, static_cast<uint32_t>(groups_.start(f, inputs, g)));
-    suits_few_rows = !f.has_tiles() && outputs % 32 == 0 && groups_.columns == 0;
+    for (size_t g = 0; g < groups_.windows; ++g) {
+      starts_.push_back(static_cast<uint32_t>(groups_.start(f, inputs, g)));
+      starts_of_slots_.insert(starts_of_slots_.end(), f.slots, starts_.back());
+    }
+    suits_few_rows = !f.has_tiles() && groups_.columns == 0;
   }
 
   // Blocks of more than 32 outputs have several parts.
@@ -213,19 +215,23 @@ class reader : public weights_reader {
     const std::byte* const places = places_ + first * f_.slots / 2 * groups_.windows;
     const std::byte* const weights =
         weights_ + first * sizeof(half) * (f_.slots * groups_.windows + groups_.columns);
-    if (f_.has_tiles() || lanes < 32 || groups_.columns > 0) {
+    if (!suits_few_rows) {
       write_taps({place.outputs.begin - first, place.outputs.end - first}, lanes, places, weights, part, scale);
       return true;
     }
+    // The two slots of 8 outputs are taken in one step.
+    const size_t together = lanes < 32 ? f_.slots : 1;
+    const std::vector<uint32_t>& starts = lanes < 32 ? starts_ : starts_of_slots_;
     part.content = weights_part::in_lanes;
+    part.lists = together;
     part.steps = {.codes_as = f_.group == 8 ? lane_steps::nibbles_of_8 : lane_steps::nibbles_of_16,
-                  .lanes = lanes,
-                  .count = starts_.size(),
-                  .starts = starts_.data(),
+                  .lanes = lanes * together,
+                  .count = starts.size(),
+                  .starts = starts.data(),
                   .codes = places,
                   .weights = weights,
-                  .code_step = lanes / 2,
-                  .weight_step = lanes * sizeof(half)};
+                  .code_step = lanes * together / 2,
+                  .weight_step = lanes * together * sizeof(half)};
     return true;
   }
 
@@ -237,7 +243,7 @@ class reader : public weights_reader {
                   size_t scale) const {
     part.content = weights_part::in_taps;
     part.lists = lanes == 8 ? 2 : 1;
-    part.taps.begin((some.end - some.begin) * part.lists, starts_.size() + groups_.columns, scale);
+    part.taps.begin((some.end - some.begin) * part.lists, starts_of_slots_.size() + groups_.columns, scale);
     const auto add = [&](size_t lane, size_t slot, size_t input) {
       part.taps.add((lane - some.begin) * part.lists + slot % part.lists, input,
                     weight_at(weights, slot * lanes + lane));
@@ -246,7 +252,7 @@ class reader : public weights_reader {
       for (size_t slot = 0; slot < f_.slots; ++slot)
         for (size_t lane = some.begin; lane < some.end; ++lane) {
           const nibble n = find_nibble(f_, lanes, slot, lane);
-          add(lane, slot, starts_[g * f_.slots] + (static_cast<size_t>(places[n.byte]) >> n.shift & 15));
+          add(lane, slot, starts_[g] + (static_cast<size_t>(places[n.byte]) >> n.shift & 15));
         }
       places += lanes * f_.slots / 2;
       weights += lanes * f_.slots * sizeof(half);
@@ -258,7 +264,7 @@ class reader : public weights_reader {
   const slot_format& f_;
   const size_t inputs_, outputs_;
   const groups groups_;
-  std::vector<uint32_t> starts_;
+  std::vector<uint32_t> starts_, starts_of_slots_;   // of each group; of its slots, one after the other
   const std::byte *places_, *weights_;
   const size_t widest_;                              // the outputs of the first tile, if there are tiles
 };

@@ -182,6 +182,7 @@ template <class T> class reader : public weights_reader {
     const unsigned width = width_of(place.outputs);
     bit_reader deltas(deltas_, place.begin[bit]);
     part.content = weights_part::in_lanes;
+    part.lists = 1;
     if (part.starts.size() < count) part.starts.resize(count);
     deltas.take_sums({part.starts.data(), count}, width);
     part.steps = {.codes_as = windows<T>::format,

@@ -57,7 +57,7 @@ struct step_format {
 };
 constexpr step_format formats[] = {
     {lane_steps::floats, 4, 8}, {lane_steps::floats, 32, 8}, {lane_steps::halves, 8, 16}, {lane_steps::halves, 128, 16},
-    {lane_steps::nibbles_of_8, 32, 8}, {lane_steps::nibbles_of_16, 32, 16}};
+    {lane_steps::nibbles_of_8, 32, 8}, {lane_steps::nibbles_of_16, 16, 16}, {lane_steps::nibbles_of_16, 32, 16}};
 
 // Blocks in mapped files end where they end, and damaged ones hold any codes.
 TEST(SparseLanes, TakeAnyCodeAndReadNothingBehindTheLast) {

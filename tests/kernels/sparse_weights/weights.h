@@ -105,7 +105,8 @@ inline sparse_matrix weights_for(const sparse_encoding& encoding) {
   // Some begin a section at a multiple of 16384 bytes, and must be smaller than dense weights.
   const bool is_large = encoding.order == sum_order::from_bias || encoding.order == sum_order::halves_with_bias ||
                         (encoding.order == sum_order::single_floats && encoding.vxa_generation != 0);
-  sparse_matrix weights(is_large ? 512 : 64, 96,
+  const bool takes_any = &encoding == &float_windows || &encoding == &half_windows || &encoding == &structured_14_16;
+  sparse_matrix weights(is_large ? 512 : 64, takes_any ? 100 : 96,
                         encoding.order == sum_order::single_floats ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
   const size_t step = &encoding == &structured_6_8 || &encoding == &structured_5_8 ? 4 : 8;
   for (size_t o = 0; o < weights.outputs; ++o)
