@@ -2,6 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/layout.h"
+#include "foundation/long_sums.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
 #include "ops/data_movement/classic/index_strings.h"
@@ -131,9 +132,6 @@ bool sums_wide(VELTDataType output, const filter_parameters& parameters) {
   return is_half(output) && !keeps_narrow_sums(parameters);
 }
 
-// A running fp32 sum of very many elements stops growing: these are added up otherwise.
-bool is_long_sum(VELTDataType output, size_t count) { return output == VELTDataTypeFloat32 && count > 4096; }
-
 // Dimensions along which an output element of its own size 1 collects the input become summands like those that the
 // output lacks, at the input's place. (An empty one has to: its sum is 0.)
 void move_summands(const side& input, bool wide, dimensions& loop, dimensions& summands) {
@@ -192,9 +190,7 @@ bool fill_record(copysum_filter& filter, const char* input_name, const char* out
     return complain("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
                     copy_only ? "(in copy) " : "(in summation) ", element_name(from).data(), element_name(to).data());
   filter.zero_output = filter.beta == 0 && loop.size() != output.tensor.rank;
-  size_t collected = 1;
-  for (const dimension& each : loop) collected *= each.summed ? each.size : 1;
-  move_summands(input, sums_wide(to, filter.parameters) || is_long_sum(to, collected), loop, summands);
+  move_summands(input, sums_wide(to, filter.parameters), loop, summands);
   filter.apply_fn_type = summands.size() == 0 ? choose_way(loop) : copy_way::direct;
   filter.output_tensor = filter.output = output.tensor;
   filter.input = input.tensor;
@@ -249,18 +245,22 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   for (size_t k = 0; k < filter.sum.rank; ++k) summands.add(filter.sum.size[k], {filter.sum.stride[k]});
   copy_way way = filter.apply_fn_type;
   const VELTDataType from_type = filter.input.data_type, to_type = filter.output.data_type;
-  if (batch_size > 1) {
-    const axis items{batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)};
-    if (out_stride == 0 && (sums_wide(to_type, filter.parameters) || is_long_sum(to_type, batch_size))) {
-      summands.add(items.size, {items.from});
-      way = copy_way::direct;
-    } else {
-      loop.push_back(items);
-    }
-  }
+  if (batch_size > 1)
+    loop.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
 
-  // Positions that share an output element add to it: it is cleared first unless it accumulates anyway.
-  const bool shares = std::ranges::any_of(loop, [](const axis& a) { return a.to == 0 && a.size > 1; });
+  // Positions that share an output element add to it: it is cleared first unless it accumulates anyway. Where their sum
+  // is wide, or so long that a running one would stop growing, they are summands.
+  const auto stands = [](const axis& a) { return a.to == 0 && a.size > 1; };
+  size_t together = 1;
+  for (const axis& each : loop) together *= stands(each) ? each.size : 1;
+  if (together > (to_type == VELTDataTypeFloat32 ? longest_plain_sum : 1) &&
+      (to_type == VELTDataTypeFloat32 || sums_wide(to_type, filter.parameters))) {
+    for (const axis& each : loop)
+      if (stands(each)) summands.add(each.size, {each.from});
+    loop.erase(std::ranges::remove_if(loop, stands).begin(), loop.end());
+    way = copy_way::direct;
+  }
+  const bool shares = std::ranges::any_of(loop, stands);
   const copy_terms terms{{filter.input.data_scale, filter.input.data_bias},
                          filter.alpha,
                          filter.beta == 1 || shares,

@@ -151,15 +151,15 @@ size_t choose_line(const loop_nest<2>& outputs) {
   return best;
 }
 
-// About 64 pieces from 2^17 summands on; a line is cut when there are too few of them.
-work_split split_sums(size_t rows, size_t line, size_t summands, bool single_thread) {
+// About 64 pieces from 2^17 summands on; a line is cut when there are too few of them, to `least` outputs at the least.
+work_split split_sums(size_t rows, size_t line, size_t summands, size_t least, bool single_thread) {
   work_split split = undivided(rows, line);
   constexpr size_t pieces = 64;
   if (single_thread || rows * line * std::max<size_t>(summands, 1) < 0x20000) return split;
   if (rows >= pieces) split.rows_per_piece = (rows - 1) / pieces + 1;
   else {
     split.rows_per_piece = 1;
-    split.run_per_piece = std::min(line, (line * rows / pieces / 16 + 1) * 16);
+    split.run_per_piece = std::min(line, (line * rows / pieces / least + 1) * least);
   }
   split.parallel = split.rows_per_piece < rows || split.run_per_piece < line;
   return split;
@@ -200,7 +200,8 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summ
     }
   if (others.rows() == 0 || length == 0) return;
 
-  work_split split = split_sums(others.rows(), length, summands.rows(), threads == 1);
+  const size_t least = from_step == from_size ? line_summer::capacity : 16;      // rows are best read as a whole
+  work_split split = split_sums(others.rows(), length, summands.rows(), least, threads == 1);
   split.rows_per_piece = (split.rows_per_piece + shared - 1) / shared * shared;
   for_each_piece(split, length, threads, [&](range rows, size_t column, size_t count) {
     for_each_run(others, rows, [&](const auto& offset, size_t) {

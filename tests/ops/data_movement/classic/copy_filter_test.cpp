@@ -345,6 +345,20 @@ TEST(CopyFilter, WildcardsPairFromTheWrittenIndicesOutwards) {
   EXPECT_EQ(result("a*", "*", {3, 4}), 2 + 3);
 }
 
+// A batch may add to one output, too.
+TEST(CopyFilter, LongSumsOfABatchAreExact) {
+  constexpr size_t batch = 1000, length = 1000;
+  std::vector<float> x(batch * length * 2, 0.1f), sums(2, 5);
+  const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, {2, length}, nullptr),
+                              out = descriptor(VELTDataTypeFloat32, {2, 1}, nullptr);
+  for (const float beta : {0.0f, 1.0f}) {
+    copysum_filter* const filter = create_copysum_filter("f", "x", "*", "y", "*", &in, 2, beta, &out, nullptr);
+    ASSERT_EQ(apply_copysum_filter(*filter, batch, x.data(), 2 * length, sums.data(), 0), 0);
+    for (const float sum : sums) EXPECT_NEAR(sum / (0.2f * batch * length), 1 + beta, 5e-5f);
+    destroy_copysum_filter(filter);
+  }
+}
+
 // --- Gradients -----------------------------------------------------------------------------------------------
 
 TEST(CopyFilter, GradientOfABroadcastSums) {
