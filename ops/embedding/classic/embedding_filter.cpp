@@ -6,7 +6,7 @@
 #include "foundation/message.h"
 #include "kernels/embedding/row_sums.h"
 #include "ops/embedding/classic/embedding_items.h"
-#include "ops/embedding/classic/row_store.h"
+#include "ops/embedding/classic/frequent_rows.h"
 
 #include <algorithm>
 #include <new>
@@ -74,7 +74,6 @@ class gradient_sums {
     if (sums.data_type == VELTDataTypeFloat32 && type < added_types::size && copy_.row_length())
       add_ = for_this_processor(row_sums).add[type];
   }
-  ~gradient_sums() { finish(); }
   gradient_sums(const gradient_sums&) = delete;
 
   void operator()(void* sum, const void* gradient, float factor) {
@@ -83,13 +82,12 @@ class gradient_sums {
     rows_[count_++] = {static_cast<float*>(sum), gradient, factor};
     if (count_ == std::size(rows_)) finish();
   }
-
- private:
   void finish() {
     if (count_ > 0) add_(rows_, count_, copy_.row_length());
     count_ = 0;
   }
 
+ private:
   const item_copy copy_;
   void (*add_)(const added_row* rows, size_t count, size_t length) = nullptr;
   added_row rows_[64];
@@ -105,9 +103,11 @@ class backward_pass {
       : filter_(filter), call_(call), delta_(delta), positions_(positions), delta_stride_(delta_stride),
         weights_(weights), results_(weights),
         counters_(filter.scales_by_frequency ? items_ : 0, 0, filter_allocator<int32_t>(filter.parameters)),
-        numbers_(element_bytes(weights.data_type) == 2 && is_floating(weights.data_type) ? items_ : 0, 0,
-                 counters_.get_allocator()),
-        places_(counters_.get_allocator()) {}
+        numbers_(is_floating(weights.data_type) && !holds_sums() ? items_ : 0, 0, counters_.get_allocator()),
+        places_(counters_.get_allocator()),
+        in_class_(all_positions() > longest_plain_sum && is_floating(weights.data_type) ? classes : 0, 0,
+                  counters_.get_allocator()),
+        taken_(counters_.get_allocator()) {}
 
   int run(bool accumulate) {
     if (!look_at_indices()) return -1;
@@ -117,18 +117,26 @@ class backward_pass {
     for (size_t k = 0; k < filter_.item_rank(); length *= sums.size[k++])
       sums.stride[k] = static_cast<ptrdiff_t>(length);
     filter_vector<float> memory(places_.size() * length, 0, counters_.get_allocator());
+    frequent_rows frequent(taken_.empty() ? 0 : all_positions(), length, filter_.parameters);
 
     if (!accumulate) canonical_zero_fill(weights_, weights_.data);
-    if (numbers_.empty()) return add_gradients(weights_, [&](size_t place) { return results_[place]; });
+    if (numbers_.empty()) return add_gradients(weights_, frequent, [&](size_t place) { return results_[place]; });
     const auto sum = [&](size_t n) { return memory.data() + n * length; };
     const item_copy take(sums, weights_, filter_, terms_of(weights_)), give(weights_, sums, filter_, terms_of(sums));
     for (size_t n = 0; n < places_.size(); ++n) take(sum(n), results_[places_[n]]);
-    add_gradients(sums, [&](size_t place) { return sum(numbers_[place] - 1); });
+    add_gradients(sums, frequent, [&](size_t place) { return sum(numbers_[place] - 1); });
     for (size_t n = 0; n < places_.size(); ++n) give(results_[places_[n]], sum(n));
     return 0;
   }
 
  private:
+  // Whether sums can be formed where the results are: in rows of floats, or as integers.
+  bool holds_sums() const {
+    return !is_floating(weights_.data_type) ||
+           (weights_.data_type == VELTDataTypeFloat32 && is_one_run(weights_, {0, filter_.item_rank()}));
+  }
+  size_t all_positions() const { return call_.batch_size * element_count(filter_.indices); }
+
   // f(place, where its gradient is), but for padding.
   template <class F> void for_each_index(const F& f) const {
     for (size_t b = 0; b < call_.batch_size; ++b)
@@ -143,21 +151,33 @@ class backward_pass {
   // All of them, before anything is written.
   bool look_at_indices() {
     std::optional<size_t> wrong;
-    for_each_index([&, counters = counters_.data(), numbers = numbers_.data()](size_t place, auto) {
+    const auto look = [&, counters = counters_.data(), numbers = numbers_.data(),
+                       in_class = in_class_.data()](size_t place, auto) {
       if (place >= items_) return void(wrong = wrong.value_or(place));
       if (counters) ++counters[place];
       if (numbers && numbers[place] == 0) places_.push_back(place), numbers[place] = places_.size();
-    });
-    return !wrong || refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
+      if (in_class) ++in_class[place % classes];
+    };
+    for_each_index(look);
+    if (wrong)
+      return refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
+    if (std::ranges::any_of(in_class_, [](size_t n) { return n > longest_plain_sum; })) taken_.resize(items_);
+    return true;
   }
 
-  template <class SumOf> int add_gradients(const view& sums, const SumOf& sum_of) const {
+  template <class SumOf> int add_gradients(const view& sums, frequent_rows& frequent, const SumOf& sum_of) {
     gradient_sums add(sums, delta_, filter_);
     const auto* const from = static_cast<const std::byte*>(delta_.data);
     const auto bytes = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
-    for_each_index([&, counters = counters_.data()](size_t place, ptrdiff_t at) {
-      add(sum_of(place), from + at * bytes, counters ? 1 / static_cast<float>(counters[place]) : 1);
+    const bool has_frequent = !taken_.empty();
+    for_each_index([&, counters = counters_.data(), taken = taken_.data()](size_t place, ptrdiff_t at) {
+      void* const sum = sum_of(place);
+      add(sum, from + at * bytes, counters ? 1 / static_cast<float>(counters[place]) : 1);
+      if (has_frequent && in_class_[place % classes] > longest_plain_sum && ++taken[place] % longest_plain_sum == 0)
+        add.finish(), frequent.end_part(static_cast<float*>(sum));
     });
+    add.finish();
+    frequent.finish();
     return 0;
   }
 
@@ -170,9 +190,13 @@ class backward_pass {
   const item_rows results_;
   const size_t items_ = filter_.item_count();
   filter_vector<int32_t> counters_;              // of each item, where they matter; small, to stay in a cache
-  // Sums in 16 bits would stop growing: they are formed in floats, one for each different item. Their numbers, from 1
-  // on, and the items that they belong to.
+  // Sums in 16 bits would stop growing: they are formed in rows of floats, one for each different item. Their numbers,
+  // from 1 on, and the items that they belong to.
   filter_vector<size_t> numbers_, places_;
+  // Very many positions may name one row. A dictionary may be huge: its rows are in classes, by their last digits, and
+  // only where a class has so many positions, each of its rows counts what it has taken.
+  static constexpr size_t classes = 0x1000;
+  filter_vector<uint32_t> in_class_, taken_;
 };
 
 int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {

@@ -43,6 +43,12 @@ bool load_embedding(const embedding_layer_parameters& layer, const char* name, e
   return true;
 }
 
+bool is_one_run(const view& tensor, range dimensions, size_t step) {
+  for (size_t k = dimensions.begin; k < dimensions.end; step *= tensor.size[k++])
+    if (tensor.size[k] != 1 && tensor.stride[k] != static_cast<ptrdiff_t>(step)) return false;
+  return true;
+}
+
 // Joins the sizes of an item's elements, one after another.
 template <class F>
 static float fold_item(const view& dictionary, const loop_nest<1>& elements, const void* item, const F& join) {

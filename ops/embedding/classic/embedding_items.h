@@ -17,6 +17,10 @@ bool is_index_type(VELTDataType type);
 // Everything but type and parameters; false after a message, which begins with `name`.
 bool load_embedding(const embedding_layer_parameters& layer, const char* name, embedding_filter& filter);
 
+// Whether some dimensions of a tensor are one run, the first one the fastest, with `step` elements from one to the
+// next.
+bool is_one_run(const view& tensor, range dimensions, size_t step = 1);
+
 // Copies one item after the other between two tensors that begin with an item's dimensions.
 class item_copy {
  public:

@@ -84,12 +84,6 @@ void sparse_embedding_filter::take_missed_steps(size_t index, size_t place, uint
   stamp = until;
 }
 
-bool is_one_run(const view& tensor, range dimensions, size_t step) {
-  for (size_t k = dimensions.begin; k < dimensions.end; step *= tensor.size[k++])
-    if (tensor.size[k] != 1 && tensor.stride[k] != static_cast<ptrdiff_t>(step)) return false;
-  return true;
-}
-
 namespace {
 
 // Reading a row gives it the steps that it has missed.

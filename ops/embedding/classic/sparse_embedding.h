@@ -32,10 +32,6 @@ struct sparse_embedding_filter : embedding_filter {
   bool catches_up() const { return !skips_lazy_updates && steps != 0; }
 };
 
-// Whether some dimensions of a tensor are one run, the first one the fastest, with `step` elements from one to the
-// next.
-bool is_one_run(const view& tensor, range dimensions, size_t step = 1);
-
 extern const filter_family sparse_embedding_family;
 
 // The bodies of the interface's functions.

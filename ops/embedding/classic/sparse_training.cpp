@@ -2,6 +2,7 @@
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "ops/embedding/classic/embedding_items.h"
+#include "ops/embedding/classic/frequent_rows.h"
 #include "ops/embedding/classic/sparse_embedding.h"
 
 #include <algorithm>
@@ -35,6 +36,7 @@ class entries_by_index {
     slots()[i].key = key;
     return slots()[i];
   }
+  std::span<const slot> all() const { return {slots(), mask_ + 1}; }
 
  private:
   slot* slots() const { return static_cast<slot*>(memory_.data); }
@@ -141,45 +143,73 @@ bool check_indices(const gradient_call& g) {
   return !wrong || complain("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*wrong));
 }
 
-// The sum of all gradients of an item, or a mean that grows with their number.
-class item_sum {
+// The sums of all gradients of items, or means that grow with their number. A mean of very many is a sum until the end.
+class item_sums {
  public:
-  explicit item_sum(const gradient_call& g)
+  // Throws without memory.
+  explicit item_sums(const gradient_call& g)
       : g_(g), from_(g.in_place ? g.values : g.out_delta), add_(g.values, from_, g.filter, terms_of(from_, true)),
-        scale_(g.values, g.values, g.filter, terms_of(g.values)) {}
+        scale_(g.values, g.values, g.filter, terms_of(g.values)),
+        has_float_rows_(g.values.data_type == VELTDataTypeFloat32 && is_one_run(g.values, {0, g.values.rank})),
+        frequent_(has_float_rows_ ? g.count() : 0, element_count(g.values), g.filter.parameters) {}
 
-  void add(void* to, const void* item, uint64_t before) const {
-    if (!g_.filter.scales_by_frequency) return add_(to, item);
-    const float part = 1 / static_cast<float>(before + 1), rest = static_cast<float>(before) * part;
-    scale_(to, to, rest);
-    add_(to, item, part);
+  // To an entry that has gradients.
+  void add(entries_by_index::slot& known, const void* item) {
+    void* const to = g_.entry(known.entry);
+    if (is_mean(known.count)) {
+      const float part = 1 / static_cast<float>(known.count + 1), rest = static_cast<float>(known.count) * part;
+      scale_(to, to, rest);
+      add_(to, item, part);
+    } else {
+      add_(to, item);
+    }
+    if (++known.count % longest_plain_sum != 0 || !has_float_rows_) return;
+    if (is_mean(known.count - 1)) scale_(to, to, static_cast<float>(known.count));
+    frequent_.end_part(static_cast<float*>(to));
+  }
+  void finish(const entries_by_index& entries) const {
+    frequent_.finish();
+    if (frequent_.empty() || !g_.filter.scales_by_frequency) return;
+    for (const entries_by_index::slot& each : entries.all())
+      if (each.count >= longest_plain_sum) {
+        void* const to = g_.entry(each.entry);
+        scale_(to, to, 1 / static_cast<float>(each.count));
+      }
   }
 
  private:
+  // Whether an entry with so many gradients holds their mean.
+  bool is_mean(uint64_t count) const {
+    return g_.filter.scales_by_frequency && (count < longest_plain_sum || !has_float_rows_);
+  }
+
   const gradient_call& g_;
   const view& from_;
   const item_copy add_, scale_;
+  const bool has_float_rows_;                    // as optimizers want them
+  frequent_rows frequent_;
 };
 
 // Answers the number of entries: one for each item, or in place one for each position, of which the first for an item
 // gets the sum, and the others are marked.
 size_t collect(const gradient_call& g, const entries_by_index& entries) {
   const item_copy store(g.values, g.out_delta, g.filter, terms_of(g.out_delta));
-  const item_sum sum(g);
+  item_sums sums(g);
   size_t written = 0;
   for_each_gradient(g, [&](int64_t index, const void* item) {
     bool is_new = false;
     if (index != g.filter.padding_index) {
       entries_by_index::slot& known = entries.find(static_cast<uint64_t>(index));
-      is_new = known.count++ == 0;
-      if (is_new) known.entry = written;
-      else sum.add(g.entry(known.entry), item, known.count - 1);
+      is_new = known.count == 0;
+      if (is_new) known.entry = written, known.count = 1;
+      else sums.add(known, item);
     }
     if (!is_new && !g.in_place) return;
     write_index(g.gradient, written, is_new ? index : no_index);
     if (!g.in_place) store(g.entry(written), item);
     ++written;
   });
+  sums.finish(entries);
   return written;
 }
 
@@ -195,8 +225,12 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
   if (!check_shapes(g, out_delta) || !check_places(g) || !check_indices(g)) return -1;
   const entries_by_index entries(filter.parameters, g.count());
   if (!entries) return -1;
-  dictionary_delta.count = collect(g, entries);
-  return 0;
+  try {
+    dictionary_delta.count = collect(g, entries);
+    return 0;
+  } catch (const std::exception&) {
+    return -1;
+  }
 }
 
 // --- Steps ---------------------------------------------------------------------------------------------------

@@ -91,6 +91,26 @@ TEST(Embedding, SumsManySmallGradientsIn16Bits) {
   }
 }
 
+// A running fp32 sum of so many equal gradients is off by thousandths. Rare rows keep the bits of theirs.
+TEST(Embedding, SumsOfFrequentItemsAreExact) {
+  constexpr size_t many = 900'000;
+  std::vector<int32_t> in(many, 4);
+  values delta(2 * many, 0.1f), gradient(12), rare(2);
+  for (size_t i = 0; i < many; i += 300) {
+    in[i] = 1;
+    for (size_t k = 0; k < 2; ++k) rare[k] += delta[2 * i + k] = static_cast<float>(i % 1007) * 0.1f;
+  }
+  const float expected = 0.1f * static_cast<float>(many - many / 300);
+  for (const uint32_t flags : {0u, uint32_t{VELTEmbeddingFlagScaleByFrequency}}) {
+    Embedding e([&](embedding_layer_parameters& p) { p.flags = flags; });
+    ASSERT_EQ(e.backward(in, delta, gradient), 0);
+    EXPECT_NEAR(gradient[8] / (flags ? 0.1f : expected), 1, 1e-4f);
+    if (flags == 0) {
+      EXPECT_EQ(values(gradient.begin() + 2, gradient.begin() + 4), rare);
+    }
+  }
+}
+
 TEST(Embedding, RefusesWhatDoesNotFit) {
   const struct {
     void (*change)(embedding_layer_parameters&);

@@ -238,6 +238,19 @@ TEST(SparseEmbedding, GoesOnFromWhatWasSaved) {
   }
 }
 
+// Running fp32 sums of so many equal gradients are off by hundredths, and so are running means of some that grow.
+TEST(SparseEmbedding, CollectsVeryManyGradients) {
+  constexpr size_t many = 900'000;
+  for (const uint32_t flags : {0u, uint32_t{VELTEmbeddingFlagScaleByFrequency}}) {
+    values delta(many * width, 0.1f);
+    for (size_t i = 0; flags != 0 && i < delta.size(); ++i) delta[i] = static_cast<float>(i / width) / many;
+    Sparse each({2}, random_values(rows * width, 1), flags);
+    ASSERT_EQ(each.backward(std::vector<int32_t>(many, 7), delta), 0);
+    ASSERT_EQ(each.gradient.count, 1u);
+    EXPECT_NEAR(each.items[width - 1] / (flags ? 0.5f : 0.1f * many), 1, 1e-4f);
+  }
+}
+
 TEST(SparseEmbedding, CollectsGradients) {
   const values delta = {1, 2, 3, 4, 5, 10, 20, 30, 40, 50, 3, 4, 5, 6, 7};
   const values sum = {4, 6, 8, 10, 12}, mean = {2, 3, 4, 5, 6}, other(delta.begin() + 5, delta.begin() + 10);
