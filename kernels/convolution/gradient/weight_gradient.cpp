@@ -1,4 +1,5 @@
 // Channels of one side of the layer are in the lanes, and each is multiplied by a few of the other's.
+#include "foundation/long_sums.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
@@ -126,15 +127,37 @@ void gather_channel_gradient(const layer_gradient& gradient, float* result) {
     vector_axpy(others.get() + (image - 1) * all, result, all, 1.0f);
 }
 
+void gather_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+  if (reads_planes(shape)) gather_plane_gradient(shape, images, deltas, result);
+  else if (fills_lanes_with_groups(shape)) gather_group_gradient(shape, images, deltas, result);
+  else gather_channel_gradient({shape, images, deltas}, result);
+}
+
+// Chains that go through all images would stop growing over very many pixels: so many have a sum of their own.
+size_t images_together(const convolution_shape& shape) {
+  constexpr size_t most_pixels = 1 << 18;
+  const bool is_long = shape.images * shape.out_plane() > most_pixels && !goes_by_image(plan_gradient(shape)[0].order);
+  return is_long ? std::max<size_t>(most_pixels / shape.out_plane(), 1) : shape.images;
+}
+
 }  // namespace
 
 int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
   const size_t all = shape.groups * shape.outputs * shape.inputs * shape.taps();
   if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
   try {
-    if (reads_planes(shape)) gather_plane_gradient(shape, images, deltas, result);
-    else if (fills_lanes_with_groups(shape)) gather_group_gradient(shape, images, deltas, result);
-    else gather_channel_gradient({shape, images, deltas}, result);
+    const size_t together = images_together(shape);
+    if (together == shape.images) return gather_gradient(shape, images, deltas, result), 0;
+    std::vector<double> totals(all);
+    const long_sums sums(result, all, totals.data());
+    for_each_part({0, shape.images}, together, [&](range some) {
+      convolution_shape part = shape;
+      part.images = length(some);
+      gather_gradient(part, images + some.begin * shape.groups * shape.inputs * shape.in_plane(),
+                      deltas + some.begin * shape.groups * shape.outputs * shape.out_plane(), result);
+      sums.end_part();
+    });
+    sums.finish();
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

@@ -203,6 +203,20 @@ void check(const convolution_shape& shape) {
   }
 }
 
+// Chains over the pixels of all images would be off by two thousandths.
+TEST(WeightGradient, ManyPixelsAreExact) {
+  const window_axis wide = axis(500, 3, 2, 1, 0), narrow = axis(32, 3, 1, 1, 0);
+  for (const convolution_shape& shape :
+       {convolution_shape{33, 1, 1, 1, wide, wide, 0}, {2001, 1, 2, 8, narrow, narrow, 0}}) {
+    const std::vector<float> images(shape.images * shape.inputs * shape.in_plane(), 0.1f),
+        deltas(shape.images * shape.outputs * shape.out_plane(), 1.0f);
+    std::vector<float> result(shape.inputs * shape.outputs * shape.taps());
+    ASSERT_EQ(gather_weight_gradient(shape, images.data(), deltas.data(), result.data()), 0);
+    const auto pixels = static_cast<float>(shape.images * shape.out_plane());
+    for (const float weight : result) EXPECT_NEAR(weight / pixels, 0.1f, 5e-5f);
+  }
+}
+
 TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (int i = 0; i < 200; ++i) {
     const bool is_point = i % 4 == 0;
