@@ -282,7 +282,7 @@ class piece {
   static constexpr size_t long_sum = 1 << 16;
   void count(size_t positions) {
     summed_ += positions;
-    if (summed_ >= long_sum && !of_.terms.half_sums && !of_.terms.has_long_sums) set_aside();
+    if (summed_ >= long_sum && !of_.terms.half_sums) set_aside();
   }
   void set_aside() {
     for (size_t i = 0; i < place_.width() * panels::column; ++i)

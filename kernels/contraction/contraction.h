@@ -32,7 +32,6 @@ struct contraction_terms {
   VELTDataType out_type = 0, a_type = 0, b_type = 0;
   float alpha = 1;
   bool accumulate = false;
-  bool has_long_sums = false;                // none begins before all positions are summed
   bool half_sums = false;                    // alpha, and the sum after every addition, are rounded to fp16
   std::optional<contraction_matrices> matrices;
 };

@@ -21,7 +21,6 @@ int fully_connected_weight_gradient(const view& x, const view& dy, const view& d
   sums.out_type = dw.data_type, sums.a_type = x.data_type, sums.b_type = dy.data_type;
   if (!given.is_float()) sums.a_type = VELTDataTypeFloat32;
   sums.accumulate = accumulate;
-  sums.has_long_sums = true;
   sums.kept.add(inputs, {dw.stride[0], in.stride[0], 0});
   sums.kept.add(dw.size[1], {dw.stride[1], 0, dy.stride[0]});
   sums.summed.add(rows, {in.stride[1], dy.stride[1]});

@@ -64,7 +64,6 @@ int add(const view& from, const view& to, bool accumulate, size_t threads) {
   contraction_terms sums;
   sums.out_type = to.data_type, sums.a_type = from.data_type, sums.b_type = VELTDataTypeFloat32;
   sums.accumulate = accumulate;
-  sums.has_long_sums = true;
   sums.kept.add(to.size[0], {to.stride[0], from.stride[0], 0});
   if (to.size[1] == from.size[1]) sums.kept.add(to.size[1], {to.stride[1], from.stride[1], 0});
   else sums.summed.add(from.size[1], {from.stride[1], 0});

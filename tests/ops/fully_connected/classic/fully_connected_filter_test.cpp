@@ -281,6 +281,23 @@ TEST(FullyConnectedFilter, GradientsEqualFiniteDifferences) {
     }
 }
 
+// A running fp32 sum of so many equal products is off by a hundredth.
+TEST(FullyConnectedFilter, GradientsOfManyRowsAreExact) {
+  constexpr size_t rows = 1'000'000;
+  const std::vector<float> x(rows, 0.1f), w(1, 1.0f), bias(1), dy(rows, 0.1f);
+  const fully_connected_layer_parameters layer{vector_of(1), matrix_of(1, 1, w.data()), vector_of(1),
+                                               vector_of(1, bias.data()), {}};
+  filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+  float dw = 0, db = 0;
+  const VELTNDArrayDescriptor delta = vector_of(1, dy.data()), weights = matrix_of(1, 1, &dw),
+                              shift = vector_of(1, &db);
+  ASSERT_EQ(fully_connected_apply_backward(own.filter, rows, x.data(), 1, nullptr, 0, {&delta, 1},
+                                           {.weights_delta = &weights, .bias_delta = &shift}),
+            0);
+  EXPECT_NEAR(dw / (0.01f * rows), 1, 1e-3f);
+  EXPECT_NEAR(db / (0.1f * rows), 1, 1e-3f);
+}
+
 TEST(FullyConnectedFilter, BackwardRefuses) {
   test::LogCapture log;
   const float w[6] = {}, data[6] = {};
