@@ -631,13 +631,18 @@ template <class In> class windows_in_turns {
     if (call_.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
     if (deep == 1) std::swap(deep, wide), behind = right;
     if (!function.adds) result = V(-infinity);
-    for (int64_t i = 0; i < high; ++i)
+    constexpr int64_t longest = 1 << 16;                 // running sum: it would stop growing
+    V total(0.0f);
+    for (int64_t i = 0, taken = 0; i < high; ++i) {
       for (int64_t k = 0; k < wide; ++k)
         for (int64_t z = 0; z < deep; ++z) {
           const V element = prepared(function, load(i * down + k * right + z * behind));
           result = function.adds ? element + result : max(element, result);
         }
-    return result;
+      taken += wide * deep;
+      if (taken >= longest && function.adds) total = total + result, result = V(0.0f), taken = 0;
+    }
+    return function.adds ? total + result : result;
   }
 
   const pool_call& call_;

@@ -160,6 +160,21 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
     }
 }
 
+// A running fp32 sum of so many equal elements is off by a hundredth.
+TEST(Pooling, LargeWindowsAreExact) {
+  constexpr int64_t size = 1100;
+  const std::vector<float> in(size * size, 0.1f);
+  for (const pool_function function : {pool_function::average, pool_function::l2}) {
+    const window_axis axis{.in = size, .out = 2, .window = size - 1};
+    pooling pool;
+    pool.rows = pool.columns = axis, pool.function = function, pool.divisor = pool_divisor::window;
+    float out[4];
+    const pool_planes planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, size, 1, size * size}, {0, 2, 1, 4});
+    planes.run(in.data(), out, 1, {0, 2});
+    for (const float y : out) EXPECT_NEAR(y / (function.squares ? 0.1f * axis.window : 0.1f), 1, 1e-3f);
+  }
+}
+
 // Zeros are equal, and the first one tells the sign: volumes are seen column by column, innermost through the depth.
 TEST(Pooling, TakesTheFirstOfEqualElements) {
   const window_axis two{.in = 2, .window = 2};
