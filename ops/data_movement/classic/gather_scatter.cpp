@@ -3,7 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
-#include "ops/data_movement/indexed/indexed_copy.h"
+#include "ops/data_movement/indexed/updater.h"
 
 #include <algorithm>
 
@@ -82,14 +82,15 @@ template <std::integral T> void add_integers(T* to, const T* from, size_t count,
 
 class value_mover final : public slice_mover {
  public:
-  value_mover(const indexed_call& call, const indexed_access& access, element_values values)
-      : call_(call), slice_(plan_slice(access, call.scatters ? indexed_side : packed_side)), values_(values) {}
+  value_mover(const indexed_call& call, const indexed_tensors& of, const indexed_access& access, element_values values)
+      : call_(call), in_(call.scatters ? of.packed : of.indexed), out_(call.scatters ? of.indexed : of.packed),
+        slice_(plan_slice(access, call.scatters ? indexed_side : packed_side)), values_(values) {}
 
   void move(const named_places& places) const override {
     const index_side to = call_.scatters ? indexed_side : packed_side;
     places.for_each([&](const index_place& place) {
       for_each_run(slice_, all_rows(slice_), [&](const auto& offset, size_t run) {
-        transfer(element_at(call_.out, place[to] + offset[0]), element_at(call_.in, place[1 - to] + offset[1]), run);
+        transfer(element_at(out_, place[to] + offset[0]), element_at(in_, place[1 - to] + offset[1]), run);
       });
     });
   }
@@ -103,9 +104,9 @@ class value_mover final : public slice_mover {
   }
 
   void transfer(std::byte* to, const std::byte* from, size_t count) const {
-    if (!call_.adds) return convert(count, call_.in, from, call_.out, to);
+    if (!call_.adds) return convert(count, in_, from, out_, to);
     if (sums_integers_) {
-      with_type(call_.out.data_type, [&]<class T>(std::type_identity<T>) {
+      with_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
         if constexpr (std::is_integral_v<T>)
           add_integers(reinterpret_cast<T*>(to), reinterpret_cast<const T*>(from), count,
                        values_ == element_values::rounded);
@@ -116,30 +117,33 @@ class value_mover final : public slice_mover {
     float sums[capacity], terms[capacity];
     view reals;
     reals.data_type = VELTDataTypeFloat32;
-    const size_t to_size = element_bytes(call_.out.data_type), from_size = element_bytes(call_.in.data_type);
+    const size_t to_size = element_bytes(out_.data_type), from_size = element_bytes(in_.data_type);
     for (size_t n; count != 0; count -= n, to += n * to_size, from += n * from_size) {
       n = std::min(count, capacity);
-      convert(n, call_.out, to, reals, sums);
-      convert(n, call_.in, from, reals, terms);
+      convert(n, out_, to, reals, sums);
+      convert(n, in_, from, reals, terms);
       for (size_t i = 0; i < n; ++i) sums[i] += terms[i];
-      convert(n, reals, sums, call_.out, to);
+      convert(n, reals, sums, out_, to);
     }
   }
 
   const indexed_call& call_;
+  const view &in_, &out_;
   const loop_nest<2> slice_;
   const element_values values_;
   // Integers that stand for themselves.
-  const bool sums_integers_ = is_index_type(call_.out.data_type) && have_same_values(call_.in, call_.out, values_) &&
-                              (values_ == element_values::copied || call_.out.data_bias == 0);
+  const bool sums_integers_ = is_index_type(out_.data_type) && have_same_values(in_, out_, values_) &&
+                              (values_ == element_values::copied || out_.data_bias == 0);
 };
 
 int run(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule, element_values values) {
   if (!access) return call.refuse(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
   if (!call.adds && have_same_values(call.in, call.out, values))
     return copy_indexed(*access, call.tensors(), rule, call.scatters ? indexed_side : packed_side);
-  const value_mover mover(call, *access, values);
-  return for_each_index(*access, call.indices, rule, mover);
+  const auto move = [&](const indexed_access& part, const indexed_tensors& of) {
+    return for_each_index(part, of.indices, rule, value_mover(call, of, part, values));
+  };
+  return call.adds ? add_slices(*access, call.tensors(), std::ref(move)) : move(*access, call.tensors());
 }
 
 // --- Along an axis ---------------------------------------------------------------------------------------------------

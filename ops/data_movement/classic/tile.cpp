@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/filter.h"
 #include "foundation/layout.h"
+#include "foundation/long_sums.h"
 #include "ops/data_movement/pad/grow.h"
 
 #include <algorithm>
@@ -50,11 +51,13 @@ template <class T> void sum_copies(const tiled_tensors& tensors, bool accumulate
       const auto at = static_cast<ptrdiff_t>(first);
       T* const to = target + offset[0] + at * in.stride[0];
       const T* const from = source + offset[1] + at * out.stride[0];
-      for (size_t i = 0; i < count; ++i)
-        sums[i] = accumulate ? to_float(to[static_cast<ptrdiff_t>(i) * in.stride[0]]) : 0;
-      for_each_run(copies, all_rows(copies), [&](const auto& copy, size_t) {
-        for (size_t i = 0; i < count; ++i)
-          sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * out.stride[0]]);
+      add_members(sums.data(), count, copies.rows(), [&](range some) {
+        if (accumulate && some.begin == 0)
+          for (size_t i = 0; i < count; ++i) sums[i] = to_float(to[static_cast<ptrdiff_t>(i) * in.stride[0]]);
+        for_each_run(copies, some, [&](const auto& copy, size_t) {
+          for (size_t i = 0; i < count; ++i)
+            sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * out.stride[0]]);
+        });
       });
       for (size_t i = 0; i < count; ++i) to[static_cast<ptrdiff_t>(i) * in.stride[0]] = from_float<T>(sums[i]);
     }

@@ -1,9 +1,13 @@
 #include "ops/data_movement/indexed/updater.h"
 
 #include "foundation/element.h"
+#include "foundation/long_sums.h"
+#include "ops/data_movement/arrange.h"
 
 #include <algorithm>
 #include <limits>
+#include <memory>
+#include <new>
 
 namespace velt {
 namespace {
@@ -66,7 +70,48 @@ struct combining_mover final : slice_mover {
   }
 };
 
+// Does the work for `most` positions at a time: the outermost dimension is cut first.
+int work_in_parts(const indexed_access& access, const indexed_tensors& tensors, size_t most, const indexed_work& work) {
+  const loop_nest<3>& positions = access.positions;
+  const size_t all = positions.rows();
+  if (all <= most) return work(access, tensors);
+  size_t k = positions.rank - 1;
+  while (positions.size[k] == 1) --k;
+  const size_t size = positions.size[k], length = std::max<size_t>(most / (all / size), 1);
+  int result = 0;
+  for (size_t first = 0; first < size && result == 0; first += length) {
+    indexed_access part = access;
+    part.positions.size[k] = std::min(length, size - first);
+    const auto from = [&](view tensor, size_t side) {
+      advance(tensor, static_cast<ptrdiff_t>(first) * positions.stride[side][k]);
+      return tensor;
+    };
+    const view packed = from(tensors.packed, 0), indexed = from(tensors.indexed, 1), indices = from(tensors.indices, 2);
+    result = work_in_parts(part, {indexed, indices, packed}, most, work);
+  }
+  return result;
+}
+
 }  // namespace
+
+int add_slices(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
+  constexpr size_t most = 1 << 16;                       // positions of a part
+  const view& to = tensors.indexed;
+  if (to.data_type != VELTDataTypeFloat32 || access.positions.rows() <= most) return work(access, tensors);
+  const size_t elements = element_count(to);
+  if (element_count(tensors.packed) / longest_plain_sum < elements) return work(access, tensors);
+  const auto whole = plan_copy(to, to);
+  const std::unique_ptr<double[]> totals(new (std::nothrow) double[elements]);
+  if (!whole || whole->rank != 0 || !totals) return work(access, tensors);
+  const long_sums sums(static_cast<float*>(to.data), elements, totals.get());
+  const int result = work_in_parts(access, tensors, most, [&](const auto& part, const indexed_tensors& of) {
+    const int failure = work(part, of);
+    sums.end_part();
+    return failure;
+  });
+  sums.finish();
+  return result;
+}
 
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
   if (mode < VELTScatterModeAdd || mode > VELTScatterModeMin) return {};
@@ -93,7 +138,11 @@ int scatter(const indexed_access& access, const indexed_tensors& tensors, index_
   const auto combine_part = [&](const indexed_access& part, const indexed_tensors& of) {
     return for_each_index(part, of.indices, rule, combining_mover(update, plan_slice(part, indexed_side), of));
   };
-  return share_indexed(access, tensors, rule, indexed_side, threads, std::ref(combine_part));
+  const auto combine = [&](const indexed_access& part, const indexed_tensors& of) {
+    return share_indexed(part, of, rule, indexed_side, threads, std::ref(combine_part));
+  };
+  const bool adds = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
+  return adds ? add_slices(access, tensors, std::ref(combine)) : combine(access, tensors);
 }
 
 }  // namespace velt

@@ -34,6 +34,10 @@ class element_updater {
 // traps: x / 0 is the type's largest value for x > 0, else its smallest.
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
+// Does work(access, tensors), which adds the packed slices to those that are named. Where fp32 elements get very many
+// on average, these come in parts, whose sums are joined in double precision. Answers the first failure, which ends it.
+int add_slices(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work);
+
 // Scatters with any mode; threads share it as `share_indexed` says. Answers as `copy_indexed`, and -1, with nothing
 // written, without an updater.
 int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,

@@ -14,6 +14,7 @@ namespace velt {
 namespace {
 
 using testing::ElementsAre;
+using testing::FloatNear;
 
 template <class T>
 VELTNDArrayDescriptor describe(std::vector<T>& data, VELTDataLayout layout, std::initializer_list<size_t> sizes) {
@@ -175,6 +176,23 @@ TEST(ClassicMovement, GathersAndScatters) {
   EXPECT_THAT(std::vector(found.begin(), found.begin() + 2), ElementsAre(2, 5));
   ASSERT_EQ(VELTScatterND(VELTScatterModeAdd, &singles, &pairs, &t, nullptr), 0);
   EXPECT_THAT(table, ElementsAre(1, 4, 3, 4, 10, 6));
+}
+
+// A running fp32 sum of so many equal elements is off by a hundredth.
+TEST(ClassicMovement, LongSumsAreExact) {
+  constexpr size_t many = 1'000'000;
+  std::vector<float> terms(2 * many, 0.1f), sums{1, 2, 3, 4};
+  std::vector<int32_t> places(many, 1);
+  const auto from = describe(terms, matrix, {2, many}), to = describe(sums, matrix, {2, 2});
+  const auto i = describe(places, row, {many});
+  ASSERT_EQ(VELTScatter(1, VELTScatterModeAdd, &from, &i, &to, nullptr), 0);
+  EXPECT_THAT(sums, ElementsAre(1, 2, FloatNear(100'003, 100), FloatNear(100'004, 100)));
+  VELTNDArrayDescriptor one = describe(sums, matrix, {2, 1});
+  for (const float old : {0.0f, 100'000.0f}) {
+    ASSERT_EQ(VELTTileBackward(&one, &from), 0);
+    EXPECT_NEAR(sums[0], old + 100'000, 10);
+    one.flags = VELTNDArrayFlagBackpropAccumulate;
+  }
 }
 
 TEST(ClassicMovement, RefusesIndicesAndShapes) {

@@ -145,6 +145,20 @@ TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
   EXPECT_EQ(found, (std::vector<float>{4, 1, 6, 9, 9, 9}));
 }
 
+// Each element along the second axis has an index of its own. A running fp32 sum would be off by a hundredth.
+TEST(IndexedCopy, AddsVeryManyElements) {
+  constexpr size_t many = 1'000'000;
+  std::vector<float> sums(6, 1), terms(2 * many, 0.1f);
+  std::vector<int32_t> places(2 * many, 2);
+  places.back() = 3;
+  const view indexed{0, 2, {2, 3}, {3, 1}, sums.data(), VELTDataTypeFloat32},
+      packed{0, 2, {2, many}, {many, 1}, terms.data(), VELTDataTypeFloat32},
+      indices{0, 2, {2, many}, {many, 1}, places.data(), VELTDataTypeInt32};
+  const indexed_tensors tensors{indexed, indices, packed};
+  EXPECT_EQ(scatter(*access_elements(tensors, 1), tensors, index_rule::reject, VELTScatterModeSub), -1005);
+  for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(sums[i], i % 3 == 2 ? -99'999 : 1, i % 3 == 2 ? 100 : 0) << i;
+}
+
 template <class T> void expect_combined(VELTScatterMode mode, T a, T b, T result) {
   std::vector<T> to(37, a), from(37, b);
   get_vector_updater(code_of<T>, mode)(to.data(), from.data(), to.size());
