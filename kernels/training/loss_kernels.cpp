@@ -1,3 +1,4 @@
+#include "foundation/long_sums.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/math.h"
 #include "kernels/training/losses.h"
@@ -118,57 +119,48 @@ float fold(lanes sums) {
   return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
 }
 
-// The sum of an item's losses, in order. A running fp32 sum of very many stops growing: those of every 4096 are added
-// up in double precision.
-class loss_sum {
- public:
-  explicit loss_sum(float start = 0) : sum_(start) {}
+float add_in_order(float sum, lanes x, size_t n) {
+  float each[8];
+  x.store(each);
+  for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum += each[k];
+  return sum;
+}
 
-  // The first n elements, 8 at the most; eight may also go into sums side by side.
-  void add(lanes x, size_t n, bool side_by_side = false) {
-    if (++blocks_ > 512) {
-      total_ += static_cast<double>(part());
-      sums_ = lanes(0.0f), sum_ = 0, blocks_ = 1;
-    }
-    if (side_by_side && n >= 8) {
-      sums_ = sums_ + x;
-      return;
-    }
-    float each[8];
-    x.store(each);
-    for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum_ += each[k];
-  }
-  float value() const { return static_cast<float>(total_ + static_cast<double>(part())); }
-
- private:
-  float part() const { return fold(sums_) + sum_; }
-
-  double total_ = 0;
-  size_t blocks_ = 0;
-  lanes sums_ = 0.0f;
-  float sum_;
-};
+// add(range) adds some of the classes to `sums`. These stay in registers where the caller inlines everything.
+template <bool are_many, size_t N, class F> void add_classes(lanes* const (&sums)[N], size_t classes, F&& add) {
+  if constexpr (!are_many) return add(range{0, classes});
+  float kept[8 * N];
+  const auto load = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = lanes::load(kept + 8 * k); };
+  add_members(kept, 8 * N, classes, [&](range part) {
+    load();
+    add(part);
+    for (size_t k = 0; k < N; ++k) sums[k]->store(kept + 8 * k);
+  });
+  load();
+}
 
 // --- Items ---------------------------------------------------------------------------------------------------------
 
-template <class E, class Loss> float add_elements(const loss_item& item) {
+template <class E, class Loss> float add_elements(const loss_item& item, range part) {
   constexpr bool is_distance = std::is_same_v<Loss, cosine_distance>;
   const size_t n = item.classes * item.positions;
   const Loss function(item);
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
-  loss_sum sum(is_distance ? 1 : 0);
-  for (size_t i = 0; i < n; i += 8) {
+  lanes sums(0.0f);
+  float sum = is_distance && part.begin == 0 ? 1 : 0;
+  for (size_t i = part.begin; i < part.end; i += 8) {
     const size_t rest = n - i;
     const lanes x = read<E>(item.x, i, rest), t = read<E>(item.labels, i, rest), w = weights.at(i, rest);
     if (item.needs_sum) {
       const lanes loss = function.loss(x, t) * w;
       if (item.losses) write<E>(item.losses, i, rest, loss);
-      sum.add(is_distance ? -loss : loss, rest, item.sums_in_lanes);
+      if (item.sums_in_lanes && rest >= 8) sums = sums + loss;
+      else sum = add_in_order(sum, is_distance ? -loss : loss, rest);
     }
     if (item.gradient)
       write_gradient<E>(item, i, rest, function.slope(x, t) * lanes(item.scale) * w * deltas.at(i, rest));
   }
-  return sum.value();
+  return item.sums_in_lanes ? fold(sums) + sum : sum;
 }
 
 lanes smooth(lanes label, const loss_item& item) {
@@ -188,7 +180,7 @@ lanes softmax_loss(lanes logarithm, lanes label) {
 }
 
 // One position, its classes side by side. The loss comes from the logarithm of the sum, and stays finite.
-template <class E> float softmax_row(const loss_item& item) {
+template <class E, bool are_many> [[gnu::flatten]] float softmax_row(const loss_item& item) {
   const size_t n = item.classes;
   const factor<E> weights(item.weights, item.one_weight), delta(item.out_delta, true);
   constexpr float lowest = std::numeric_limits<float>::lowest();
@@ -202,72 +194,82 @@ template <class E> float softmax_row(const loss_item& item) {
   top.store(tops);
   const lanes most(*std::max_element(tops, tops + 8));
 
-  lanes sums(0.0f), labels(0.0f);
-  for (size_t i = 0; i < n; i += 8) {
-    const lanes e = exp(read<E>(item.x, i, n - i) - most) & inside(i);
-    e.store(item.scratch + i);
-    sums = sums + e;
-    if (!item.one_weight)
-      labels = labels + ((smooth(read<E>(item.labels, i, n - i), item) * weights.at(i, n - i)) & inside(i));
-  }
+  const size_t blocks = (n + 7) / 8;
+  lanes sums(0.0f), labels(0.0f), losses(0.0f);
+  add_classes<are_many>({&sums, &labels}, blocks, [&](range part) {
+    for (size_t i = 8 * part.begin; i < 8 * part.end; i += 8) {
+      const lanes e = exp(read<E>(item.x, i, n - i) - most) & inside(i);
+      e.store(item.scratch + i);
+      sums = sums + e;
+      if (!item.one_weight)
+        labels = labels + ((smooth(read<E>(item.labels, i, n - i), item) * weights.at(i, n - i)) & inside(i));
+    }
+  });
   const lanes sum(fold(sums)), inverse = lanes(1.0f) / sum, logarithm = log(sum),
                                scale = lanes(item.scale) * delta.at(0, 1),
                                of_labels = scale * (item.one_weight ? weights.at(0, 1) : lanes(fold(labels)));
-  lanes losses(0.0f);
-  for (size_t i = 0; i < n; i += 8) {
-    const size_t rest = n - i;
-    const lanes w = weights.at(i, rest), t = smooth(read<E>(item.labels, i, rest), item);
-    if (item.needs_sum)
-      losses = losses - (softmax_loss(read<E>(item.x, i, rest) - most - logarithm, t * w) & inside(i));
-    if (item.gradient)
-      write_gradient<E>(item, i, rest, softmax_slope(lanes::load(item.scratch + i) * inverse, t, scale * w, of_labels));
-  }
+  add_classes<are_many>({&losses}, blocks, [&](range part) {
+    for (size_t i = 8 * part.begin; i < 8 * part.end; i += 8) {
+      const size_t rest = n - i;
+      const lanes w = weights.at(i, rest), t = smooth(read<E>(item.labels, i, rest), item),
+                  p = lanes::load(item.scratch + i) * inverse;
+      if (item.needs_sum)
+        losses = losses - (softmax_loss(read<E>(item.x, i, rest) - most - logarithm, t * w) & inside(i));
+      if (item.gradient) write_gradient<E>(item, i, rest, softmax_slope(p, t, scale * w, of_labels));
+    }
+  });
   const float loss = fold(losses);
   if (item.losses) write<E>(item.losses, 0, 1, lanes(loss));
   return loss;
 }
 
 // Eight positions side by side.
-template <class E> float softmax_columns(const loss_item& item) {
+template <class E, bool are_many> [[gnu::flatten]] float softmax_columns(const loss_item& item, range part) {
   const size_t n = item.positions;
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
-  loss_sum sum;
-  for (size_t i = 0; i < n; i += 8) {
+  float sum = 0;
+  for (size_t i = part.begin; i < part.end; i += 8) {
     const size_t rest = n - i;
     lanes most(std::numeric_limits<float>::lowest()), total(0.0f), labels(0.0f), loss(0.0f);
     for (size_t c = 0; c < item.classes; ++c) most = max(read<E>(item.x, c * n + i, rest), most);
-    for (size_t c = 0; c < item.classes; ++c) {
-      const lanes e = exp(read<E>(item.x, c * n + i, rest) - most);
-      e.store(item.scratch + c * 8);
-      total = total + e;
-      if (!item.one_weight)
-        labels = labels + smooth(read<E>(item.labels, c * n + i, rest), item) * weights.at(c * n + i, rest);
-    }
+    add_classes<are_many>({&total, &labels}, item.classes, [&](range some) {
+      for (size_t c = some.begin; c < some.end; ++c) {
+        const lanes e = exp(read<E>(item.x, c * n + i, rest) - most);
+        e.store(item.scratch + c * 8);
+        total = total + e;
+        if (!item.one_weight)
+          labels = labels + smooth(read<E>(item.labels, c * n + i, rest), item) * weights.at(c * n + i, rest);
+      }
+    });
     const lanes inverse = lanes(1.0f) / total, logarithm = log(total), scale = lanes(item.scale) * deltas.at(i, rest),
                 of_labels = scale * (item.one_weight ? weights.at(0, 1) : labels);
-    for (size_t c = 0; c < item.classes; ++c) {
-      const size_t at = c * n + i;
-      const lanes p = lanes::load(item.scratch + c * 8) * inverse, w = weights.at(at, rest),
-                  t = smooth(read<E>(item.labels, at, rest), item);
-      if (item.needs_sum) loss = loss - softmax_loss(read<E>(item.x, at, rest) - most - logarithm, t * w);
-      if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(p, t, scale * w, of_labels));
-    }
+    add_classes<are_many>({&loss}, item.classes, [&](range some) {
+      for (size_t c = some.begin; c < some.end; ++c) {
+        const size_t at = c * n + i;
+        const lanes p = lanes::load(item.scratch + c * 8) * inverse, w = weights.at(at, rest),
+                    t = smooth(read<E>(item.labels, at, rest), item);
+        if (item.needs_sum) loss = loss - softmax_loss(read<E>(item.x, at, rest) - most - logarithm, t * w);
+        if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(p, t, scale * w, of_labels));
+      }
+    });
     if (item.losses) write<E>(item.losses, i, rest, loss);
-    sum.add(loss, rest);
+    sum = add_in_order(sum, loss, rest);
   }
-  return sum.value();
+  return sum;
 }
 
-template <class E> float softmax_cross_entropy(const loss_item& item) {
-  return (item.positions == 1 ? softmax_row<E> : softmax_columns<E>)(item);
+template <class E> float softmax_cross_entropy(const loss_item& item, range part) {
+  const bool are_many = item.classes > longest_plain_sum;
+  if (item.positions == 1) return (are_many ? softmax_row<E, true> : softmax_row<E, false>)(item);
+  return (are_many ? softmax_columns<E, true> : softmax_columns<E, false>)(item, part);
 }
 
 // Of probabilities. What has the label 0 counts nothing, even at a probability of 0.
-template <class E> float categorical_cross_entropy(const loss_item& item) {
+template <class E> float categorical_cross_entropy(const loss_item& item, range part) {
   const size_t n = item.positions;
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
-  loss_sum sum;
-  for (size_t i = 0; i < n; i += 8) {
+  float sum = 0;
+  for (size_t i = part.begin; i < part.end; i += 8) {
     const size_t rest = n - i;
     const lanes scale = lanes(item.scale) * deltas.at(i, rest);
     lanes loss(0.0f);
@@ -279,9 +281,9 @@ template <class E> float categorical_cross_entropy(const loss_item& item) {
       if (item.gradient) write_gradient<E>(item, at, rest, -(t * scale * w) / p & counts);
     }
     if (item.losses) write<E>(item.losses, i, rest, loss);
-    sum.add(loss, rest);
+    sum = add_in_order(sum, loss, rest);
   }
-  return sum.value();
+  return sum;
 }
 
 }  // namespace

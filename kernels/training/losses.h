@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/kernel_builds.h"
+#include "foundation/work_split.h"
 
 #include <velt/training.h>
 
@@ -29,8 +30,10 @@ struct loss_item {
   float* scratch = nullptr;            // `loss_scratch` floats
 };
 
-// Answers the sum of the losses: for cosine distances 1 less their products. Null for YOLO's.
-using loss_kernel = float (*)(const loss_item&);
+// Answers the sum of the losses of some elements, or positions where the classes share a loss. These begin with a
+// multiple of eight, and end with one or with the last. Cosine distances are 1 less their products, all together. Null
+// for YOLO's.
+using loss_kernel = float (*)(const loss_item&, range some);
 struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };     // by VELTLossFunction
 
 // Floats that softmax keeps between its two passes; others need none.

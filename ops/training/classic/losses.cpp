@@ -163,6 +163,8 @@ class batch {
     item_.sums_in_lanes = layout_rank(filter.layer.i_desc.layout) == 1 &&
                           filter.layer.function >= VELTLossFunctionSigmoidCrossEntropy &&
                           filter.layer.function <= VELTLossFunctionHuber;
+    losses_ = row_.classes_by_position ? item_.positions : width;
+    together_ = item_.sums_in_lanes ? 8 : 1;
   }
 
   int compute() {
@@ -202,8 +204,18 @@ class batch {
       item_.out_delta = at<const void>(call_.out_delta->data, is_reduced ? 0 : b * call_.out_delta_stride, bytes_);
     if (call_.out && !is_reduced)
       item_.losses = at(call_.out, b * (row_.classes_by_position ? item_.positions : call_.in_stride), bytes_);
-    const float loss = kernel_(item_);
+    const float loss = losses_ <= longest_plain_sum ? kernel_(item_, {0, losses_}) : add_long_item();
     return row_.averages_items && is_mean(reduction()) ? loss / static_cast<float>(width) : loss;
+  }
+
+  // Apart from the others: its frame is large.
+  [[gnu::noinline]] float add_long_item() const {
+    const size_t terms = item_.sums_in_lanes ? (losses_ + 7) / 8 : losses_;       // of each running sum
+    float sum;
+    add_members(&sum, 1, terms, [&](range some) {
+      sum += kernel_(item_, {some.begin * together_, std::min(some.end * together_, losses_)});
+    });
+    return sum;
   }
 
   void write(float loss) const {
@@ -218,6 +230,7 @@ class batch {
   loss_kernel kernel_;
   loss_item item_;
   bool weight_for_all_, weight_for_element_;
+  size_t losses_, together_;           // of an item, in so many sums side by side
 };
 
 }  // namespace

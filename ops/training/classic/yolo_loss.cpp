@@ -1,11 +1,11 @@
 // The loss of a detector: a grid of cells, each with a box for every anchor. A box holds x, y, width, height, whether
 // there is an object, and its classes.
+#include "foundation/long_sums.h"
 #include "kernels/training/losses.h"
 #include "ops/training/classic/loss_filter.h"
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 #include <vector>
 
 namespace velt {
@@ -42,22 +42,8 @@ struct anchor_state {
   bool responsible = false, no_object = false;
 };
 
-// A running fp32 sum of very many terms stops growing: those of every 4096 are added up in double precision.
-class term_sum {
- public:
-  void operator+=(float term) {
-    if (count_++ % 4096 == 0) total_ += static_cast<double>(std::exchange(part_, 0.0f));
-    part_ += term;
-  }
-  operator float() const { return static_cast<float>(total_ + static_cast<double>(part_)); }
-
- private:
-  double total_ = 0;
-  float part_ = 0;
-  size_t count_ = 0;
-};
-
-struct yolo_sums { term_sum centres, sizes, classes, object, no_object; size_t responsible = 0; };
+// What the loss adds up over all boxes.
+enum : size_t { centre_sum, size_sum, class_sum, object_sum, no_object_sum, sum_count };
 
 class yolo_loss {
  public:
@@ -68,6 +54,9 @@ class yolo_loss {
         softmax_(for_this_processor(loss_table).fp32[VELTLossFunctionSoftmaxCrossEntropy]),
         scratch_(scratch),
         anchors_(layer.num_anchors) {}
+
+  // Forms the sums of all cells: add(range) adds those with these numbers.
+  template <class F> void add_cells(size_t count, F&& add) { add_members(sums_, sum_count, count, add); }
 
   void add_cell(const float* in, const float* labels, float* gradient) {
     const bool has_object = labels[4] == 1;
@@ -83,9 +72,9 @@ class yolo_loss {
 
   float loss() const {
     const auto cells = static_cast<float>(cells_);
-    return box_factor(layer_.scale_xy) * sums_.centres + box_factor(layer_.scale_wh) / 2 * sums_.sizes +
-           (layer_.scale_object * sums_.object + layer_.scale_no_object * sums_.no_object) / cells +
-           box_factor(layer_.scale_classification) * sums_.classes;
+    return box_factor(layer_.scale_xy) * sums_[centre_sum] + box_factor(layer_.scale_wh) / 2 * sums_[size_sum] +
+           (layer_.scale_object * sums_[object_sum] + layer_.scale_no_object * sums_[no_object_sum]) / cells +
+           box_factor(layer_.scale_classification) * sums_[class_sum];
   }
 
   // The gradients of boxes and classes are divided by how many boxes there were: known at the end only.
@@ -101,7 +90,7 @@ class yolo_loss {
 
  private:
   float box_factor(float scale) const {
-    return sums_.responsible == 0 ? 0 : scale / static_cast<float>(sums_.responsible);
+    return responsible_ == 0 ? 0 : scale / static_cast<float>(responsible_);
   }
 
   void look_at_anchors(const float* in, const box& object) {
@@ -122,29 +111,30 @@ class yolo_loss {
       for (anchor_state& each : anchors_)
         if (each.fit == fit) each.responsible = true, each.no_object = false;
     }
-    sums_.responsible += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_state::responsible));
+    responsible_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_state::responsible));
     object_ = object;
   }
 
   void add_box(const anchor_state& anchor, const float* in, const float* cell, const float* labels, float* gradient) {
     const float x = anchor.predicted.x, y = anchor.predicted.y, dx = x - cell[0], dy = y - cell[1],
                 dw = in[2] - anchor.target_width, dh = in[3] - anchor.target_height;
-    sums_.centres += dx * dx + dy * dy;
-    sums_.sizes += huber(dw) + huber(dh);
+    sums_[centre_sum] += dx * dx + dy * dy;
+    sums_[size_sum] += huber(dw) + huber(dh);
     if (gradient) {
       gradient[0] = 2 * dx * x * (1 - x);
       gradient[1] = 2 * dy * y * (1 - y);
       gradient[2] = std::clamp(dw, -threshold_, threshold_);
       gradient[3] = std::clamp(dh, -threshold_, threshold_);
     }
-    sums_.classes += softmax_({.classes = layer_.anchor_box_size - 5,
-                               .positions = 1,
-                               .x = in + 5,
-                               .labels = labels + 5,
-                               .weights = nullptr,
-                               .one_weight = true,
-                               .gradient = gradient ? gradient + 5 : nullptr,
-                               .scratch = scratch_});
+    const loss_item box_classes = {.classes = layer_.anchor_box_size - 5,
+                                   .positions = 1,
+                                   .x = in + 5,
+                                   .labels = labels + 5,
+                                   .weights = nullptr,
+                                   .one_weight = true,
+                                   .gradient = gradient ? gradient + 5 : nullptr,
+                                   .scratch = scratch_};
+    sums_[class_sum] += softmax_(box_classes, {0, 1});
   }
 
   float huber(float d) const {
@@ -158,7 +148,7 @@ class yolo_loss {
     if (anchor && target > 0 && anchor->no_object) target = 0;
     const bool has_object = anchor && anchor->responsible;
     if (anchor && !has_object && !anchor->no_object) return;
-    (has_object ? sums_.object : sums_.no_object) += binary_cross_entropy(x, target);
+    sums_[has_object ? object_sum : no_object_sum] += binary_cross_entropy(x, target);
     if (gradient)
       gradient[4] = (sigmoid(x) - target) * (has_object ? layer_.scale_object : layer_.scale_no_object) /
                     static_cast<float>(cells_);
@@ -171,25 +161,32 @@ class yolo_loss {
   float* const scratch_;
   std::vector<anchor_state> anchors_;
   box object_{};
-  yolo_sums sums_;
+  float sums_[sum_count];
+  size_t responsible_ = 0;                     // boxes that learn an object's
 };
 
 int compute(const loss_filter& filter, const loss_call& call, float* gradient, float* scratch) {
   const loss_layer_parameters& layer = filter.layer;
-  const size_t cell = layer.num_anchors * layer.anchor_box_size, width = layer.i_desc.size[0];
-  const auto each_cell = [&](auto&& f) {
-    for (size_t b = 0; b < call.batch_size; ++b)
-      for (size_t i = 0; i < width; i += cell)
-        f(static_cast<const float*>(call.in) + b * call.in_stride + i,
-          static_cast<const float*>(call.labels) + b * call.labels_stride + i,
-          gradient ? gradient + b * call.in_delta_stride + i : nullptr);
+  const size_t cell = layer.num_anchors * layer.anchor_box_size, width = layer.i_desc.size[0],
+               cells = width / cell;
+  const auto each_cell = [&](range some, auto&& f) {
+    size_t b = some.begin / cells, at = some.begin % cells * cell;
+    for (size_t i = some.begin; i < some.end; ++i) {
+      f(static_cast<const float*>(call.in) + b * call.in_stride + at,
+        static_cast<const float*>(call.labels) + b * call.labels_stride + at,
+        gradient ? gradient + b * call.in_delta_stride + at : nullptr);
+      if ((at += cell) == width) at = 0, ++b;
+    }
   };
   if (gradient)
     for (size_t b = 0; b < call.batch_size; ++b) std::fill_n(gradient + b * call.in_delta_stride, width, 0.0f);
   yolo_loss loss(layer, scratch);
-  each_cell([&](const float* in, const float* labels, float* to) { loss.add_cell(in, labels, to); });
+  const range all{0, call.batch_size * cells};
+  loss.add_cells(all.end, [&](range some) {
+    each_cell(some, [&](const float* in, const float* labels, float* to) { loss.add_cell(in, labels, to); });
+  });
   *static_cast<float*>(call.out) = loss.loss();
-  if (gradient) each_cell([&](const float*, const float* labels, float* to) { loss.scale_cell(labels, to); });
+  if (gradient) each_cell(all, [&](const float*, const float* labels, float* to) { loss.scale_cell(labels, to); });
   return 0;
 }
 

@@ -176,6 +176,23 @@ TEST(Loss, WeightedMeanOfLargeImagesIsExact) {
   EXPECT_NEAR(loss * width, 0.5f, 1e-4f);
 }
 
+// A new network finds all classes alike, and with smooth labels each of them counts.
+TEST(Loss, SoftmaxOfVeryManyClassesIsExact) {
+  for (const std::vector<size_t>& sizes : {std::vector<size_t>{1 << 20}, {2, 1, 1 << 18}}) {
+    const size_t positions = sizes.size() == 1 ? 1 : 2, classes = sizes.back(), width = positions * classes;
+    const loss_layer_parameters layer = layer_of(VELTLossFunctionSoftmaxCrossEntropy, VELTLossReductionSum, sizes);
+    const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+    const std::vector<float> x(width, 0.5f);
+    std::vector<float> labels(width);
+    std::fill_n(labels.begin(), positions, 1.0f);
+    float loss = 0;
+    ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x.data(), width, labels.data(), width, nullptr, 0, &loss,
+                                       nullptr, 0), 0);
+    const double expected = static_cast<double>(positions) * std::log(static_cast<double>(classes));
+    EXPECT_NEAR(loss, expected, 1e-4 * expected);
+  }
+}
+
 // For probabilities that are as good as certain, too.
 TEST(Loss, SlopeOfTheLogarithmIsThatOfTheLoss) {
   const loss_layer_parameters layer = layer_of(VELTLossFunctionLog, VELTLossReductionSum, {4});
@@ -314,6 +331,20 @@ TEST(YoloLoss, GradientsEqualDifferences) {
   ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 32, batch.labels.data(), 32, nullptr, 0, &out,
                                      &in_delta, 32), 0);
   EXPECT_THAT(batch.x, testing::Pointwise(testing::FloatNear(5e-3f), expected));
+}
+
+// All boxes of a large batch are empty, and none is sure of it.
+TEST(YoloLoss, OfManyCellsIsExact) {
+  const float anchor[] = {1, 1};
+  loss_layer_parameters layer = yolo(anchor);
+  layer.grid_columns = layer.grid_rows = 512, layer.num_anchors = 1, layer.anchor_box_size = 6;
+  layer.i_desc.size[0] = 512 * 512 * 6;
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  const std::vector<float> zeros(layer.i_desc.size[0]);
+  float loss = 0;
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, zeros.data(), zeros.size(), zeros.data(), zeros.size(), nullptr,
+                                     0, &loss, nullptr, 0), 0);
+  EXPECT_NEAR(loss, layer.scale_no_object * std::log(2.0f), 1e-5f);
 }
 
 TEST(Loss, RefusesWhatDoesNotFit) {
