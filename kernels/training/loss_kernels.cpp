@@ -8,15 +8,22 @@ namespace {
 
 // --- Losses of single elements: of input x for label t, and their slopes over x ------------------------------------
 
+// The logarithm of 1 + e, for e from 0 to 1. Small ones would round away in the sum.
+lanes log_above_1(lanes e) {
+  return select(e < lanes(0x1p-10f), e - lanes(0.5f) * e * e, log_core(e + lanes(1.0f)));
+}
+
 struct sigmoid_cross_entropy {
   lanes kept, spread;
   explicit sigmoid_cross_entropy(const loss_item& item) : kept(1 - item.parameter), spread(item.parameter * 0.5f) {}
   lanes loss(lanes x, lanes t) const {
-    return max(x, lanes(0.0f)) - (t * kept + spread) * x + log(exp(-abs(x)) + lanes(1.0f));
+    return max(x, lanes(0.0f)) - (t * kept + spread) * x + log_above_1(exp(-abs(x)));
   }
   lanes slope(lanes x, lanes t) const {
-    const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f));
-    return sigmoid - (t * kept + spread);
+    const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),
+                target = t * kept + spread;
+    // Where both are as good as 1, their difference is lost.
+    return select((x > lanes(9.0f)) & (target == lanes(1.0f)), -e, sigmoid - target);
   }
 };
 

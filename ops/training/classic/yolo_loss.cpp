@@ -17,7 +17,8 @@ float sigmoid(float x) {
   return e / (e + 1);
 }
 float binary_cross_entropy(float x, float target) {
-  return std::max(x, 0.0f) - x * target + std::log(1 + std::exp(-std::abs(x)));
+  const float e = std::exp(-std::abs(x)), rest = e < 0x1p-10f ? e - 0.5f * e * e : std::log(1 + e);
+  return std::max(x, 0.0f) - x * target + rest;
 }
 
 struct box {
