@@ -271,7 +271,7 @@ template <class E> float softmax_cross_entropy(const loss_item& item, range part
   return (are_many ? softmax_columns<E, true> : softmax_columns<E, false>)(item, part);
 }
 
-// Of probabilities. What has the label 0 counts nothing, even at a probability of 0.
+// Of probabilities. What has the label or the weight 0 counts nothing, even at a probability of 0.
 template <class E> float categorical_cross_entropy(const loss_item& item, range part) {
   const size_t n = item.positions;
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
@@ -283,7 +283,7 @@ template <class E> float categorical_cross_entropy(const loss_item& item, range 
     for (size_t c = 0; c < item.classes; ++c) {
       const size_t at = c * n + i;
       const lanes p = read<E>(item.x, at, rest), t = read<E>(item.labels, at, rest), w = weights.at(at, rest),
-                  counts = t != lanes(0.0f);
+                  counts = t * w != lanes(0.0f);
       if (item.needs_sum) loss = loss - (t * log(p) * w & counts);
       if (item.gradient) write_gradient<E>(item, at, rest, -(t * scale * w) / p & counts);
     }

@@ -308,6 +308,18 @@ TEST(Loss, ExtremeInputsStayFinite) {
   }
 }
 
+// Items that only fill up a batch may hold anything.
+TEST(Loss, WhatHasNoWeightCountsNothing) {
+  const loss_layer_parameters layer = layer_of(VELTLossFunctionCategoricalCrossEntropy, VELTLossReductionSum, {2});
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  const float x[4] = {0.5f, 0.5f, 0, 0}, labels[4] = {1, 0, 1, 0}, weights[2] = {1, 0};
+  float loss = 0, gradient[4];
+  const VELTNDArrayDescriptor in_delta = with_data(gradient);
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 2, x, 2, labels, 2, weights, 2, &loss, &in_delta, 2), 0);
+  EXPECT_FLOAT_EQ(loss, std::log(2.0f));
+  EXPECT_THAT(gradient, testing::ElementsAre(-2, 0, 0, 0));
+}
+
 loss_layer_parameters yolo(const float* anchors) {
   loss_layer_parameters layer = layer_of(VELTLossFunctionYolo, VELTLossReductionSum, {2 * 2 * 8});
   layer.label_smoothing = 0.5f;
