@@ -82,9 +82,12 @@ void normal(const uint32_t* words, size_t n, float mean, float deviation, float*
 // A logarithm of anything: 0 gives -88.03, and a sign counts as an exponent that is 256 lower.
 lanes gumbel_log(lanes x) { return log_core(x) - (has_sign(x) & lanes(256 * 0.6931472f)); }
 
+// The last words would round up to 1, whose noise of 88 outdoes any value.
 void gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out) {
+  constexpr float below_1 = 0x1.fffffep30f;
   each_block<f32>(out, n, [&](int_lanes w) {
-    const lanes u = to_lanes(w & int_lanes(0x7fffffff)) * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
+    const lanes number = min(to_lanes(w & int_lanes(0x7fffffff)), lanes(below_1)),
+                u = number * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
     return -gumbel_log(lanes(beta) - gumbel_log(u));
   }, run<word_bits>{words});
 }

@@ -19,7 +19,7 @@ struct random_kernels {
   void (*drop)(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x);  // 0 below it, or x * scale
   // Two words for two values: a radius and an angle. An odd last value has two of its own.
   void (*normal)(const uint32_t* words, size_t n, float mean, float deviation, float* out);
-  // -log(beta - log(u * alpha + beta)), u being the lower 31 bits of a word as a number up to 1.
+  // -log(beta - log(u * alpha + beta)), u being the lower 31 bits of a word as a number below 1.
   void (*gumbel)(const uint32_t* words, size_t n, float alpha, float beta, float* out);
   // The sums of `weight_block` weights each, and of what is left; without weights, one sum of 0.
   void (*sum_blocks)(const float* weights, size_t n, double* sums);

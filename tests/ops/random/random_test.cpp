@@ -1,7 +1,9 @@
+#include "tests/support/each_build.h"
 #include "tests/support/messages.h"
 
 #include "foundation/element.h"
 #include "kernels/random/stream.h"
+#include "kernels/random/values.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -315,6 +317,16 @@ TEST(Gumbel, HasItsListedNumbers) {
   ASSERT_EQ(VELTFilterApplyBatch(filter.get(), 1, in, 4, out, 4), 0);
   const float expected[] = {-2.15186f, 1.28554f, -0.412971f, -0.123177f};
   for (int i = 0; i < 4; ++i) EXPECT_NEAR(out[i], expected[i], 1e-5);
+}
+
+// A draw in 30 million has all bits set; where many classes are drawn from, that is a choice in some hundred.
+TEST(Gumbel, NoNoiseOutdoesAllValues) {
+  const uint32_t last = ~0u;
+  for (const random_kernels* kernels : each_build(random_table)) {
+    float noise = 0;
+    kernels->gumbel(&last, 1, 1, 0, &noise);
+    EXPECT_NEAR(noise, 24 * std::log(2.0), 1e-3);
+  }
 }
 
 TEST(Gumbel, ChoosesByLogits) {
