@@ -17,7 +17,9 @@ struct sigmoid_cross_entropy {
   lanes kept, spread;
   explicit sigmoid_cross_entropy(const loss_item& item) : kept(1 - item.parameter), spread(item.parameter * 0.5f) {}
   lanes loss(lanes x, lanes t) const {
-    return max(x, lanes(0.0f)) - (t * kept + spread) * x + log_above_1(exp(-abs(x)));
+    // A class that a logit of -infinity rules out may have the label 0.
+    const lanes number = max(lanes(std::numeric_limits<float>::lowest()), x);
+    return max(x, lanes(0.0f)) - (t * kept + spread) * number + log_above_1(exp(-abs(x)));
   }
   lanes slope(lanes x, lanes t) const {
     const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),

@@ -193,19 +193,19 @@ TEST(Loss, SoftmaxOfVeryManyClassesIsExact) {
   }
 }
 
-// A trained network is sure of most of its answers.
+// A trained network is sure of most of its answers, and may rule some out.
 TEST(Loss, SigmoidOfDistantLogitsIsExact) {
   loss_layer_parameters layer = layer_of(VELTLossFunctionSigmoidCrossEntropy, VELTLossReductionNone, {8});
   layer.label_smoothing = 0;
   const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
-  const float x[8] = {-20, -16, -12, -8, 8, 12, 16, 20}, labels[8] = {0, 0, 0, 0, 1, 1, 1, 1};
+  const float x[8] = {-INFINITY, -16, -12, -8, 8, 12, 16, 20}, labels[8] = {0, 0, 0, 0, 1, 1, 1, 1};
   float losses[8], slopes[8];
   const VELTNDArrayDescriptor in_delta = with_data(slopes);
   ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x, 8, labels, 8, nullptr, 0, losses, &in_delta, 8), 0);
   for (size_t i = 0; i < 8; ++i) {
     const double e = std::exp(-std::abs(static_cast<double>(x[i]))), slope = e / (1 + e);
-    EXPECT_NEAR(losses[i], std::log1p(e), 1e-3 * e) << x[i];
-    EXPECT_NEAR(slopes[i], x[i] > 0 ? -slope : slope, 1e-3 * e) << x[i];
+    EXPECT_NEAR(losses[i], std::log1p(e), 1e-3 * e + 1e-40) << x[i];
+    EXPECT_NEAR(slopes[i], x[i] > 0 ? -slope : slope, 1e-3 * e + 1e-40) << x[i];
   }
 }
 
