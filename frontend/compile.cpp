@@ -10,6 +10,7 @@
 #include <velt/velt.hpp>
 
 #include <locale.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -39,7 +40,18 @@ class DecimalPoints {
   const locale_t before_ = uselocale(nullptr), points_ = newlocale(LC_NUMERIC_MASK, "C", duplocale(before_));
 };
 
-// The caller's options, or the defaults.
+// Nobody cancels this thread: it closes files in destructors, and would end the process there.
+class NoCancellation {
+ public:
+  NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
+  ~NoCancellation() { pthread_setcancelstate(before_, nullptr); }
+  NoCancellation(const NoCancellation&) = delete;
+
+ private:
+  int before_;
+};
+
+// The caller's options, or the defaults, and what this thread needs to compile with them.
 class OptionsInUse {
  public:
   explicit OptionsInUse(velt_graph_compile_options_t given)
@@ -47,6 +59,7 @@ class OptionsInUse {
   const GraphOptionsInternal& operator*() const { return given_ ? *given_ : defaults_; }
 
  private:
+  const NoCancellation uncancelled_;
   const DecimalPoints points_;
   const GraphOptionsInternal* given_;
   const GraphOptionsInternal defaults_;

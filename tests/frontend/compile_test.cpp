@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -206,6 +207,25 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
   for (const velt_graph_t graph : {first, second, bare, given}) free(const_cast<void*>(graph.data));
   for (const velt_graph_t graph : {mapped, weights, lent_weights, given_weights})
     munmap(const_cast<void*>(graph.data), graph.size);
+}
+
+// It would end the process where a file is closed.
+TEST(Compile, IsNotCancelledHalfway) {
+  const Model model("qef 1 function main(x: fp32[?]) opset tza18 { y = abs(x: x) return y }");
+  std::pair<std::string, velt_graph_t> given{model.folder, {}};
+  pthread_t thread;
+  pthread_create(&thread, nullptr, [](void* shared) -> void* {
+    auto& [path, graph] = *static_cast<decltype(given)*>(shared);
+    pthread_cancel(pthread_self());
+    graph = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {});
+    pthread_testcancel();
+    return nullptr;
+  }, &given);
+  void* end;
+  pthread_join(thread, &end);
+  EXPECT_EQ(end, PTHREAD_CANCELED);
+  EXPECT_TRUE(given.second.data);
+  free(const_cast<void*>(given.second.data));
 }
 
 // Their file is empty: it can't be mapped, and an empty vector may have no memory.
