@@ -3,6 +3,7 @@
 #include "foundation/message.h"
 #include "frontend/driver.h"
 #include "graph/ir/handle.h"
+#include "platform/silence.h"
 #include "qef/library_opsets.h"
 
 #include <velt/compile.h>
@@ -63,6 +64,9 @@ class OptionsInUse {
   const DecimalPoints points_;
   const GraphOptionsInternal* given_;
   const GraphOptionsInternal defaults_;
+  // In a program without standard error, an output may have its file number.
+  const platform::silence silence_{(**this).output_descriptor == STDERR_FILENO ||
+                                   (**this).weights_descriptor == STDERR_FILENO};
 };
 
 // Turns an exception into a message that begins with `failure`.
@@ -92,10 +96,7 @@ class Progress {
 
  private:
   void write(const char* state) const {
-    // In a program without standard error, a file may have its number.
-    const bool would_overwrite = options_.output_descriptor == STDERR_FILENO ||
-                                 options_.weights_descriptor == STDERR_FILENO;
-    if (!options_.has_output_file() || would_overwrite) return;
+    if (!options_.has_output_file()) return;
     text<4096> line("Compiling %s%sto ", source_, *source_ ? " " : "");
     if (options_.output_descriptor != -1) line.append("fd=%d", options_.output_descriptor);
     else line.append("%s", options_.output_path.c_str());

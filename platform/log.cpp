@@ -1,5 +1,7 @@
 #include "platform/log.h"
 
+#include "platform/silence.h"
+
 #include <cstdio>
 
 namespace velt::platform {
@@ -9,6 +11,8 @@ namespace {
 log_sink current_log_sink = nullptr;
 void* log_context = nullptr;
 log_level least_level = log_level::info;
+
+constinit thread_local bool is_silent = false;
 
 }  // namespace
 
@@ -31,9 +35,13 @@ void set_log_sink(log_sink sink, void* context, log_level least) {
 void log(const log_handle& handle, log_level level, const char* text) {
   if (level < least_level) return;
   if (current_log_sink) return current_log_sink(log_context, handle, level, text);
+  if (is_silent) return;
   const char* end = text;
   while (*end) ++end;
   std::fprintf(stderr, end > text && end[-1] == '\n' ? "velt: %s" : "velt: %s\n", text);
 }
+
+silence::silence(bool is_wanted) : before_(is_silent) { is_silent |= is_wanted; }
+silence::~silence() { is_silent = before_; }
 
 }  // namespace velt::platform

@@ -39,10 +39,19 @@ std::string temporary_name(const std::string& target) {
   return (directory_of(target) / name).string();
 }
 
+// Where a program has closed standard error, the next file would get its number, and messages would go into it.
+int open_apart(const char* path, int flags, int mode) {
+  const int descriptor = ::open(path, flags | O_CLOEXEC, mode);
+  if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+  const int apart = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  close(descriptor);
+  return apart;
+}
+
 // A file without a name leaves nothing behind when the program is killed. It needs /proc to get its name.
 int open_nameless(const std::string& target, int mode) {
   if (access("/proc/self/fd", X_OK) != 0) return -1;
-  return ::open(directory_of(target).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
+  return open_apart(directory_of(target).c_str(), O_TMPFILE | O_RDWR, mode);
 }
 
 int give_name(int descriptor, const std::string& name) {
@@ -75,12 +84,12 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
     descriptor_ = open_nameless(target, mode);
     if (descriptor_ < 0) {
       temporary_ = temporary_name(target);
-      descriptor_ = ::open(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+      descriptor_ = open_apart(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
       if (descriptor_ < 0) temporary_.clear();
     }
     if (descriptor_ >= 0) target_ = target;
   }
-  if (descriptor_ < 0) descriptor_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, mode);
+  if (descriptor_ < 0) descriptor_ = open_apart(path.c_str(), O_RDWR | O_CREAT, mode);
   if (descriptor_ < 0) return failure{step::open, errno};
   owns_descriptor_ = true;
   return std::nullopt;

@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <locale.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -131,9 +132,6 @@ TEST(Compile, FindsTheProgram) {
   VELTGraphCompileOptionsSetOutputFD(options, 5);
   VELTGraphCompileFromFile_v2("x", nullptr, options);
   EXPECT_EQ(log.take(), "Compiling x to fd=5 initiatedCompiling x to fd=5 failed");
-  VELTGraphCompileOptionsSetOutputFD(options, STDERR_FILENO);        // messages would go into the graph
-  VELTGraphCompileFromFile_v2("x", nullptr, options);
-  EXPECT_EQ(log.take(), "");
   VELTGraphCompileOptionsDestroy(options);
 }
 
@@ -207,6 +205,45 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
   for (const velt_graph_t graph : {first, second, bare, given}) free(const_cast<void*>(graph.data));
   for (const velt_graph_t graph : {mapped, weights, lent_weights, given_weights})
     munmap(const_cast<void*>(graph.data), graph.size);
+}
+
+// A program may speak a language with decimal commas, and one without standard error gets its number for a file.
+TEST(Compile, GivesTheSameGraphInAnyProgram) {
+  const std::string name(1000, 'w');                                   // a message tells it while the graph is written
+  const Model model(("qef 1 function main(x: fp32[?]) opset tza18 { const v = fp32[2]{1, 2} const " + name +
+                     " = fp32[2]{1, 2} y = leaky_relu(x: x, alpha: 0.25) a = identity(x: v) b = identity(x: " + name +
+                     ") return y, a, b }").c_str());
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  VELTGraphCompileOptionsSetGenerateDebugInfo(options, true);
+  VELTGraphCompileOptionsSetDeduplicationMode(options, 2);
+  VELTGraphCompileOptionsSetMessageLogMask(options, 15);
+  const auto compile_to = [&](int number) {
+    const std::string path = model.folder / "graph";
+    const int before = dup(number), file = open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
+    dup2(file, number);
+    VELTGraphCompileOptionsSetOutputFD(options, number);
+    const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
+    before < 0 ? close(number) : dup2(before, number);
+    for (const int open : {before, file}) close(open);
+    if (graph.data) munmap(const_cast<void*>(graph.data), graph.size);
+    std::ifstream stored(path, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(stored), {});
+  };
+  const std::string usual = compile_to(100);
+  EXPECT_THAT(usual, testing::HasSubstr("alpha=0.25"));
+  EXPECT_TRUE(compile_to(STDERR_FILENO) == usual);
+
+  const uint32_t commas[] = {0x20031114, 6, 32, 34, 35, 36, 40, 44, ',', ',', 0, 0};       // as the C library reads it
+  fs::create_directory(model.folder / "commas");
+  std::ofstream(model.folder / "commas/LC_NUMERIC").write(reinterpret_cast<const char*>(commas), sizeof commas);
+  setenv("LOCPATH", model.folder.c_str(), 1);
+  EXPECT_TRUE(setlocale(LC_NUMERIC, "commas"));
+  EXPECT_EQ(localeconv()->decimal_point, std::string(","));
+  EXPECT_TRUE(compile_to(100) == usual);
+  EXPECT_EQ(localeconv()->decimal_point, std::string(","));
+  setlocale(LC_NUMERIC, "C");
+  unsetenv("LOCPATH");
+  VELTGraphCompileOptionsDestroy(options);
 }
 
 // It would end the process where a file is closed.
