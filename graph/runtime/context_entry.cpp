@@ -123,14 +123,25 @@ bool is_left_open(const GraphView& graph, const IR::SerializedFunction& function
   });
 }
 
+// Whether elements lie in the same order. Strides that follow from an open size fit any.
+bool lie_alike(const TensorShape& a, const TensorShape& b) {
+  const auto fits = [](int64_t x, int64_t y) { return x == y || std::min(x, y) < 0; };
+  const auto fit = [&](const auto* x, const auto* y) { return x && y ? std::equal(x, x + a.rank, y, fits) : x == y; };
+  return fit(a.strides, b.strides) && fit(a.factors, b.factors) && a.stripe_width == b.stripe_width &&
+         a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
+}
+
 // Whether g can run in place of f. Where no call needs to know the size of a result, only one of the two may know it.
+// What f only reads may be a constant: g must not change it.
 bool same_signature(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
                     const IR::SerializedFunction& g) {
   if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
   for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
-    const TensorShape x = get_tensor_declared_shape(a, a.declared_tensors[f.first_tensor + i]);
-    const TensorShape y = get_tensor_declared_shape(b, b.declared_tensors[g.first_tensor + i]);
-    if (x.data_type != y.data_type || x.rank != y.rank) return false;
+    const IR::SerializedTensor &of_f = a.declared_tensors[f.first_tensor + i],
+                               &of_g = b.declared_tensors[g.first_tensor + i];
+    const TensorShape x = get_tensor_declared_shape(a, of_f), y = get_tensor_declared_shape(b, of_g);
+    if (x.data_type != y.data_type || x.rank != y.rank || !lie_alike(x, y)) return false;
+    if (of_g.id.storage() == IR::Storage::user_in_out && of_f.id.storage() != IR::Storage::user_in_out) return false;
     const auto may_differ = [&](size_t k) {
       return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 && is_left_open(a, f, i, k);
     };

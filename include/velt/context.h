@@ -119,8 +119,8 @@ VELT_API int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t
                                                             size_t allocator_context_size, void* allocator_context);
 
 /* Functions that others of this context call, by name, and the context that runs them; what is executed itself stays.
-   Inputs and outputs must have the same types and shapes; a size of a result that all calls leave open may be known in
-   one of the two functions. The other context must outlive this one. */
+   Inputs and outputs must have the same types, buffers and states too, and the same shapes; a size of a result that all
+   calls leave open may be known in one of the two functions. The other context must outlive this one. */
 typedef struct { const char* function_name; velt_graph_context_t context; } velt_graph_function_replacement_t;
 VELT_API int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                               const velt_graph_function_replacement_t* replacements, size_t count);

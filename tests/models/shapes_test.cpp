@@ -538,6 +538,30 @@ TEST(FoundShapes, MayBeKnownInOneOfTwoFunctions) {
   EXPECT_EQ(found.run(x)["y"], (fp32_tensor{{3}, {3, 1, 2}})) << found.error;
 }
 
+// What a call gives may be a constant, and lies in the order that the called function has asked for.
+TEST(ReplacedFunctions, TakeTheSameInputs) {
+  const std::string call = "function main(x: fp32[4, 6]) opset tza18 { "
+                           "y: fp32[4, 6] = call(s: fp32{5}, x: x) with (function: \"some\") return y }\n";
+  const auto some = [](const std::string& s, const std::string& x, const std::string& body) {
+    return "function some(s: " + s + ", x: " + x + ") opset tza18 { " + body + " y = add(x: t, y: r) return y }";
+  };
+  const std::string plain = some("fp32", "fp32[4, 6]", "t = abs(x: x) r = abs(x: s)");
+  text_model model(call + plain);
+  ASSERT_TRUE(model.ready()) << model.error;
+  const std::string of_buffer = "t = tensor_buffer_to_tensor(input: x) r = abs(x: s)";
+  const std::pair<std::string, int> cases[] = {
+      {plain, 0},
+      {some("state(fp32)", "fp32[4, 6]", "t = abs(x: x) r = read_state(input: s) write_state(input: s, data: r)"), -1},
+      {some("fp32", "buffer(fp32[4, 6], strides: [1, 4])", of_buffer), -1},
+      {some("fp32", "buffer(fp32[4, 6], strides: [6, 1])", of_buffer), 0},
+      {some("fp32", "buffer(fp32[4, 6], interleave: [4])", of_buffer), -1}};
+  for (const auto& [text, answer] : cases) {
+    const text_model other(text);
+    ASSERT_TRUE(other.ready()) << text << other.error;
+    EXPECT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), answer) << text;
+  }
+}
+
 // Whose weights they are makes no difference.
 TEST(FoundShapes, FollowFromWeightsOfReplacedFunctions) {
   shaped_model model(R"(
