@@ -4,11 +4,33 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
+// The system's answer, or that of a machine with more processors than a cpu_set_t holds.
+static constinit thread_local bool is_large_machine = false;
+extern "C" int sched_getaffinity(pid_t thread, size_t size, cpu_set_t* processors) noexcept {
+  std::memset(processors, 0, size);
+  if (!is_large_machine) return syscall(SYS_sched_getaffinity, thread, size, processors) < 0 ? -1 : 0;
+  if (size <= sizeof *processors) return errno = EINVAL, -1;
+  for (const int number : {1, 1024, 8191}) CPU_SET_S(number, size, processors);
+  return 0;
+}
+
 namespace velt::platform {
 namespace {
+
+TEST(Cores, LargeMachinesHaveTheirs) {
+  is_large_machine = true;
+  EXPECT_EQ(physical_core_count(), std::min(3u, cores_of_time("/proc/self/cgroup", "/sys/fs/cgroup")));
+  is_large_machine = false;
+}
 
 TEST(Cores, AContainersTimeLimitsTheirNumber) {
   const test::TemporaryFolder folder;
