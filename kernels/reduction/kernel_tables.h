@@ -122,8 +122,7 @@ struct gradient_lines {
 };
 
 // Sums that run over fp32, fp16 or int32 elements: each takes in what lies behind it. Sums of fp16 are fp32. Two more
-// tables keep sums of fp32 and fp16 in double precision, for long rows: a running fp32 sum stops growing.
-inline constexpr size_t longest_running_sum = 4096;
+// tables keep sums of fp32 and fp16 in double precision, for more than `longest_plain_sum` elements.
 struct running_sum_kernels {
   // Neighbouring sums, line after line.
   void (*columns)(void* sums, void* out, const void* in, size_t columns, size_t lines, ptrdiff_t out_step,

@@ -2,6 +2,7 @@
 
 #include "foundation/axis_plan.h"
 #include "foundation/element.h"
+#include "foundation/long_sums.h"
 #include "kernels/data_movement/lines.h"
 #include "kernels/reduction/kernel_tables.h"
 
@@ -10,16 +11,15 @@
 namespace velt {
 namespace {
 
-constexpr size_t long_sums = 3;                      // the place of their first table
-constexpr size_t most_sums = 1024;
+constexpr size_t in_double_precision = 3;            // the place of the first table of such sums
 constexpr size_t gathered_length = 64;               // elements of a row that are gathered at a time
 
 class runner {
  public:
   runner(const running_sum& work, const view& output, const view& input, size_t type)
       : work_(work), length_(input.size[work.axis]),
-        is_long_(length_ > longest_running_sum && input.data_type != VELTDataTypeInt32),
-        kernels_(for_this_processor(running_sums)[type + (is_long_ ? long_sums : 0)]),
+        is_long_(length_ > longest_plain_sum && input.data_type != VELTDataTypeInt32),
+        kernels_(for_this_processor(running_sums)[type + (is_long_ ? in_double_precision : 0)]),
         out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
         size_(element_bytes(input.data_type)),
         plan_(plan_axes<2>({input, output}, 1u << work.axis, fastest::last)) {}
@@ -37,7 +37,7 @@ class runner {
           return kernels_.short_rows(out_ + bytes(first[1]), in_ + bytes(first[0]), length_, n, work_.exclusive,
                                      work_.reverse);
         for (size_t done = 0, width; done < n; done += width) {
-          width = std::min(n - done, columns ? most_sums : 8);
+          width = std::min(n - done, columns ? most_columns : 8);
           const auto at = [&](size_t i) { return first[i] + static_cast<ptrdiff_t>(done) * group_step(i); };
           columns ? run_columns(at(1), at(0), width) : run_rows(at(1), at(0), width);
         }
@@ -51,7 +51,7 @@ class runner {
   ptrdiff_t step(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 1; }
 
   void run_columns(ptrdiff_t out, ptrdiff_t in, size_t width) const {
-    alignas(64) std::byte sums[(most_sums + 8) * sizeof(double)];
+    alignas(64) std::byte sums[(most_columns + 8) * sizeof(double)];
     std::fill_n(sums, (width + 8) * (is_long_ ? sizeof(double) : sizeof(float)), std::byte{0});        // few, mostly
     const ptrdiff_t last = work_.reverse ? static_cast<ptrdiff_t>(length_) - 1 : 0, sign = work_.reverse ? -1 : 1;
     kernels_.columns(sums, out_ + bytes(out + last * step(1)), in_ + bytes(in + last * step(0)), width, length_,

@@ -17,20 +17,20 @@ inline void turn(int_lanes (&block)[8]) {
 }
 
 // Eight sums of fp32 elements that are kept in double precision.
-struct long_sums {
+struct double_sums {
   double_lanes v;
   void store(double* to) const { velt::VELT_ISA::store(to, v); }
 };
 inline lanes load_sums(const float* from) { return lanes::load(from); }
 inline int_lanes load_sums(const int32_t* from) { return int_lanes::load(from); }
-inline long_sums load_sums(const double* from) { return {double_lanes::load(from)}; }
+inline double_sums load_sums(const double* from) { return {double_lanes::load(from)}; }
 
 // The sum that belongs to x, whose own sum becomes the next one to go on from.
 template <class V> V advance(V& sum, V x, bool exclusive) {
   if (exclusive) return std::exchange(sum, sum + x);
   return sum = sum + x;
 }
-inline lanes advance(long_sums& sum, lanes x, bool exclusive) {
+inline lanes advance(double_sums& sum, lanes x, bool exclusive) {
   const double_lanes before = std::exchange(sum.v, sum.v + to_double(x));
   return to_lanes(exclusive ? before : sum.v);
 }
