@@ -81,11 +81,17 @@ template <> struct trunc_remainder_op<f32> {
   }
 
  private:
-  // Beside a large quotient, rounding its product may leave anything up to the divisor.
+  // Beside a large quotient, rounding its product may leave anything up to the divisor. In double precision, products
+  // of 28 bits of it are exact: more of them come in turn, the highest first. Quotients have up to 277 bits.
   static lanes far_remainder(lanes a, lanes b) {
-    const double_lanes sign(-0.0), x = to_double(a), size = and_not(sign, x), step = and_not(sign, to_double(b));
-    const double_lanes whole = floor(size / step) * step, reached = whole - and_not(size >= whole, step);
-    return to_lanes(x - (reached | (sign & x)));
+    const double_lanes sign(-0.0), divisor = and_not(sign, to_double(b));
+    double_lanes x = to_double(a);
+    for (double scale = mask_bits(abs(a) >= abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; scale >= 1; scale *= 0x1p-28) {
+      const double_lanes size = and_not(sign, x), step = divisor * double_lanes(scale);
+      const double_lanes whole = floor(size / step) * step, reached = whole - and_not(size >= whole, step);
+      x = x - (reached | (sign & x));
+    }
+    return to_lanes(x);
   }
 };
 

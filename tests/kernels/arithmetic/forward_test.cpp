@@ -503,6 +503,8 @@ TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
       // Large quotients, such as the phase of a tone.
       {fp32_kernels, {VELTArithmeticTruncRemainder, 1e6f, 6.2831855f, 5.897794f, 5.897794f}},
       {fp32_kernels, {VELTArithmeticTruncRemainder, -1e8f, 3, -1, -1}},
+      {fp32_kernels, {VELTArithmeticTruncRemainder, -1e20f, 7, -3, -3}},
+      {fp32_kernels, {VELTArithmeticTruncRemainder, 3e38f, 0.001f, 6.62020058e-4f, 6.62020058e-4f}},
       {fp32_kernels, {VELTArithmeticRecip, 0x1p-127f, 0, 0x1p127f, 0x1p127f}},
       {fp16_kernels, {VELTArithmeticAdd, 1, 3 * 0x1p-11f, 1.001953125f, 1.001953125f}},
       {fp16_kernels, {VELTArithmeticAdd, 65504, 16, inf, inf}},
