@@ -4,11 +4,10 @@
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/arithmetic/classic/gradient_walk.h"
+#include "ops/arithmetic/classic/wide_gradient.h"
 #include "ops/data_movement/arrange.h"
-#include "ops/data_movement/copy_plan.h"
 
 #include <algorithm>
-#include <cstring>
 #include <optional>
 #include <utility>
 
@@ -34,11 +33,8 @@ struct backward_operands {
   // Whether elements of the gradient stand for several places of the output.
   bool is_reduced(size_t i) const {
     for (size_t k = 0; k < out_delta.rank; ++k)
-      if (is_reduced(i, k)) return true;
+      if (out_delta.size[k] > 1 && broadcast_stride(in_delta[i], out_delta, k) == 0) return true;
     return false;
-  }
-  bool is_reduced(size_t i, size_t k) const {
-    return out_delta.size[k] > 1 && broadcast_stride(in_delta[i], out_delta, k) == 0;
   }
   // One buffer holds the sum for two inputs that are one tensor, and wherever sums are formed anyway. Otherwise
   // gradients are written in turn, as if each had its own: the last one stays, unless it accumulates.
@@ -227,95 +223,15 @@ bool may_run_in_place(const backward_operands& o, const arithmetic_function& fun
 
 // --- Gradients that are sums ---------------------------------------------------------------------------------
 
-// A running fp32 sum of very many terms stops growing. Where an element of a gradient has more than these, they come in
-// parts, whose sums are added up in double precision. Along the first dimension, up to 16 sums run side by side.
-size_t most_terms(const backward_operands& o, size_t i) {
-  constexpr size_t most = 0x4000;
-  return o.inputs > 1 && o.is_reduced(i, 0) ? most * std::min<size_t>(o.out_delta.size[0], 16) : most;
-}
-size_t count_terms(const backward_operands& o, size_t i) {
-  size_t terms = 1;
-  for (size_t k = 0; k < o.out_delta.rank && o.has_gradient(i); ++k)
-    if (o.is_reduced(i, k)) terms *= o.out_delta.size[k];
-  return terms;
-}
-bool has_long_sums(const backward_operands& o, size_t i) { return count_terms(o, i) > most_terms(o, i); }
-
-// f(operands) for parts of them in which gradient i has few enough terms. The slowest of the first `rank` dimensions is
-// cut first.
-template <class F>
-void for_each_part(const backward_operands& o, size_t i, const walked_operands& operands, size_t rank, size_t terms,
-                   const F& f) {
-  if (terms <= most_terms(o, i)) return f(operands);
-  size_t axis = rank - 1;
-  while (!o.is_reduced(i, axis)) --axis;
-  const size_t size = o.out_delta.size[axis], inside = terms / size,
-               length = std::max<size_t>(most_terms(o, i) / inside, 1);
-  for (size_t first = 0, count; first < size; first += count) {
-    count = std::min(length, size - first);
-    walked_operands part = operands;
-    view tensors[operand_count];
-    for (size_t k = 0; k < operand_count; ++k) {
-      if (!part[k].tensor) continue;
-      view& tensor = tensors[k] = *part[k].tensor;
-      if (tensor.size[axis] == size) advance(tensor, narrow(tensor, axis, first, count));
-      part[k].tensor = &tensor;
-    }
-    for_each_part(o, i, part, axis, count * inside, f);
-  }
-}
-
-// Sums of 16-bit types are formed in fp32 and rounded once: this stands for the gradient until then. So it does for
-// sums in parts.
-class wide_gradient {
- public:
-  wide_gradient(const view& narrow, const filter_parameters& parameters, bool has_parts)
-      : narrow_(narrow), wide_(packed(narrow)), count_(element_count(narrow)),
-        memory_(parameters, checked_element_count(narrow), sizeof(float) + (has_parts ? sizeof(double) : 0)),
-        totals_(has_parts ? static_cast<double*>(memory_.data) : nullptr) {
-    wide_.data = totals_ ? static_cast<void*>(totals_ + count_) : memory_.data;
-  }
-  const view& values() const { return wide_; }
-  void begin(bool accumulate) const {
-    if (accumulate)
-      copy(wide_, narrow_);
-    else
-      std::memset(wide_.data, 0, count_ * sizeof(float));
-    if (totals_) std::fill_n(totals_, count_, 0.0);
-  }
-  void end_part() const {
-    float* const sums = static_cast<float*>(wide_.data);
-    for (size_t i = 0; totals_ && i < count_; ++i) totals_[i] += static_cast<double>(std::exchange(sums[i], 0.0f));
-  }
-  void finish() const {
-    float* const sums = static_cast<float*>(wide_.data);
-    for (size_t i = 0; totals_ && i < count_; ++i) sums[i] = static_cast<float>(totals_[i]);
-    copy(narrow_, wide_);
-  }
-
- private:
-  static view packed(view v) {
-    size_t stride = 1;
-    for (size_t k = 0; k < v.rank; stride *= v.size[k++]) v.stride[k] = static_cast<ptrdiff_t>(stride);
-    v.data_type = VELTDataTypeFloat32;
-    return v;
-  }
-  static void copy(const view& to, const view& from) {
-    axis axes[max_rank + 1];
-    for (size_t k = 0; k < to.rank; ++k) axes[k] = {to.size[k], to.stride[k], from.stride[k]};
-    run_copy(plan_copy({axes, to.rank}), true, to.data, to.data_type, from.data, from.data_type);
-  }
-  view narrow_, wide_;
-  const size_t count_;
-  call_memory memory_;
-  double* const totals_;                         // of the parts
-};
+// Terms up to which a running sum is off by half a thousandth at most. Each part of a longer one is planned anew.
+constexpr size_t most_terms = 4 * longest_plain_sum;
 
 // Where the gradients go while they are computed, and how. Null data: not wanted.
 struct gradient_buffers {
   view values[3];
   gradient_mode mode[3] = {};
   std::optional<wide_gradient> wide[3];
+  bool has_long_sums = false;
 
   // False without memory. Nothing is written yet.
   bool find(const backward_operands& o, const filter_parameters& parameters) {
@@ -323,12 +239,14 @@ struct gradient_buffers {
       if (!o.has_gradient(i)) continue;
       values[i] = o.in_delta[i];
       const size_t owner = first_owner(o, i);
-      const bool has_parts = has_long_sums(o, i);
       if (owner != i) {
         values[i] = values[owner];
-      } else if (is_sum(o, i) && !o.is_in_place(i) && (has_parts || values[i].data_type != VELTDataTypeFloat32)) {
-        values[i] = wide[i].emplace(o.in_delta[i], parameters, has_parts).values();
+      } else if (is_sum(o, i) && !o.is_in_place(i)) {
+        const bool is_long = element_count(o.out_delta) > most_terms * element_count(o.in_delta[i]);
+        if (!is_long && values[i].data_type == VELTDataTypeFloat32) continue;
+        values[i] = wide[i].emplace(o.in_delta[i], parameters, is_long).values();
         if (!values[i].data) return false;
+        has_long_sums |= is_long;
       }
     }
     return true;
@@ -395,6 +313,64 @@ bool check_inputs_kept(const arithmetic_filter& filter, const backward_operands&
   return true;
 }
 
+// The slowest dimension of a gradient with too many terms one after another, or nothing. Those of a whole run are
+// summed apart, sixteen side by side.
+std::optional<size_t> find_long_sum(const backward_plan& plan, const walked_operands& operands) {
+  const view& out_delta = *operands[0].tensor;
+  for (size_t i = deltas_at; i < inputs_at; ++i) {
+    const view* const gradient = operands[i].tensor;
+    if (!gradient) continue;
+    const size_t terms = element_count(out_delta) / element_count(*gradient), run = plan.nest.run;
+    if ((plan.fixed[i] ? terms / run + run / 16 : terms) <= most_terms) continue;
+    size_t axis = out_delta.rank - 1;
+    while (gradient->size[axis] == out_delta.size[axis]) --axis;
+    return axis;
+  }
+  return std::nullopt;
+}
+
+// What a call computes: all gradients, or those of a part of the operands.
+class gradient_run {
+ public:
+  gradient_run(const arithmetic_filter& filter, const arithmetic_backward_kernel& kernel, const backward_operands& o,
+               const gradient_buffers& buffers)
+      : filter_(filter), kernel_(kernel), o_(o), buffers_(buffers) {}
+
+  void run(const walked_operands& operands) const {
+    const backward_plan plan = plan_backward(operands, o_.inputs, filter_.function->transcendental, filter_.threads());
+    if (buffers_.has_long_sums)
+      if (const std::optional<size_t> axis = find_long_sum(plan, operands)) return run_halves(operands, *axis);
+    gradient gradients[3];
+    for (size_t i = 0; i < o_.inputs; ++i)
+      gradients[i] = {nullptr, buffers_.mode[i], plan.fixed[deltas_at + i],
+                      buffers_.values[i].data_type != o_.in_delta[i].data_type};
+    run_backward(kernel_, plan, operands, gradients, o_.inputs, filter_.threads());
+    buffers_.end_part();
+  }
+
+ private:
+  // Until no sum is too long. A function of its own: short calls take a fifth longer with its views on their stack.
+  [[gnu::noinline]] void run_halves(const walked_operands& operands, size_t axis) const {
+    const size_t size = operands[0].tensor->size[axis];
+    for (const range part : {range{0, size / 2}, range{size / 2, size}}) {
+      walked_operands some = operands;
+      view tensors[operand_count];
+      for (size_t i = 0; i < operand_count; ++i) {
+        if (!some[i].tensor) continue;
+        tensors[i] = *std::exchange(some[i].tensor, &tensors[i]);
+        if (tensors[i].size[axis] == size)
+          advance(tensors[i], narrow(tensors[i], axis, part.begin, part.end - part.begin));
+      }
+      run(some);
+    }
+  }
+
+  const arithmetic_filter& filter_;
+  const arithmetic_backward_kernel& kernel_;
+  const backward_operands& o_;
+  const gradient_buffers& buffers_;
+};
+
 void compute_gradients(const arithmetic_filter& filter, const backward_operands& o,
                        const arithmetic_backward_kernel& kernel, bool from_output, gradient_buffers& buffers) {
   const size_t inputs = o.inputs;
@@ -409,21 +385,7 @@ void compute_gradients(const arithmetic_filter& filter, const backward_operands&
     if (forward.data && (is_read || has_gradient)) operands[inputs_at + i] = {&forward, is_read};
   }
   buffers.begin(o);
-  const auto run = [&](const walked_operands& some) {
-    const backward_plan plan = plan_backward(some, inputs, filter.function->transcendental, filter.threads());
-    gradient gradients[3];
-    for (size_t i = 0; i < inputs; ++i)
-      gradients[i] = {nullptr, buffers.mode[i], plan.fixed[deltas_at + i],
-                      buffers.values[i].data_type != o.in_delta[i].data_type};
-    run_backward(kernel, plan, some, gradients, inputs, filter.threads());
-  };
-  size_t longest = o.first;
-  for (size_t i = o.first; i < inputs; ++i)
-    if (count_terms(o, i) > count_terms(o, longest)) longest = i;
-  for_each_part(o, longest, operands, o.out_delta.rank, count_terms(o, longest), [&](const walked_operands& part) {
-    run(part);
-    buffers.end_part();
-  });
+  gradient_run(filter, kernel, o, buffers).run(operands);
   buffers.finish();
 }
 

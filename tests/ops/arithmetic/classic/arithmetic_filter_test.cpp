@@ -360,7 +360,8 @@ TEST(ArithmeticFilter, SumsOverABatchAreRoundedOnce) {
 TEST(ArithmeticFilter, LongSumsAreExact) {
   constexpr size_t many = 300'000;
   for (const layer& l : {layer{VELTArithmeticMul, {{{3}}, {{3}, VELTTrainable}, {{3}}}, many},
-                         layer{VELTArithmeticMul, {{{3, many}}, {{3, 1}, VELTTrainable}, {{3, many}}}, 4}})
+                         layer{VELTArithmeticMul, {{{3, many}}, {{3, 1}, VELTTrainable}, {{3, many}}}, 4},
+                         layer{VELTArithmeticMul, {{{many, 3}}, {{1, 3}, VELTTrainable}, {{many, 3}}}}})
     for (const bool accumulate : {false, true}) {
       const size_t n = l.elements(0);
       const gradients g = backward(l, {values(n, 1.0f), {2, 3, 4}}, values(n, 0.1f), accumulate);
@@ -369,6 +370,24 @@ TEST(ArithmeticFilter, LongSumsAreExact) {
       EXPECT_FLOAT_EQ(g.of[0][0], 0.1f * 2 + old);
       EXPECT_FLOAT_EQ(g.of[0][n - 1], 0.1f * 4 + old);
     }
+}
+
+// Gradients that lie apart are added one after another.
+TEST(ArithmeticFilter, LongSumsOfElementsApartAreExact) {
+  constexpr size_t many = 250'000;
+  values delta(2 * many, 0.1f), sum(1);
+  VELTNDArrayDescriptor apart = describe({many}, VELTDataTypeFloat32, delta.data()),
+                        one = describe({1}, VELTDataTypeFloat32, sum.data()), *in_delta[] = {nullptr, &one};
+  apart.stride[0] = 2;
+  const struct { VELTNDArrayDescriptor descriptor; VELTDescriptorType type; } fields[] = {
+      {apart, VELTConstant}, {one, VELTTrainable}, {apart, VELTSample}};
+  const arithmetic_layer_parameters parameters{VELTArithmeticAdd, fields, {}};
+  const VELTFilter filter = VELTFilterCreateLayerArithmetic(&parameters, nullptr);
+  const size_t stride[2] = {};
+  ASSERT_EQ(VELTArithmeticFilterApplyBackwardBatch(filter, 1, 2, nullptr, nullptr, in_delta, stride, nullptr, 0,
+                                                   &apart, 0), 0);
+  VELTFilterDestroy(filter);
+  EXPECT_NEAR(sum[0] / static_cast<float>(many), 0.1f, 5e-5f);
 }
 
 TEST(ArithmeticFilter, GradientsDoNotDependOnThreads) {
