@@ -2,9 +2,11 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "kernels/reduction/gradient.h"
+#include "ops/arithmetic/classic/wide_gradient.h"
 #include "ops/reduction/classic/reduction_filter.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace velt {
 namespace {
@@ -75,8 +77,17 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
       !is_fp32(in_delta) || !is_fp32(out_delta) || !is_fp32(weights_delta))
     return refuse("VELT Reduction: Unsupported data type combination for %u\n", work.function);
   if (const int status = check_tensors(work.function, call, weights_delta.data)) return status;
-  if (weights_delta.data && !accumulates(g.weights_delta)) canonical_zero_fill(weights_delta, weights_delta.data);
 
+  // The gradients of weights are sums over the items.
+  std::optional<wide_gradient> sums;
+  if (weights_delta.data && call.batch_size > longest_plain_sum && element_count(weights_delta) != 0) {
+    sums.emplace(weights_delta, filter.parameters, true);
+    if (!sums->values().data) return refuse("VELT Reduction Backward: failed to allocate memory");
+    sums->begin(accumulates(g.weights_delta));
+    weights_delta = sums->values();
+  } else if (weights_delta.data && !accumulates(g.weights_delta)) {
+    canonical_zero_fill(weights_delta, weights_delta.data);
+  }
   reduction_gradient gradient{work.function, work.epsilon, work.covered, call.batch_size, accumulates(g.in_delta), {},
                               work.threads};
   gradient.tensors[operand::input] = {work.input, floats(call.in), call.in_stride};
@@ -85,7 +96,15 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   gradient.tensors[operand::output_delta] = {out_delta, floats(out_delta.data), g.out_delta_stride};
   gradient.tensors[operand::input_delta] = {in_delta, floats(in_delta.data), g.in_delta_stride};
   gradient.tensors[operand::weights_delta] = {weights_delta, floats(weights_delta.data), 0};
-  run_reduction_gradient(gradient);
+  for (size_t left = call.batch_size; left != 0; left -= gradient.batch) {
+    gradient.batch = sums ? std::min<size_t>(left, 1024) : left;
+    run_reduction_gradient(gradient);
+    if (!sums) break;
+    sums->end_part();
+    for (gradient_operand& each : gradient.tensors)
+      if (each.data) each.data += gradient.batch * each.batch_stride;
+  }
+  if (sums) sums->finish();
   return 0;
 }
 

@@ -171,6 +171,28 @@ TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
       }
 }
 
+// A running fp32 sum over so many items is off by a thousandth.
+TEST(ReductionFilter, GradientsOfWeightsAreExactForManyItems) {
+  constexpr size_t items = 100'001;
+  const float w[] = {1, 1, 1, 1, 1, 1};
+  std::vector<float> x(6 * items), dx(x.size()), y(2 * items), dy(y.size(), 0.1f);
+  for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i % 6 + 1);
+  const reduction_layer_parameters layer{descriptor({3, 2}), descriptor({1, 2}), descriptor({3, 2}, w),
+                                         VELTReductionSum, 0};
+  const VELTFilter filter = VELTFilterCreateLayerReduction(&layer, nullptr);
+  for (const bool accumulate : {false, true}) {
+    std::vector<float> dw(6, 1000);
+    VELTNDArrayDescriptor out_delta = descriptor({1, 2}, dy.data()), in_delta = descriptor({3, 2}, dx.data()),
+                          weights_delta = descriptor({3, 2}, dw.data());
+    weights_delta.flags = accumulate ? VELTNDArrayFlagBackpropAccumulate : 0;
+    ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, items, x.data(), 6, &in_delta, 6, y.data(), 2, &out_delta, 2,
+                                           &weights_delta, nullptr), 0);
+    for (size_t k = 0; k < 6; ++k)
+      EXPECT_NEAR(dw[k] / (0.1f * items * (k + 1) + (accumulate ? 1000 : 0)), 1, 2e-5) << k;
+  }
+  VELTFilterDestroy(filter);
+}
+
 TEST(ReductionFilter, GradientsNeedTheirOperands) {
   float x[3] = {1, 2, 3}, y = 6, dy = 1, dx[3] = {};
   const VELTNDArrayDescriptor out_delta = descriptor({1}, &dy), in_delta = descriptor({3}, dx);
