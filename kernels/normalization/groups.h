@@ -18,7 +18,7 @@ template <size_t N> class norm_groups {
   using offsets = std::array<ptrdiff_t, N>;
   // At most so many stand side by side; arrays for their statistics have this length, of which sums may use all.
   static constexpr size_t most = most_sums;
-  struct neighbours { offsets first; size_t n; };
+  struct neighbours { offsets first; size_t n; range runs; };    // `runs` of each, or lines where they lie side by side
 
   norm_groups() = default;
   // Without `by_lines` elements are added group by group, wherever they lie.
@@ -61,9 +61,19 @@ template <size_t N> class norm_groups {
       });
     }
     std::fill_n(sums + groups.n, std::min<size_t>(8, most - groups.n), 0.0f);      // kernels add whole blocks
-    add_members(sums, groups.n, members_, [&](range part) { add_lines(elements, groups, means, sums, part); });
+    const size_t begin = groups.runs.begin;
+    add_members(sums, groups.n, groups.runs.end - begin, [&](range part) {
+      add_lines(elements, groups, means, sums, {begin + part.begin, begin + part.end});
+    });
   }
 
+  // f(groups) for parts of them, with `several` runs each.
+  template <class F> static void for_each_part(neighbours groups, size_t several, F&& f) {
+    for (const size_t end = groups.runs.end; groups.runs.begin < end; groups.runs.begin = groups.runs.end) {
+      groups.runs.end = std::min(groups.runs.begin + several, end);
+      f(std::as_const(groups));
+    }
+  }
   // f(offsets, n, group) for each run of elements. They belong to one group, or each to the next one from it on.
   template <class F> void for_each_run_of(const neighbours& groups, F&& f) const {
     for_each_runs_of(groups, [&](offsets at, const offsets& step, size_t n, size_t runs) {
@@ -115,7 +125,7 @@ template <size_t N> class norm_groups {
   // f(offsets, n) for the runs of the first group, in order.
   template <class F> void for_each_member_run(const neighbours& groups, F&& f) const {
     if (plan_.members.rank == 0) return f(groups.first, plan_.members.run);  // short rows notice the way around it
-    velt::for_each_run(plan_.members, all_rows(plan_.members), [&](offsets at, size_t n) {
+    velt::for_each_run(plan_.members, groups.runs, [&](offsets at, size_t n) {
       for (size_t i = 0; i < N; ++i) at[i] += groups.first[i];
       f(std::as_const(at), n);
     });
@@ -129,7 +139,7 @@ template <size_t N> class norm_groups {
   }
   template <class F> void cut(const offsets& first, size_t n, size_t together, F& f) const {
     for (size_t done = 0; done < n; done += together)
-      f(neighbours{moved(first, done), std::min(together, n - done)});
+      f(neighbours{moved(first, done), std::min(together, n - done), all_rows(plan_.members)});
   }
 
   // In order, or the sums of every fourth line first. Of five columns, which are never cut apart, the last one is

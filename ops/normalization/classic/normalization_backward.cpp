@@ -5,6 +5,8 @@
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"
 
+#include <optional>
+
 namespace velt {
 namespace {
 
@@ -80,11 +82,25 @@ class backward_pass {
 
   struct sums { alignas(64) float g[groups_of_images::most], gx[groups_of_images::most]; };
 
-  // Of g and of g * x for some groups; times gamma where it varies inside of them.
-  void add_up(const groups_of_images& groups, const neighbours& some, bool with_gamma, sums& to) const {
+  // f(offsets, n, group) adds each run of some groups to the sums: in parts, where they are many.
+  template <class F>
+  static void add_runs(const groups_of_images& groups, const neighbours& some, sums& to, const F& f) {
     std::fill_n(to.g, (some.n + 7) / 8 * 8, 0.0f);
     std::fill_n(to.gx, (some.n + 7) / 8 * 8, 0.0f);
-    groups.for_each_run_of(some, [&](const offsets& run, size_t n, size_t group) {
+    const bool are_many = some.runs.end > longest_plain_sum;
+    double totals[2][groups_of_images::most];
+    std::optional<long_sums> of_g, of_gx;
+    if (are_many) of_g.emplace(to.g, some.n, totals[0]), of_gx.emplace(to.gx, some.n, totals[1]);
+    groups.for_each_part(some, are_many ? 1024 : some.runs.end, [&](const neighbours& part) {
+      groups.for_each_run_of(part, f);
+      if (are_many) of_g->end_part(), of_gx->end_part();
+    });
+    if (are_many) of_g->finish(), of_gx->finish();
+  }
+
+  // Of g and of g * x for some groups; times gamma where it varies inside of them.
+  void add_up(const groups_of_images& groups, const neighbours& some, bool with_gamma, sums& to) const {
+    add_runs(groups, some, to, [&](const offsets& run, size_t n, size_t group) {
       for_blocks(run, n, [&](const offsets&, size_t count, size_t done, const float* g, const float* x) {
         if (!groups.has_fixed_statistics()) return kernels_.add_line(to.g + done, to.gx + done, g, x, count);
         float_tensor::buffer copies;
@@ -157,9 +173,7 @@ class backward_pass {
   void plane_deltas(const groups_of_images& channels) const {
     channels.for_each(threads(), [&](const neighbours& some) {
       sums found;
-      std::fill_n(found.g, some.n, 0.0f);
-      std::fill_n(found.gx, some.n, 0.0f);
-      channels.for_each_run_of(some, [&](const offsets& plane, size_t n, size_t channel) {
+      add_runs(channels, some, found, [&](const offsets& plane, size_t n, size_t channel) {
         for_blocks(plane, n, [&](const offsets& at, size_t, size_t, const float* g, const float* x) {
           const auto [g_sum, gx_sum] = kernels_.sum(g, x, {}, n);
           found.g[channel] += g_sum;

@@ -226,6 +226,32 @@ TEST(NormalizationFilter, GradientsAreThoseOfFiniteDifferences) {
   }
 }
 
+// Running fp32 sums over so many items are off by half a thousandth.
+TEST(NormalizationFilter, GradientsOfParametersAreExactForManyItems) {
+  for (const layer& l : {layer{"vectors", VELTBatchNorm, 0, 1, {1, 1, 2}, 0, 1 << 16},
+                         {"batch", VELTBatchNorm, 0, 1, {2, 1, 2}, 0, 1 << 16},
+                         {"instance", VELTInstanceNorm, 0, 1, {2, 1, 2}, 0, 1 << 16},
+                         {"layer", VELTLayerNorm, 0, 1, {1, 1, 2}, 0, 1 << 16}}) {
+    const size_t n = l.size.count() * l.batch;
+    values x(n), y(n), x_delta(n), y_delta(n), gamma(2, 1), beta(2), gamma_delta(2), beta_delta(2);
+    std::vector<double> gamma_sums(2), beta_sums(2);
+    l.for_each([&](size_t i, size_t, size_t p) {
+      const bool is_high = (i + i / l.size.count()) % 2;           // normalized, 0.9995 or -0.9995
+      x[i] = is_high ? 1 : -1, y_delta[i] = is_high ? 0.1f : 0.3f;
+      beta_sums[p] += y_delta[i], gamma_sums[p] += y_delta[i] * x[i] / std::sqrt(1.001);
+    });
+    const normalization_layer_parameters d = l.describe_layer(gamma, beta);
+    const owned_filter filter = create(l.type, d);
+    ASSERT_EQ(forward(filter, l, x.data(), y.data(), true), 0);
+    const gradients found(l, d, x_delta.data(), y_delta.data(), beta_delta.data(), gamma_delta.data());
+    ASSERT_EQ(found.find(filter, l, y.data()), 0);
+    for (size_t k = 0; k < 2; ++k) {
+      EXPECT_NEAR(beta_delta[k] / beta_sums[k], 1, 3e-5) << l.name;
+      EXPECT_NEAR(gamma_delta[k] / gamma_sums[k], 1, 3e-5) << l.name;
+    }
+  }
+}
+
 TEST(NormalizationFilter, TrainedStatisticsServeAnotherFilter) {
   // One step: 1 and 3 have the mean 2 and, over n - 1, the variance 2.
   values none, mean{0}, variance{1};
