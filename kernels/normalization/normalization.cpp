@@ -190,6 +190,27 @@ void normalize_whole_rows(const normalization& how, const normalized_groups& gro
   groups.for_each(how.threads, normalize_some, true);
 }
 
+// Numbers that lie close together, far from 0, differ by less than a running fp32 sum of many of them loses. Those of
+// such groups are summed again, in short parts. Answers whether there are any.
+[[gnu::noinline]] bool mend_means(const normalized_groups& groups, const neighbours& some, const input_elements& x,
+                                  const group_statistics& statistics, const float* variances, float* means) {
+  const auto is_far = [=](size_t i) { return variances[i] > 0 && means[i] * means[i] > 0x1p16f * variances[i]; };
+  size_t first = 0;
+  while (first < some.n && !is_far(first)) ++first;
+  if (first == some.n) return false;
+  alignas(64) float sums[normalized_groups::most];
+  double totals[normalized_groups::most];
+  const long_sums all(sums, some.n, totals);
+  normalized_groups::for_each_part(some, 32, [&](const neighbours& part) {
+    groups.sum(x, part, nullptr, sums);
+    all.end_part();
+  });
+  all.finish();
+  for (size_t i = first; i < some.n; ++i)
+    if (is_far(i)) means[i] = statistics.mean(sums[i]);
+  return true;
+}
+
 // Means and inverse deviations of some groups: of x, or those that training has left. A layer that learns keeps the
 // inverse ones.
 void find_statistics(const normalized_groups& groups, const neighbours& some, const input_elements& x,
@@ -207,8 +228,13 @@ void find_statistics(const normalized_groups& groups, const neighbours& some, co
     each([&](size_t i) { means[i] = mean[place(i, at_mean)]; });
   }
   if (kept || !variance) {
-    groups.sum(x, some, means, inverses);
-    each([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
+    const auto find_variances = [&] {
+      groups.sum(x, some, means, inverses);
+      each([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
+    };
+    find_variances();
+    if ((kept || !mean) && some.runs.end > 64 && mend_means(groups, some, x, statistics, inverses, means))
+      find_variances();
   } else {
     each([&](size_t i) { inverses[i] = variance[place(i, at_mean)]; });
   }

@@ -226,6 +226,16 @@ TEST(NormalizationFilter, GradientsAreThoseOfFiniteDifferences) {
   }
 }
 
+// Such as years or heights. A running fp32 sum of them loses more than a mean may be off.
+TEST(NormalizationFilter, NormalizesVectorsFarFromZero) {
+  const layer l{"vectors", VELTBatchNorm, 0, 1, {1, 1, 21}, 0, 4096};
+  values x = random_values(l.size.count() * l.batch, 1000), y(x.size()), gamma(21, 1), beta(21);
+  for (size_t i = 0; i < x.size(); i += 21) x[i] -= 1000;
+  const std::vector<double> expected = l.expect(x, gamma, beta);
+  ASSERT_EQ(forward(create(l.type, l.describe_layer(gamma, beta)), l, x.data(), y.data(), true), 0);
+  for (size_t i = 0; i < x.size(); ++i) ASSERT_NEAR(y[i], expected[i], 3e-4) << i;
+}
+
 // Running fp32 sums over so many items are off by half a thousandth.
 TEST(NormalizationFilter, GradientsOfParametersAreExactForManyItems) {
   for (const layer& l : {layer{"vectors", VELTBatchNorm, 0, 1, {1, 1, 2}, 0, 1 << 16},
