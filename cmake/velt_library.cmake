@@ -3,31 +3,33 @@
 # Files named *_kernels.cpp in kernels/ hold numeric loops. They are compiled for SSE4.1, for AVX with F16C and for
 # AVX-512, each time in a namespace of its own (VELT_ISA), and the library chooses between them when it is first used.
 
+# These flags come after those that a distribution or a larger project sets for everything. With -ffast-math numbers are
+# wrong, also where only the linker knows it, and with -funsigned-char models are refused. -flto loses the names of
+# kernels that are joined below. Newer processors have kernels of their own, whatever -march says. All are one group, as
+# CMake leaves out a flag that has already been given.
+string(JOIN " " flags
+  $<$<NOT:$<CONFIG:Debug,MinSizeRel,Sanitize>>:-O3>   # at -O2 GCC vectorises no loop of unknown length
+  -fno-fast-math -fno-unsafe-math-optimizations -fno-math-errno -fno-trapping-math
+  -ffp-contract=off                                   # products and sums are rounded apart
+  -march=x86-64 -mno-avx -msse4.1 -fno-lto -fsigned-char -fexceptions -frtti
+  $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>)
+add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:${flags}>")
+add_link_options("SHELL:-O3 -fno-fast-math -fno-unsafe-math-optimizations")
+set_directory_properties(PROPERTIES INCLUDE_DIRECTORIES "")   # a larger project may have a foundation/view.h, too
+
 add_library(velt_flags INTERFACE)
 target_include_directories(velt_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
-# -O3: at -O2 GCC vectorises no loop of unknown length. Products and sums are rounded apart.
-target_compile_options(velt_flags INTERFACE
-  $<$<NOT:$<CONFIG:Debug,MinSizeRel,Sanitize>>:-O3> -fno-fast-math
-  -msse4.1 -ffp-contract=off -fno-math-errno -fno-trapping-math)
-# What a distribution or a larger project has set for everything doesn't hold here: -ffast-math makes wrong numbers, also
-# where the linker alone is told, and -flto loses the names of kernels that are joined below.
-target_compile_options(velt_flags INTERFACE
-  -fno-lto -fsigned-char $<$<COMPILE_LANGUAGE:CXX>:-fexceptions> $<$<COMPILE_LANGUAGE:CXX>:-frtti>
-  $<$<NOT:$<BOOL:${VELT_WERROR}>>:-Wno-error>)
-target_link_options(velt_flags INTERFACE -fno-fast-math)
-if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-  target_compile_options(velt_flags INTERFACE
-    $<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique> -Wall -Wextra -Wno-restrict $<$<BOOL:${VELT_WERROR}>:-Werror>)
-else()
-  target_compile_options(velt_flags INTERFACE -w)   # the code follows the warnings of GCC
+if(VELT_WERROR AND CMAKE_CXX_COMPILER_ID STREQUAL GNU AND NOT VELT_SANITIZE)
+  target_compile_options(velt_flags INTERFACE -Wall -Wextra -Wno-restrict -Werror)
+else()   # the code follows the warnings of GCC, which the sanitizers' checks mislead
+  target_compile_options(velt_flags INTERFACE -w)
 endif()
 find_package(Threads REQUIRED)
 find_path(VELT_SDT_FOLDER sys/sdt.h REQUIRED)   # static probes: systemtap-sdt-dev or systemtap-sdt-devel
 target_link_libraries(velt_flags INTERFACE Threads::Threads)
 if(VELT_SANITIZE)
   target_compile_options(velt_flags INTERFACE
-    -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer
-    -w)  # the checks mislead the warnings, and other builds have given them already
+    -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(velt_flags INTERFACE -fsanitize=${VELT_SANITIZE})
 endif()
 
@@ -54,7 +56,7 @@ function(velt_kernels isa)
 endfunction()
 # Without AVX, GCC 12 moves some halves through MMX registers and leaves them so: the caller's long doubles become NaN.
 velt_kernels(sse -mno-mmx)
-velt_kernels(avx -mavx -mf16c)
+velt_kernels(avx -mavx -mno-avx2 -mf16c)
 # The compiler's own header for AVX-512 reads variables before they have a value; the other builds keep the warnings.
 velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c -Wno-uninitialized -Wno-maybe-uninitialized)
 

@@ -1,5 +1,5 @@
 #!/bin/bash
-# package.sh SOURCE BUILD: an installed library serves projects that know nothing but find_package or pkg-config.
+# package.sh SOURCE BUILD: the library serves other projects, installed or as a part of them.
 set -euo pipefail
 place=$(mktemp -d)
 trap 'rm -rf "$place"' EXIT
@@ -23,3 +23,14 @@ for compile in "gcc -std=c11 $place/user.c" "g++ -std=c++20 $place/user.cpp"; do
   $compile -Wall -Wextra -Wpedantic -Wconversion -Wshadow -Werror $flags -o "$place/user"
   LD_LIBRARY_PATH=$(pkg-config --variable=libdir velt) "$place/user"
 done
+
+# A larger project may set flags for everything it builds: the library's objects stay the same.
+printf '%s\n' 'cmake_minimum_required(VERSION 3.25)' 'project(larger)' 'add_compile_options(-Wpedantic -Werror)' \
+  "add_subdirectory(\"$1\" velt)" > "$place/CMakeLists.txt"
+object=velt/CMakeFiles/velt_kernels_sse.dir/kernels/attention/panel_kernels.cpp.o
+for flags in "" "-Ofast -march=native -flto"; do
+  cmake -G Ninja -S "$place" -B "$place/larger" -DCMAKE_CXX_FLAGS="$flags" > /dev/null
+  cmake --build "$place/larger" --target "$object"
+  mv "$place/larger/$object" "$place/object${flags:+_with_flags}"
+done
+cmp "$place/object" "$place/object_with_flags"
