@@ -133,9 +133,7 @@ set(kind_of_parts STATIC)
 if(VELT_SANITIZE)
   set(kind_of_parts SHARED)
 endif()
-add_library(velt_parts ${kind_of_parts} $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
+add_library(velt_parts ${kind_of_parts} EXCLUDE_FROM_ALL
+  $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
 target_link_libraries(velt_parts PUBLIC velt_flags)
-# Both libraries wait for this target: otherwise make would join the objects for each of them, at the same time.
-add_custom_target(velt_wide_objects DEPENDS ${wide_objects})
-add_dependencies(velt velt_wide_objects)
-add_dependencies(velt_parts velt_wide_objects)
+add_dependencies(velt_parts velt)   # otherwise make joins the objects for each of them, at the same time
