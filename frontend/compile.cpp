@@ -15,6 +15,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <filesystem>
 #include <vector>
 
@@ -26,18 +27,25 @@ using graph_compiler::program_holder;
 
 constexpr velt_graph_t nothing{nullptr, 0};
 
-// Numbers get a decimal point on this thread, whatever the program's language: they also stand in graphs with debug
-// information, which must be the same bytes when their weights are made anew.
-class DecimalPoints {
+// Numbers get a decimal point on this thread, whatever the program's language, and are computed and written to the
+// nearest, however it rounds: they also stand in graphs with debug information, which must be the same bytes when their
+// weights are made anew.
+class UsualNumbers {
  public:
-  DecimalPoints() { uselocale(points_ ? points_ : before_); }
-  ~DecimalPoints() {
+  UsualNumbers() {
+    uselocale(points_ ? points_ : before_);
+    std::feholdexcept(&arithmetic_before_);
+    std::fesetround(FE_TONEAREST);
+  }
+  ~UsualNumbers() {
+    std::fesetenv(&arithmetic_before_);
     uselocale(before_);
     if (points_) freelocale(points_);
   }
-  DecimalPoints(const DecimalPoints&) = delete;
+  UsualNumbers(const UsualNumbers&) = delete;
 
  private:
+  std::fenv_t arithmetic_before_;
   const locale_t before_ = uselocale(nullptr), points_ = newlocale(LC_NUMERIC_MASK, "C", duplocale(before_));
 };
 
@@ -61,7 +69,7 @@ class OptionsInUse {
 
  private:
   const NoCancellation uncancelled_;
-  const DecimalPoints points_;
+  const UsualNumbers numbers_;
   const GraphOptionsInternal* given_;
   const GraphOptionsInternal defaults_;
   // In a program without standard error, an output may have its file number.

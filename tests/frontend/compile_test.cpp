@@ -17,6 +17,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <cfenv>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -263,6 +264,25 @@ TEST(Compile, IsNotCancelledHalfway) {
   EXPECT_EQ(end, PTHREAD_CANCELED);
   EXPECT_TRUE(given.second.data);
   free(const_cast<void*>(given.second.data));
+}
+
+// Numbers also stand in the texts for debugging.
+TEST(Compile, GivesTheSameGraphHoweverTheProgramRounds) {
+  const Model model("qef 1\nfunction main(x: fp32[2, 3]) opset tza18 {"
+                    " y = layer_norm(x: x, axes: [1], epsilon: 0.0007) return y }");
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  VELTGraphCompileOptionsSetGenerateDebugInfo(options, true);
+  std::vector<std::string> graphs;
+  for (const int rounding : {FE_TONEAREST, FE_DOWNWARD}) {
+    std::fesetround(rounding);
+    const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
+    EXPECT_EQ(std::fegetround(), rounding);
+    std::fesetround(FE_TONEAREST);
+    graphs.emplace_back(static_cast<const char*>(graph.data), graph.size);
+    free(const_cast<void*>(graph.data));
+  }
+  EXPECT_TRUE(graphs[0] == graphs[1]);
+  VELTGraphCompileOptionsDestroy(options);
 }
 
 // Their file is empty: it can't be mapped, and an empty vector may have no memory.
