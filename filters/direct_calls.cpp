@@ -138,6 +138,7 @@ int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alp
 int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                                 const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
                                 const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
   return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
 }
@@ -158,6 +159,7 @@ int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src
 
 int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
                   const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return transpose_ndarray(dest, src, axis0, axis1, parameters);
 }
 
@@ -170,16 +172,19 @@ int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* l
 int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out, const void* options,
                                    uint64_t, void* workspace, uint64_t workspace_size,
                                    const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return convolution_sparsify(layer, {out, options, workspace, workspace_size, parameters});
 }
 int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                             const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                             const void* options, uint64_t, void* workspace, uint64_t workspace_size,
                                             const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return convolution_sparsify_sparse_coo(layer, indices, values, {out, options, workspace, workspace_size, parameters});
 }
 
 int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return layer ? guarded([&] { return reduction_direct_apply(*layer, parameters); })
                : refuse("Layer parameters must not be NULL");
 }
@@ -219,12 +224,14 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
 
 int VELTCropResize(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in,
                    const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) {
+  const usual_arithmetic arithmetic;
   if (!crop || !in || !regions || !out) return refuse("VELT Crop Resize: arguments must not be NULL");
   return guarded([&] { return crop_resize_forward(*crop, *in, *regions, *out); });
 }
 
 int VELTCropResizeBackward(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in_delta,
                            const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) {
+  const usual_arithmetic arithmetic;
   if (!crop || !in_delta || !regions || !out_delta) return refuse("VELT Crop Resize: arguments must not be NULL");
   return guarded([&] { return crop_resize_backward(*crop, *in_delta, *regions, *out_delta); });
 }
@@ -250,6 +257,7 @@ size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer) 
 
 int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, const filter_parameters* parameters,
                                             void* training_cache, size_t capacity) {
+  const usual_arithmetic arithmetic;
   if (!layer) return refuse("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) dump_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
   return guarded([&] { return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity); });
@@ -257,6 +265,7 @@ int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, 
 
 int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const lstm_layer_parameters* layer_delta,
                                      const filter_parameters* parameters, void* training_cache, size_t capacity) {
+  const usual_arithmetic arithmetic;
   if (!layer || !layer_delta) return refuse("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) dump_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
   return guarded(
@@ -282,6 +291,7 @@ template <class... Rest> bool all_given(const Rest*... descriptors) {
 }  // namespace
 
 int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return all_given(in, out) ? tile_direct_apply(*in, *out) : -1;
 }
 
@@ -292,6 +302,7 @@ int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDes
 
 int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return all_given(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : -1002;
 }
 
@@ -303,6 +314,7 @@ int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* 
 
 int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return all_given(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : -1002;
 }
 
@@ -314,11 +326,13 @@ int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const V
 
 int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                 const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return all_given(in, out) ? shuffle_direct_apply(type, *in, *out) : -1;
 }
 
 int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                  const filter_parameters*) {
+  const usual_arithmetic arithmetic;
   return all_given(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
 }
 
@@ -344,6 +358,7 @@ void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
 int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
                                       const sparsity_options* options, uint64_t batch_size, void* workspace,
                                       uint64_t workspace_size, const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return sparsify_weights(in, out, {options, batch_size, workspace, workspace_size, parameters});
 }
 
@@ -351,6 +366,7 @@ int VELTNDArrayFullyConnectedSparsifySparseCOO(const VELTNDArrayDescriptor* shap
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return sparsify_pairs(shape, indices, values, out, {options, batch_size, workspace, workspace_size, parameters});
 }
 
@@ -360,6 +376,7 @@ int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shap
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
+  const usual_arithmetic arithmetic;
   return sparsify_rows(shape, column_indices, row_starts, values, out,
                        {options, batch_size, workspace, workspace_size, parameters});
 }

@@ -181,6 +181,7 @@ using namespace velt;
 
 VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
                                       const void** layer_params, const filter_parameters* filter_params) {
+  const usual_arithmetic arithmetic;
   const auto fail = [](const char* reason) { return refuse<nullptr>("VELT Fused Filter: Error %s", reason); };
   if (number_of_fused_filters != 2)
     return fail("number_of_fused_filters is not 2. currently supporting only 2 fused filters");

@@ -1,5 +1,6 @@
 // What layers keep between calls, and their parameters that may be changed.
 #include "filters/families.h"
+#include "foundation/usual_arithmetic.h"
 
 using namespace velt;
 
@@ -10,6 +11,7 @@ size_t VELTFilterGetStateSize(VELTFilter filter) {
 }
 
 int VELTFilterGetState(void* state, VELTFilter filter) {
+  const usual_arithmetic arithmetic;
   if (!filter) return refuse_with_errno("VELT GetState: Error filter is NULL");
   if (!state) return refuse_with_errno("VELT GetState: Target filter state is NULL");
   const auto get = family_of(*as_record(filter)).get_state;
@@ -17,6 +19,7 @@ int VELTFilterGetState(void* state, VELTFilter filter) {
 }
 
 int VELTFilterSetState(VELTFilter filter, const void* state) {
+  const usual_arithmetic arithmetic;
   if (!filter) return refuse_with_errno("VELT SetState: Error filter is NULL");
   if (!state) return refuse_with_errno("VELT SetState: Source filter state is NULL");
   const auto set = family_of(*as_record(filter)).set_state;

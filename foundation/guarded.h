@@ -2,7 +2,6 @@
 #pragma once
 
 #include "foundation/message.h"
-#include "foundation/usual_arithmetic.h"
 
 #include <exception>
 #include <new>
@@ -13,7 +12,6 @@ namespace velt {
 // What `work` answers, or what `fail` does when there is no memory for it. A `fail` that takes an exception gets every
 // one.
 template <class Work, class Fail> auto guarded(Work&& work, Fail&& fail) -> decltype(work()) {
-  const usual_arithmetic arithmetic;
   constexpr bool takes_all = std::is_invocable_v<Fail, const std::exception&>;
   try {
     return work();

@@ -7,7 +7,7 @@ namespace velt {
 
 // While one lives, this thread and those that help it round to the nearest, as functions are approximated, and nothing
 // traps: kernels compute whole registers, and divide what lies behind the end of a tensor, too. Whether tiny numbers
-// are zeros stays the program's choice.
+// are zeros stays the program's choice. Each exported function that computes has one, which takes 3 to 5 ns.
 class usual_arithmetic {
  public:
   usual_arithmetic() {

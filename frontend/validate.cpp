@@ -1,5 +1,6 @@
 // Whether the operations of a program in this process can run here: <velt/compile.h>.
 #include "foundation/guarded.h"
+#include "foundation/usual_arithmetic.h"
 #include "frontend/passes/passes.h"
 #include "frontend/parse_program.h"
 #include "graph/ir/options.h"
@@ -88,6 +89,7 @@ void validate(int64_t version, const VELTValue* request, VELTValue* result) {
 }  // namespace
 
 VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
+  const usual_arithmetic arithmetic;
   VELTValue* const result = VELTValueMakeDictionary();
   const auto work = [&] { return validate(version, request, result), result; };
   const auto tell = [&](const std::exception& exception) {

@@ -1,3 +1,4 @@
+#include "foundation/usual_arithmetic.h"
 #include "qef/parser.h"
 
 #include <velt/qef/builder.h>
@@ -25,6 +26,7 @@ class ProgramBuilder::Maker : Options, Parser {
 
   // Calls f, and takes back what it has defined if it throws.
   template <class F> decltype(auto) attempt(F&& f) {
+    const velt::usual_arithmetic arithmetic;
     const size_t defined = hidden_.size();
     try {
       if (finished_) throw ParseError({}, "the program is finished");

@@ -3,6 +3,7 @@
 
 #include "foundation/guarded.h"
 #include "foundation/message.h"
+#include "foundation/usual_arithmetic.h"
 #include "graph/ir/graph_view.h"
 #include "graph/ir/handle.h"
 
@@ -34,6 +35,7 @@ template <class Result, class Work>
 Result with_graph(velt_graph_t graph, const EntryPoint& caller, Result failure, Work&& work,
                   bool arguments_only = false) {
   if (!check_version(graph, caller)) return failure;
+  const usual_arithmetic arithmetic;
   const auto open = [&]() -> Result {
     GraphView view;
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);

@@ -2,6 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/guarded.h"
+#include "foundation/usual_arithmetic.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/runtime/context_memory.h"
@@ -165,6 +166,7 @@ BriefContext::BriefContext(const GraphView& view) : GraphInternal(view) {
 }
 
 uint64_t context_size(const void* graph, size_t size) {
+  const usual_arithmetic arithmetic;
   const auto measure = [&] {
     GraphView view;
     init_graph_view(view, graph, size);
@@ -174,6 +176,7 @@ uint64_t context_size(const void* graph, size_t size) {
 }
 
 int initialize_context(void* block, const void* graph, size_t size) {
+  const usual_arithmetic arithmetic;
   const auto initialize = [&] {
     GraphView view;
     init_graph_view(view, graph, size);

@@ -4,6 +4,7 @@
 
 #include "foundation/guarded.h"
 #include "foundation/short_list.h"
+#include "foundation/usual_arithmetic.h"
 #include "graph/runtime/context.h"
 
 #include <exception>
@@ -44,6 +45,7 @@ Result with_context(velt_graph_context_t handle, const char* entry_point, Work&&
                     Result busy = Result(context_busy)) {
   GraphInternal* context = check_context(handle, entry_point);
   if (!context) return Result(-1);
+  const usual_arithmetic arithmetic;
   const auto lend = [&] {
     const ContextLease lease(*context, reach);
     return lease ? Result(work(*context)) : busy;

@@ -1,11 +1,33 @@
-/* The classic interface as a C program sees it: layers of every family are made, applied, differentiated and freed. */
+/* The library as a C program sees it: classic layers of every family are made, applied, differentiated and freed, and the
+   models of the examples are compiled and run. All results are the same bits where the program has chosen another
+   arithmetic: it may round in other ways, and want to be ended by what has no result. */
+#define _GNU_SOURCE                     /* feenableexcept */
 #include <velt/velt.h>
 
+#include <fenv.h>
+#include <glob.h>
 #include <math.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 
 static int failures = 0;
+
+/* The results in the usual arithmetic, and how many there are; then how many came again. */
+static float usual_results[200];
+static size_t usual_count = 0, next_result = 0;
+
+static void expect_usual_bits(const char* what, const float* found, size_t n) {
+  float* const usual = usual_results + next_result;
+  next_result += n;
+  if (next_result > usual_count) {
+    memcpy(usual, found, n * sizeof *found);
+    usual_count = next_result;
+  } else if (memcmp(usual, found, n * sizeof *found) != 0) {
+    printf("%s: other bits where the program rounds by mode %d\n", what, fegetround());
+    ++failures;
+  }
+}
 
 static void expect(const char* what, const float* found, const float* expected, size_t n) {
   for (size_t i = 0; i < n; ++i)
@@ -13,6 +35,7 @@ static void expect(const char* what, const float* found, const float* expected, 
       printf("%s: element %zu is %g instead of %g\n", what, i, (double)found[i], (double)expected[i]);
       ++failures;
     }
+  expect_usual_bits(what, found, n);
 }
 
 static void expect_status(const char* what, int found, int expected) {
@@ -146,20 +169,67 @@ static void permute(void) {
   VELTFilterDestroy(filter);
 }
 
+/* A dictionary that is trained row by row. */
+static void embedding(void) {
+  const float rows[] = {1, 2, 3, 4, 5, 6};
+  embedding_layer_parameters layer = {.i_desc = vector(1, NULL),
+                                      .o_desc = tensor(VELTDataLayout2DLastMajor, 2, 1, NULL),
+                                      .dictionary = tensor(VELTDataLayout2DLastMajor, 2, 3, rows),
+                                      .padding_index = -1};
+  layer.i_desc.data_type = VELTDataTypeInt32;
+  const optimizer_sgd_fields steps = {.learning_rate = 0.1f, .momentum = 0.9f, .gradient_scale = 1};
+  const sparse_embedding_filter_parameters parameters = {.dense_fraction = 0};
+  VELTFilter filter = VELTFilterCreateLayerSparseEmbedding(&layer, VELTOptimizerFunctionSGD, &steps, &parameters);
+  const int32_t second = 1;
+  float y[2];
+  expect_status("embedding", VELTFilterApply(filter, &second, y), 0);
+  expect("the second row", y, (const float[]){3, 4}, 2);
+  VELTFilterDestroy(filter);
+}
+
 static void missing_families(void) {
   if (VELTFilterCreateLayerMultiheadAttention(NULL, NULL)) ++failures;
 }
 
+/* Its first argument is the result, the last one the input, and what stands between them a state. */
+static void run_model(const char* path) {
+  const velt_graph_t graph = VELTGraphCompileFromFile_v2(path, NULL, (velt_graph_compile_options_t){0});
+  const velt_graph_context_t context = VELTGraphContextMake(graph);
+  const size_t count = VELTGraphGetArgumentCount(graph, NULL);
+  float x[8] = {0.1f, 0.7f, -0.3f, 1.9f, 0.6f, 0, 3.1f, -2.3f}, state[8] = {0}, y[8] = {0};
+  velt_graph_argument_t arguments[] = {{y, sizeof y}, {state, sizeof state}, {x, sizeof x}};
+  arguments[count - 1] = (velt_graph_argument_t){x, sizeof x};
+  expect_status(path, VELTGraphContextExecute_v2(context, NULL, count, arguments, 0, NULL), 0);
+  expect_usual_bits(path, y, 8);
+  VELTGraphContextDestroy_v2(context);
+  free((void*)graph.data);
+}
+
+static void example_models(void) {
+  glob_t models;
+  expect_status("a search for models", glob("examples/*.qef", 0, NULL, &models), 0);
+  for (size_t i = 0; i < models.gl_pathc; ++i) run_model(models.gl_pathv[i]);
+  globfree(&models);
+}
+
 int main(void) {
+  const int roundings[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
   VELTSetup();
   VELTSetNetwork();
-  fully_connected();
-  without_allocations();
-  contraction();
-  activation();
-  arithmetic();
-  permute();
-  missing_families();
+  for (int i = 0; i < 4; ++i) {
+    next_result = 0;
+    fesetround(roundings[i]);
+    if (i > 0) feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW | FE_UNDERFLOW);
+    fully_connected();
+    without_allocations();
+    contraction();
+    activation();
+    arithmetic();
+    permute();
+    embedding();
+    missing_families();
+    example_models();
+  }
   VELTClearNetwork();
   return failures != 0;
 }

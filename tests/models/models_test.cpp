@@ -202,9 +202,11 @@ class CompiledModel {
     if (!context.data)
       for (size_t i = 0; i < count; ++i) arguments[i] = {answer.tensors[i].data, answer.tensors[i].data_size_in_bytes};
     feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);       // as many programs do that compute
+    if (!context.data) fesetround(FE_UPWARD);                      // gives the same bits
     answer.is_refused =
         (context.data ? VELTGraphContextExecute_v2(context, function, count, arguments.data(), 0, nullptr)
                       : VELTGraphExecute_v2(graph_, function, count, arguments.data(), 0, nullptr)) != 0;
+    fesetround(FE_TONEAREST);
     fedisableexcept(FE_ALL_EXCEPT);
     return answer;
   }

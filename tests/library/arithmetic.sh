@@ -1,0 +1,31 @@
+#!/bin/bash
+# arithmetic.sh LIBRARY: exported functions compute in the usual arithmetic (foundation/usual_arithmetic.h). Lists those
+# that lead to arithmetic, or to any function behind a pointer, before the program's own has been put aside.
+set -euo pipefail
+[ "$(nm "$1" 2> /dev/null | grep -c traced_call)" -gt 0 ] || exit 77     # a stripped library doesn't tell
+forgetful=$(objdump -d --no-show-raw-insn "$1" | awk -v exported="$(nm -D --defined-only "$1" | awk '{ print $3 }')" '
+  / <.*>:$/ { name = substr($2, 2, length($2) - 3) }
+  /\tv?stmxcsr|\tcall .*(traced_callC|feholdexcept)/ { is_usual[name] }
+  /\tv?(add|sub|mul|div|sqrt|round|cvt)[a-z0-9]*[sp][sd]|\t(call|jmp) +\*/ { computes[name] }
+  /\t(call|j[a-z]+) .*[^t]>$/ { calls[name] = calls[name] " " substr($NF, 2, length($NF) - 2) }   # none of @plt
+
+  function leads_to_arithmetic(name,   next_names, count, i) {
+    if (name in seen || name in is_usual || name ~ harmless) return 0
+    seen[name]
+    if (name in computes) return 1
+    count = split(calls[name], next_names)
+    for (i = 1; i <= count; ++i) if (leads_to_arithmetic(next_names[i])) return 1
+    return 0
+  }
+  END {
+    # What logs, allocates, frees, only answers or registers. The last one is exact.
+    harmless = "platform3log|12filter_alloc|11filter_free|_Sp_counted|Destroy|D[012]Ev|GetStateSize|GetPointer|" \
+               "10QEFContext4Make|14ProgramBuilderC|RegisterOpsets|Fp168GetFloat"
+    if (!("VELTMatMul" in is_usual)) print "even VELTMatMul, which has it: this shows nothing"
+    count = split(exported, functions, "\n")
+    for (k = 1; k <= count; ++k) {
+      delete seen
+      if (leads_to_arithmetic(functions[k])) print functions[k]
+    }
+  }' | c++filt)
+diff /dev/null <(printf '%s' "$forgetful")
