@@ -9,6 +9,7 @@
 #include "kernels/simd/short_rows.h"
 
 #include <cmath>
+#include <utility>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -631,18 +632,23 @@ template <class In> class windows_in_turns {
     if (call_.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
     if (deep == 1) std::swap(deep, wide), behind = right;
     if (!function.adds) result = V(-infinity);
+    const auto each = [&, high = high, wide = wide, deep = deep](auto&& take) {
+      for (int64_t i = 0; i < high; ++i)
+        for (int64_t k = 0; k < wide; ++k)
+          for (int64_t z = 0; z < deep; ++z) take(prepared(function, load(i * down + k * right + z * behind)));
+    };
     constexpr int64_t longest = 1 << 16;                 // running sum: it would stop growing
-    V total(0.0f);
-    for (int64_t i = 0, taken = 0; i < high; ++i) {
-      for (int64_t k = 0; k < wide; ++k)
-        for (int64_t z = 0; z < deep; ++z) {
-          const V element = prepared(function, load(i * down + k * right + z * behind));
-          result = function.adds ? element + result : max(element, result);
-        }
-      taken += wide * deep;
-      if (taken >= longest && function.adds) total = total + result, result = V(0.0f), taken = 0;
+    if (!function.adds || high * wide * deep <= longest) {
+      each([&](V element) { result = function.adds ? element + result : max(element, result); });
+      return result;
     }
-    return function.adds ? total + result : result;
+    V total(0.0f);
+    int64_t taken = 0;
+    each([&](V element) {
+      result = element + result;
+      if (++taken % longest == 0) total = total + std::exchange(result, V(0.0f));
+    });
+    return total + result;
   }
 
   const pool_call& call_;

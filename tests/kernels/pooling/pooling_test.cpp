@@ -173,6 +173,14 @@ TEST(Pooling, LargeWindowsAreExact) {
     planes.run(in.data(), out, 1, {0, 2});
     for (const float y : out) EXPECT_NEAR(y / (function.squares ? 0.1f * axis.window : 0.1f), 1, 1e-3f);
   }
+  // Few columns, but very long ones.
+  pooling pool;
+  pool.rows = {.in = size * size, .window = size * size}, pool.function = pool_function::l2;
+  pool.order = pool_order::columns, pool.divisor = pool_divisor::none;
+  float norm = 0;
+  pool_planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, 1, 1, size * size}, {0, 1, 1, 1})
+      .run(in.data(), &norm, 1, {0, 1});
+  EXPECT_NEAR(norm / (0.1f * size), 1, 1e-3f);
 }
 
 // Zeros are equal, and the first one tells the sign: volumes are seen column by column, innermost through the depth.
