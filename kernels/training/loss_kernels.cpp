@@ -17,9 +17,9 @@ struct sigmoid_cross_entropy {
   lanes kept, spread;
   explicit sigmoid_cross_entropy(const loss_item& item) : kept(1 - item.parameter), spread(item.parameter * 0.5f) {}
   lanes loss(lanes x, lanes t) const {
-    // A class that a logit of -infinity rules out may have the label 0.
-    const lanes number = max(lanes(std::numeric_limits<float>::lowest()), x);
-    return max(x, lanes(0.0f)) - (t * kept + spread) * number + log_above_1(exp(-abs(x)));
+    // A class that a logit of -infinity rules out may have the label 0. With any other one its loss is infinite.
+    const lanes target = t * kept + spread, none = (x == lanes(-infinity)) & (target == lanes(0.0f));
+    return max(x, lanes(0.0f)) - and_not(none, target * x) + log_above_1(exp(-abs(x)));
   }
   lanes slope(lanes x, lanes t) const {
     const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),

@@ -207,6 +207,9 @@ TEST(Loss, SigmoidOfDistantLogitsIsExact) {
     EXPECT_NEAR(losses[i], std::log1p(e), 1e-3 * e + 1e-40) << x[i];
     EXPECT_NEAR(slopes[i], x[i] > 0 ? -slope : slope, 1e-3 * e + 1e-40) << x[i];
   }
+  const std::vector<float> ones(8, 1);                 // but what was ruled out must not have been true
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x, 8, ones.data(), 8, nullptr, 0, losses, nullptr, 0), 0);
+  EXPECT_EQ(losses[0], INFINITY);
 }
 
 // For probabilities that are as good as certain, too.
