@@ -103,7 +103,8 @@ class backward_pass {
       : filter_(filter), call_(call), delta_(delta), positions_(positions), delta_stride_(delta_stride),
         weights_(weights), results_(weights),
         counters_(filter.scales_by_frequency ? items_ : 0, 0, filter_allocator<int32_t>(filter.parameters)),
-        numbers_(is_floating(weights.data_type) && !holds_sums() ? items_ : 0, 0, counters_.get_allocator()),
+        numbers_(element_bytes(weights.data_type) == 2 && is_floating(weights.data_type) ? items_ : 0, 0,
+                 counters_.get_allocator()),
         places_(counters_.get_allocator()),
         in_class_(all_positions() > longest_plain_sum && is_floating(weights.data_type) ? classes : 0, 0,
                   counters_.get_allocator()),
@@ -130,11 +131,6 @@ class backward_pass {
   }
 
  private:
-  // Whether sums can be formed where the results are: in rows of floats, or as integers.
-  bool holds_sums() const {
-    return !is_floating(weights_.data_type) ||
-           (weights_.data_type == VELTDataTypeFloat32 && is_one_run(weights_, {0, filter_.item_rank()}));
-  }
   size_t all_positions() const { return call_.batch_size * element_count(filter_.indices); }
 
   // f(place, where its gradient is), but for padding.
@@ -151,18 +147,28 @@ class backward_pass {
   // All of them, before anything is written.
   bool look_at_indices() {
     std::optional<size_t> wrong;
-    const auto look = [&, counters = counters_.data(), numbers = numbers_.data(),
+    const auto look = [&, counters = counters_.data(), has_numbers = !numbers_.empty(),
                        in_class = in_class_.data()](size_t place, auto) {
       if (place >= items_) return void(wrong = wrong.value_or(place));
       if (counters) ++counters[place];
-      if (numbers && numbers[place] == 0) places_.push_back(place), numbers[place] = places_.size();
+      if (has_numbers) give_number(place);
       if (in_class) ++in_class[place % classes];
     };
     for_each_index(look);
     if (wrong)
       return refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
-    if (std::ranges::any_of(in_class_, [](size_t n) { return n > longest_plain_sum; })) taken_.resize(items_);
+    uint32_t frequent = 0;
+    for (uint32_t& each : in_class_) each = each > longest_plain_sum ? ++frequent : 0;
+    if (frequent == 0) return true;
+    taken_.resize(frequent * rows_of_class_);
+    if (numbers_.empty() && !is_one_run(weights_, {0, filter_.item_rank()})) {
+      numbers_.resize(items_);
+      for_each_index([&](size_t place, auto) { give_number(place); });
+    }
     return true;
+  }
+  void give_number(size_t place) {
+    if (numbers_[place] == 0) places_.push_back(place), numbers_[place] = places_.size();
   }
 
   template <class SumOf> int add_gradients(const view& sums, frequent_rows& frequent, const SumOf& sum_of) {
@@ -173,7 +179,9 @@ class backward_pass {
     for_each_index([&, counters = counters_.data(), taken = taken_.data()](size_t place, ptrdiff_t at) {
       void* const sum = sum_of(place);
       add(sum, from + at * bytes, counters ? 1 / static_cast<float>(counters[place]) : 1);
-      if (has_frequent && in_class_[place % classes] > longest_plain_sum && ++taken[place] % longest_plain_sum == 0)
+      if (!has_frequent) return;
+      const size_t number = in_class_[place % classes];
+      if (number != 0 && ++taken[(number - 1) * rows_of_class_ + place / classes] % longest_plain_sum == 0)
         add.finish(), frequent.end_part(static_cast<float*>(sum));
     });
     add.finish();
@@ -190,12 +198,13 @@ class backward_pass {
   const item_rows results_;
   const size_t items_ = filter_.item_count();
   filter_vector<int32_t> counters_;              // of each item, where they matter; small, to stay in a cache
-  // Sums in 16 bits would stop growing: they are formed in rows of floats, one for each different item. Their numbers,
-  // from 1 on, and the items that they belong to.
+  // Sums in 16 bits would stop growing: they are formed in rows of floats, one for each different item. So are those of
+  // very many floats that aren't neighbours. The numbers of these rows, from 1 on, and the items that they belong to.
   filter_vector<size_t> numbers_, places_;
   // Very many positions may name one row. A dictionary may be huge: its rows are in classes, by their last digits, and
-  // only where a class has so many positions, each of its rows counts what it has taken.
+  // only those of classes with so many positions count what they have taken. Such classes have numbers from 1 on.
   static constexpr size_t classes = 0x1000;
+  const size_t rows_of_class_ = items_ / classes + 1;
   filter_vector<uint32_t> in_class_, taken_;
 };
 

@@ -7,6 +7,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <utility>
 #include <vector>
 
 namespace velt::test {
@@ -108,6 +110,29 @@ TEST(Embedding, SumsOfFrequentItemsAreExact) {
     if (flags == 0) {
       EXPECT_EQ(values(gradient.begin() + 2, gradient.begin() + 4), rare);
     }
+  }
+}
+
+// Dictionaries may be huge.
+TEST(Embedding, GradientsNeedMemoryForWhatOccurs) {
+  constexpr size_t rows = 1 << 18;
+  filter_parameters little{};
+  little.allocate = [](void** block, size_t, size_t size) {
+    *block = size > 0x8000 ? nullptr : std::malloc(size);
+    return *block ? 0 : -1;
+  };
+  little.release = std::free;
+  values table(2 * rows), gradient(2 * rows);
+  const struct { VELTDataLayout layout; size_t positions; } cases[] = {
+      {VELTDataLayout2DLastMajor, 6000}, {VELTDataLayout2DFirstMajor, 3}};     // whose elements lie apart
+  for (const auto& c : cases) {
+    Embedding e([&](embedding_layer_parameters& p) {
+      p.dictionary = shaped(c.layout, {2, rows}, VELTDataTypeFloat32, table.data());
+    });
+    VELTFilterDestroy(std::exchange(e.filter, VELTFilterCreateLayerEmbedding(&e.p, &little)));
+    values delta(2 * c.positions, 1);
+    ASSERT_EQ(e.backward(std::vector<int32_t>(c.positions, 0), delta, gradient), 0);
+    EXPECT_EQ(gradient[0], c.positions);
   }
 }
 
