@@ -2,12 +2,13 @@
 # arithmetic.sh LIBRARY: exported functions compute in the usual arithmetic (foundation/usual_arithmetic.h). Lists those
 # that lead to arithmetic, or to any function behind a pointer, before the program's own has been put aside.
 set -euo pipefail
-[ "$(nm "$1" 2> /dev/null | grep -c traced_call)" -gt 0 ] || exit 77     # a stripped library doesn't tell
+names=$(nm "$1" 2> /dev/null || true)        # a stripped library doesn't tell, nor one where constructors are calls
+[[ $names == *traced_call* && $names != *usual_arithmeticC* ]] || exit 77
 forgetful=$(objdump -d --no-show-raw-insn "$1" | awk -v exported="$(nm -D --defined-only "$1" | awk '{ print $3 }')" '
   / <.*>:$/ { name = substr($2, 2, length($2) - 3) }
   /\tv?stmxcsr|\tcall .*(traced_callC|feholdexcept)/ { is_usual[name] }
   /\tv?(add|sub|mul|div|sqrt|round|cvt)[a-z0-9]*[sp][sd]|\t(call|jmp) +\*/ { computes[name] }
-  /\t(call|j[a-z]+) .*[^t]>$/ { calls[name] = calls[name] " " substr($NF, 2, length($NF) - 2) }   # none of @plt
+  /\t(call|j[a-z]+) .*>$/ && !/@plt>$/ { calls[name] = calls[name] " " substr($NF, 2, length($NF) - 2) }
 
   function leads_to_arithmetic(name,   next_names, count, i) {
     if (name in seen || name in is_usual || name ~ harmless) return 0
