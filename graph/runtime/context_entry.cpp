@@ -115,12 +115,11 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
-// Whether all calls of a function leave a size of this result open.
-bool is_left_open(const GraphView& graph, const IR::SerializedFunction& function, uint64_t result, size_t dimension) {
+// Whether f(call) holds for all calls of a function.
+template <class F> bool holds_for_calls(const GraphView& graph, const IR::SerializedFunction& function, F&& f) {
   const std::string_view name = get_function_name(graph, function);
   return std::ranges::all_of(graph.operations, [&](const IR::SerializedOperationV3& op) {
-    return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name ||
-           get_tensor_declared_sizes(graph, get_op_tensor(graph, op, result))[dimension] < 0;
+    return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name || f(op);
   });
 }
 
@@ -137,14 +136,19 @@ bool lie_alike(const TensorShape& a, const TensorShape& b) {
 bool same_signature(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
                     const IR::SerializedFunction& g) {
   if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
+  const bool is_called = !holds_for_calls(a, f, [](const auto&) { return false; });
   for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
     const IR::SerializedTensor &of_f = a.declared_tensors[f.first_tensor + i],
                                &of_g = b.declared_tensors[g.first_tensor + i];
     const TensorShape x = get_tensor_declared_shape(a, of_f), y = get_tensor_declared_shape(b, of_g);
-    if (x.data_type != y.data_type || x.rank != y.rank || !lie_alike(x, y)) return false;
-    if (of_g.id.storage() == IR::Storage::user_in_out && of_f.id.storage() != IR::Storage::user_in_out) return false;
+    if (x.data_type != y.data_type || x.rank != y.rank) return false;
+    const bool changes = of_g.id.storage() == IR::Storage::user_in_out &&
+                         of_f.id.storage() != IR::Storage::user_in_out;
+    if (is_called && (changes || !lie_alike(x, y))) return false;
     const auto may_differ = [&](size_t k) {
-      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 && is_left_open(a, f, i, k);
+      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 && holds_for_calls(a, f, [&](const auto& op) {
+        return get_tensor_declared_sizes(a, get_op_tensor(a, op, i))[k] < 0;
+      });
     };
     for (size_t k = 0; k < x.rank; ++k)
       if (x.sizes[k] != y.sizes[k] && !may_differ(k)) return false;

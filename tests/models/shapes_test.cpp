@@ -554,7 +554,9 @@ TEST(ReplacedFunctions, TakeTheSameInputs) {
       {some("state(fp32)", "fp32[4, 6]", "t = abs(x: x) r = read_state(input: s) write_state(input: s, data: r)"), -1},
       {some("fp32", "buffer(fp32[4, 6], strides: [1, 4])", of_buffer), -1},
       {some("fp32", "buffer(fp32[4, 6], strides: [6, 1])", of_buffer), 0},
-      {some("fp32", "buffer(fp32[4, 6], interleave: [4])", of_buffer), -1}};
+      {some("fp32", "buffer(fp32[4, 6], interleave: [4])", of_buffer), -1},
+      // Nobody calls main.
+      {plain + "function main(x: state(fp32[4, 6])) opset tza18 { y = read_state(input: x) return y }", 0}};
   for (const auto& [text, answer] : cases) {
     const text_model other(text);
     ASSERT_TRUE(other.ready()) << text << other.error;
