@@ -239,31 +239,30 @@ TEST(Compile, GivesTheSameGraphInAnyProgram) {
   std::ofstream(model.folder / "commas/LC_NUMERIC").write(reinterpret_cast<const char*>(commas), sizeof commas);
   setenv("LOCPATH", model.folder.c_str(), 1);
   EXPECT_TRUE(setlocale(LC_NUMERIC, "commas"));
+  unsetenv("LOCPATH");
   EXPECT_EQ(localeconv()->decimal_point, std::string(","));
   EXPECT_TRUE(compile_to(100) == usual);
   EXPECT_EQ(localeconv()->decimal_point, std::string(","));
   setlocale(LC_NUMERIC, "C");
-  unsetenv("LOCPATH");
   VELTGraphCompileOptionsDestroy(options);
 }
 
 // It would end the process where a file is closed.
 TEST(Compile, IsNotCancelledHalfway) {
   const Model model("qef 1 function main(x: fp32[?]) opset tza18 { y = abs(x: x) return y }");
-  std::pair<std::string, velt_graph_t> given{model.folder, {}};
+  struct { std::string path; velt_graph_t graph; int state; } given{model.folder, {}, PTHREAD_CANCEL_DISABLE};
   pthread_t thread;
   pthread_create(&thread, nullptr, [](void* shared) -> void* {
-    auto& [path, graph] = *static_cast<decltype(given)*>(shared);
+    auto& [path, graph, state] = *static_cast<decltype(given)*>(shared);
     pthread_cancel(pthread_self());
     graph = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {});
-    pthread_testcancel();
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state);        // sanitizers don't survive a cancelled thread
     return nullptr;
   }, &given);
-  void* end;
-  pthread_join(thread, &end);
-  EXPECT_EQ(end, PTHREAD_CANCELED);
-  EXPECT_TRUE(given.second.data);
-  free(const_cast<void*>(given.second.data));
+  pthread_join(thread, nullptr);
+  EXPECT_EQ(given.state, PTHREAD_CANCEL_ENABLE);
+  EXPECT_TRUE(given.graph.data);
+  free(const_cast<void*>(given.graph.data));
 }
 
 // Numbers also stand in the texts for debugging.
