@@ -1,11 +1,11 @@
 #include "kernels/nearest_neighbors/distances.h"
-#include "kernels/simd/bounded.h"
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/rounded.h"
 #include "kernels/simd/row_sum.h"
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -54,18 +54,20 @@ void by_products(const compared_vectors& of, float* to) {
   for (size_t i = 0; i < of.count; i += 16) {
     const size_t n = std::min<size_t>(16, of.count - i);
     unsigned near = 0;
-    for (size_t k = 0; k < n; k += 8) {
-      const size_t some = std::min<size_t>(8, n - k);
-      const auto load = [=](const float* from) {
-        const run<f32> row{from + i + k};
-        return some == 8 ? row.load(0) : row.load(0, some);
-      };
-      const lanes product = load(of.products), square = load(of.squares);
+    // Rounding leaves nothing of the distances of vectors that lie close together, beside their lengths.
+    const auto is_apart = [&](auto square, auto others) { return square * 256.0f > others + of.square; };
+    size_t k = 0;
+    for (; n - k >= 8; k += 8) {
+      const lanes product = lanes::load(of.products + i + k), square = lanes::load(of.squares + i + k);
       const lanes difference = (lanes(of.square) - product) + (square - product);
-      store_first<f32>(to + i + k, sqrt(difference), static_cast<int64_t>(some));
-      // Rounding leaves nothing of the distances of vectors that lie close together, beside their lengths.
-      const int are_apart = mask_bits(difference * lanes(256.0f) > lanes(of.square) + square);
-      near |= (~static_cast<unsigned>(are_apart) & ((1u << some) - 1)) << k;
+      sqrt(difference).store(to + i + k);
+      near |= (~static_cast<unsigned>(mask_bits(is_apart(difference, square))) & 0xff) << k;
+    }
+    for (; k < n; ++k) {
+      const float product = of.products[i + k], square = of.squares[i + k];
+      const float difference = (of.square - product) + (square - product);
+      to[i + k] = std::sqrt(difference);
+      near |= unsigned{!is_apart(difference, square)} << k;
     }
     if (near == 0) continue;
     const float* const others = of.others + i * of.length;

@@ -33,7 +33,7 @@ bool check(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out, ti
 }
 
 // Sums over all repetitions, the first dimension's fastest, for a few neighbours at once.
-template <class T> void sum_copies(const tiled_tensors& tensors, bool accumulate) {
+template <class T, bool are_many> void sum_lines(const tiled_tensors& tensors, bool accumulate) {
   const auto& [in, out, reps] = tensors;
   T* const target = static_cast<T*>(in.data);
   const T* const source = static_cast<const T*>(out.data);
@@ -51,17 +51,25 @@ template <class T> void sum_copies(const tiled_tensors& tensors, bool accumulate
       const auto at = static_cast<ptrdiff_t>(first);
       T* const to = target + offset[0] + at * in.stride[0];
       const T* const from = source + offset[1] + at * out.stride[0];
-      add_members(sums.data(), count, copies.rows(), [&](range some) {
-        if (accumulate && some.begin == 0)
-          for (size_t i = 0; i < count; ++i) sums[i] = to_float(to[static_cast<ptrdiff_t>(i) * in.stride[0]]);
+      const auto add = [&](range some) {
+        for (size_t i = 0; i < count && some.begin == 0; ++i)
+          sums[i] = accumulate ? to_float(to[static_cast<ptrdiff_t>(i) * in.stride[0]]) : 0;
         for_each_run(copies, some, [&](const auto& copy, size_t) {
           for (size_t i = 0; i < count; ++i)
             sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * out.stride[0]]);
         });
-      });
+      };
+      if constexpr (are_many) add_members(sums.data(), count, copies.rows(), add);
+      else add(all_rows(copies));
       for (size_t i = 0; i < count; ++i) to[static_cast<ptrdiff_t>(i) * in.stride[0]] = from_float<T>(sums[i]);
     }
   });
+}
+
+template <class T> int sum_copies(const tiled_tensors& tensors, bool accumulate) {
+  const bool are_many = element_count(tensors.out) / longest_plain_sum > element_count(tensors.in);
+  (are_many ? sum_lines<T, true> : sum_lines<T, false>)(tensors, accumulate);
+  return 0;
 }
 
 }  // namespace
@@ -81,9 +89,9 @@ int tile_backward_direct_apply(const VELTNDArrayDescriptor& in_delta, const VELT
   if (!check(in_delta, out_delta, tensors)) return -1;
   const bool accumulate = accumulates(&in_delta);
   switch (in_delta.data_type) {
-    case VELTDataTypeFloat32: return sum_copies<float>(tensors, accumulate), 0;
-    case VELTDataTypeFloat16: return sum_copies<half>(tensors, accumulate), 0;
-    case VELTDataTypeBFloat16: return sum_copies<bf16>(tensors, accumulate), 0;
+    case VELTDataTypeFloat32: return sum_copies<float>(tensors, accumulate);
+    case VELTDataTypeFloat16: return sum_copies<half>(tensors, accumulate);
+    case VELTDataTypeBFloat16: return sum_copies<bf16>(tensors, accumulate);
     default:
       return refuse_with_errno("VELT Tile: type %u not supported\n", in_delta.data_type);
   }
