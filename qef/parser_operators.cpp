@@ -207,6 +207,9 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
 
   // The data types of plain tensors are checked where the operator is compiled.
   const IRTensorValueType* wanted = written.type ? written.type->TryAsTensorType() : nullptr;
+  if (!wanted && definition.written() && !call_.results[i].data_type)
+    throw ParseError(written.type_at,
+                     std::string(written.name->text) + " is a tensor, not " + written.type->ToString());
   const IRTensorValueType* like = nullptr;              // a type at hand that may do
   if (definition.parameter) {
     const size_t parameter = call_.given(*definition.parameter) ? *definition.parameter : 0;

@@ -28,6 +28,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("x: fp32", "y = relu(x: x, x: x)"), "3:16: `x` is given already"},
       {in_main("x: fp32[2]", "  y: fp32[3] = relu(x: x)"), "3:6: y is fp32[2], not fp32[3]"},
       {in_main("x: fp32[?]", "y: fp32[3] = relu(x: x)"), "3:4: y is fp32[?], not fp32[3]"},
+      {in_main("x: fp32[2]", "y: list(fp32, 2) = cast(x: x)"), "3:4: y is a tensor, not list(fp32, 2)"},
       {in_main("x: fp32[2, 4], w: fp32[3, 3]", "  y = matmul(x: x, y: w)"), "3:7: matmul: x has 4 columns, y 3 rows"},
       {in_main("x: fp32", "y = frob(x: x)"), "3:5: there is no operator `frob`"},
       {in_main("x: fp32", "y = softmx(x: x)"), "3:5: there is no operator `softmx`: did you mean `softmax`?"},
