@@ -3,6 +3,7 @@
 #include "foundation/message.h"
 #include "frontend/driver.h"
 #include "graph/ir/handle.h"
+#include "platform/output_file.h"
 #include "platform/silence.h"
 #include "qef/library_opsets.h"
 
@@ -138,8 +139,14 @@ struct LoadedProgram {
 };
 
 LoadedProgram load_qef_program(const std::string& path, const GraphOptionsInternal& options) {
-  const fs::path file = find_program(path, options);
+  const std::string file = find_program(path, options);
   if (file.empty()) return {};
+  const platform::output_target model{file, -1};
+  if (platform::is_same_file({options.output_path, options.output_descriptor}, model) ||
+      platform::is_same_file({options.weights_path, options.weights_descriptor}, model)) {
+    options.report(error, "VELT Graph Compile: an output can't replace the model");
+    return {};
+  }
   std::shared_ptr<QEF::QEFContext> context;
   {
     const auto mark = mark_step(options, path, "CreateQEFContext");

@@ -5,6 +5,7 @@
 #include "graph/ir/handle.h"
 #include "graph/ir/writer.h"
 #include "platform/log.h"
+#include "platform/output_file.h"
 
 #include <sys/mman.h>
 
@@ -38,6 +39,12 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
       std::visit([](const auto& held) -> const QEF::IRProgram* { return std::to_address(held); }, holder);
   if (!source) {
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
+    return nullptr;
+  }
+  // Now, while all of them are open: some constants need their file no more by the time when outputs are written.
+  if (platform::is_read({options.output_path, options.output_descriptor}) ||
+      platform::is_read({options.weights_path, options.weights_descriptor})) {
+    options.report(error, "VELT Graph Compile: an output can't replace a file from which constants are read");
     return nullptr;
   }
   const uint64_t mark = make_mark_id(options, source);

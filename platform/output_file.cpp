@@ -187,4 +187,12 @@ bool is_same_file(output_target a, output_target b) {
   return one.known && other.known && one.device == other.device && one.file == other.file && one.name == other.name;
 }
 
+bool is_read(output_target target) {
+  if (target.descriptor != -1) return is_mapped(target.descriptor);
+  const int descriptor = open_apart(target.path.c_str(), O_PATH, 0);
+  const bool result = descriptor != -1 && is_mapped(descriptor);
+  if (descriptor != -1) close(descriptor);
+  return result;
+}
+
 }  // namespace velt::platform

@@ -54,5 +54,7 @@ class output_file {
 // Whether two outputs, each a path or an open file, are one file. A path that does not exist yet counts too.
 struct output_target { const std::string& path; int descriptor; };
 bool is_same_file(output_target a, output_target b);
+// Whether the output would take the place of a file from which this process reads (`is_mapped`).
+bool is_read(output_target target);
 
 }  // namespace velt::platform

@@ -72,7 +72,8 @@ VELT_API const char* VELTGraphCompileOptionsGetOutputPath(velt_graph_compile_opt
 VELT_API void VELTGraphCompileOptionsSetOutputFD(velt_graph_compile_options_t options, int32_t descriptor);
 VELT_API int32_t VELTGraphCompileOptionsGetOutputFD(velt_graph_compile_options_t options);
 
-/* Weights in a file of their own, for VELTGraphContextSetWeights. Before it is replaced, the old graph is removed. */
+/* Weights are written to a file of their own, for VELTGraphContextSetWeights. Before it is replaced, the old graph is
+   removed. Neither output can be the model or a file from which that reads its constants. */
 VELT_API void VELTGraphCompileOptionsSetWeightsPathWithPermissions(velt_graph_compile_options_t options,
                                                                    const char* path, int32_t mode);
 VELT_API const char* VELTGraphCompileOptionsGetWeightsPath(velt_graph_compile_options_t options);      /* or NULL */

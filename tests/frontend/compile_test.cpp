@@ -421,8 +421,9 @@ function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tz
   free(const_cast<void*>(graph.data));
 }
 
-// An open file, and one in a folder that takes no new files, are emptied before the constants are read.
-TEST(Compile, KeepsTheDataThatItReads) {
+// Outputs take the place of whatever has their name, and the path for separate weights is easily mistaken for that of
+// the model's own.
+TEST(Compile, KeepsWhatItReads) {
   const Model model(R"(qef 1
 function main(x: fp32[2, 3]) opset tza18 {
     const w = fp32[10, 100] from "weights.bin" at 0
@@ -430,26 +431,26 @@ function main(x: fp32[2, 3]) opset tza18 {
     return v
 }
 )");
-  const std::string data_file = model.folder / "weights.bin";
+  const std::string data_file = model.folder / "weights.bin", text = model.folder / "model.qef";
+  const auto text_size = fs::file_size(text);
   const int descriptor = open(data_file.c_str(), O_RDWR);
-  fs::permissions(data_file, fs::perms{0666});
-  fs::permissions(model.folder, fs::perms{0555});
-  const uid_t user = geteuid();
-  ASSERT_EQ(seteuid(user ? user : 65534), 0);                    // root may write everywhere
-  const auto refuses = [&](auto set_output) {
+  const auto refuses = [&](const char* replaced, auto set_output) {
     const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
     set_output(options);
     LogCapture log;
     EXPECT_EQ(VELTGraphCompileFromFile_v2(model.folder.c_str(), "main", options).data, nullptr);
-    EXPECT_THAT(log.take(), testing::HasSubstr("can't empty a file from which constants are read"));
+    EXPECT_THAT(log.take(), testing::HasSubstr(std::string("an output can't replace ") + replaced));
     EXPECT_EQ(fs::file_size(data_file), 4000u);
+    EXPECT_EQ(fs::file_size(text), text_size);
     VELTGraphCompileOptionsDestroy(options);
   };
-  refuses([&](auto options) { VELTGraphCompileOptionsSetOutputFD(options, descriptor); });
-  refuses([&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, data_file.c_str()); });
-  refuses([&](auto options) { VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, data_file.c_str(), 0600); });
-  EXPECT_EQ(seteuid(user), 0);
-  fs::permissions(model.folder, fs::perms{0700});
+  constexpr const char* data = "a file from which constants are read";
+  refuses(data, [&](auto options) { VELTGraphCompileOptionsSetOutputFD(options, descriptor); });
+  refuses(data, [&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, data_file.c_str()); });
+  refuses(data, [&](auto options) {
+    VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, data_file.c_str(), 0600);
+  });
+  refuses("the model", [&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, text.c_str()); });
   close(descriptor);
 }
 
