@@ -217,8 +217,27 @@ class Binder {
       if (!provide && is_declared_static(tensor))
         return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
     if constexpr (std::is_same_v<Argument, DescriptorArgument>)
-      if (!provide) return check_strides(tensor, i, given);
+      if (!provide) {
+        const VELTDataType type = given.descriptor.data_type;
+        if (find_element(type) && element_bits(type) < element_bits(get_tensor_data_type(context_, tensor)))
+          return refuse_type(tensor, i, type);
+        return check_strides(tensor, i, given);
+      }
     return 0;
+  }
+
+  int refuse_type(const IR::SerializedTensor& tensor, uint64_t i, VELTDataType type) const {
+    return fail_argument("args[%zu]->data_type is %s, not %s", i, element_name(type).data(),
+                         element_name(get_tensor_data_type(context_, tensor)).data());
+  }
+
+  // An input of another width may be read beyond its end, and floats read as integers are rubbish. Integers of one
+  // width and truth values may stand for each other.
+  int check_type(const IR::SerializedTensor& tensor, uint64_t i, VELTDataType type) const {
+    const VELTDataType needed = get_tensor_data_type(context_, tensor);
+    const bool fits = type == needed || type == 0 ||
+                      (element_bits(type) == element_bits(needed) && !is_floating(type) && !is_floating(needed));
+    return fits ? 0 : refuse_type(tensor, i, type);
   }
 
   // Nothing else tells how much memory a descriptor has: data with other strides than the model's would end too early.
@@ -260,11 +279,7 @@ class Binder {
                            required, found);
     if (tensor.rank == 0 && given.descriptor.size[0] > 1)
       return fail_argument("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", i);
-    // Nothing else tells how much memory there is: data of another width would be read beyond its end.
-    const VELTDataType type = given.descriptor.data_type, needed = get_tensor_data_type(context_, tensor);
-    if (type != 0 && element_bits(type) != element_bits(needed))
-      return fail_argument("args[%zu]->data_type is %s, not %s", i, element_name(type).data(),
-                           element_name(needed).data());
+    if (const int result = check_type(tensor, i, given.descriptor.data_type)) return result;
     if (const int result = check_strides(tensor, i, given)) return result;
     if (const int result = take_shape(tensor, i, given)) return result;
     return refuse_overflow(context_, tensor, i);
@@ -273,6 +288,7 @@ class Binder {
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& given) {
     if (given.tensor.rank != tensor.rank)
       return fail_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank, unsigned{given.tensor.rank});
+    if (const int result = check_type(tensor, i, given.tensor.data_type)) return result;
     if (const int result = take_shape(tensor, i, given)) return result;
     const int64_t bytes = get_tensor_byte_size(context_, tensor);
     if (bytes != 0 && given.data() && given.has_room(static_cast<uint64_t>(bytes))) return 0;

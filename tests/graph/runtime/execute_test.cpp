@@ -251,6 +251,8 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   expect_message({{&tz, 0}, {&tx, 0}, {&ty, 0}},
                  "args[1].tensor.data_size_in_bytes (5) < expected_footprint (24): argument 'x' needs 24 bytes, but "
                  "has 5");
+  tx.data_type = VELTDataTypeInt32;
+  expect_message({{&tz, 0}, {&tx, 0}, {&ty, 0}}, "args[1]->data_type is int32, not fp32 (argument 'x')");
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
   VELTNDArrayDescriptor dz = descriptor(z, {2, 3}), dx = descriptor(x, {2, 3}), dy = descriptor(y, {1, 3});
@@ -258,6 +260,8 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
                  "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major). (argument 'y')");
   dx.data_type = VELTDataTypeFloat16;
   expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}}, "args[1]->data_type is fp16, not fp32 (argument 'x')");
+  dz.data_type = VELTDataTypeFloat16;
+  expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}}, "args[0]->data_type is fp16, not fp32 (argument 'z')");
 
   VELTGraphContextSetArgumentType(context, 0);
   std::vector<std::byte> workspace(1 << 14);
