@@ -243,7 +243,11 @@ void Parser::Elements::append(const token& element) {
   } else if (velt::find_element(type->velt)->kind == velt::element_class::floating || type->type == IRDataType::Bf16) {
     if (!is_number(element)) throw wrong("a number");
     float value = 0;
-    if (!read_number(element.text, value)) throw does_not_fit();
+    if (!read_number(element.text, value)) {
+      double wide = 0;
+      if (!read_number(element.text, wide) || std::abs(wide) > 1) throw does_not_fit();
+      value = static_cast<float>(wide);                 // 0, which is nearer than the smallest float
+    }
     const auto append_rounded = [&](auto rounded) {
       if (std::isinf(velt::to_float(rounded)) && !std::isinf(value)) throw does_not_fit();
       append_bytes(rounded);

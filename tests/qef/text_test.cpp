@@ -103,6 +103,14 @@ function `a/b`(x: fp16[?, 4], `list`: list(bf16[2], ?), p: pixels(12, [480, ?]),
   EXPECT_EQ(Text::PrintProgram(*parsed.program), expected);
 }
 
+// Weights that were trained as doubles often have such rests.
+TEST(Text, NumbersTooSmallForTheirTypeAreZero) {
+  const Parsed parsed = parse(in_main("", "const a = [9.5e-57, -5e-47, 1e-45]"));
+  ASSERT_TRUE(parsed.program) << parsed.error;
+  EXPECT_EQ(Text::PrintProgram(*parsed.program),
+            "qef 1\n\nfunction main() opset tza18 {\n    const a = [0.0, -0.0, 1e-45]\n    return\n}\n");
+}
+
 TEST(Text, LimitsEndInAMessage) {
   const auto repeated = [](std::string_view text, size_t n) {
     std::string all;
