@@ -362,9 +362,9 @@ const IRValue& Parser::typed_literal() {
   elements_.start(type.GetDataType());
   const uint64_t wanted = element_count(type);
   entries_or_none('}', [&] {
+    if (!is_scalar(next_)) expected("a value");
     if (elements_.count == std::max<uint64_t>(wanted, 1))
       throw ParseError(next_.at, "there are more values than the " + std::to_string(wanted) + " of the type");
-    if (!is_scalar(next_)) expected("a value");
     elements_.append(take());
   });
   const bool filled = elements_.count == 1 && wanted != 1;

@@ -44,6 +44,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("", "const a = fp16{65520.0}"), "3:16: `65520.0` does not fit fp16"},
       {in_main("", "const a = fp32[2]{1, 2, 3}"), "3:25: there are more values than the 2 of the type"},
       {in_main("", "const a = fp32[3]{1, 2}"), "3:11: fp32[3] needs 3 values, not 2"},
+      {in_main("", "const a = fp32[2]{1, 2,}"), "3:24: expected a value, found `}`"},
       {in_main("", "const a = [1, true]"), "3:15: expected a whole number, found `true`"},
       {in_main("", "const a = 1.e5"), "3:11: `1.e5` is no number"},
       {in_main("", "const a = fp32[?]{1}"), "3:11: a constant needs all its sizes"},
