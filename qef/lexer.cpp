@@ -137,7 +137,8 @@ token Lexer::next() {
   if (c == '"' || c == '`') return delimited(c, at);
   if (is_control(c)) throw ParseError(at, "a control character stands here");
   skip_character("text");
-  throw ParseError(at, quote({start, at_}) + " has no meaning here");
+  throw ParseError(at, quote({start, at_}) + (at_ - start > 1 ? " is not ASCII: names with it stand in backquotes"
+                                                              : " has no meaning here"));
 }
 
 token Lexer::number(position at) {

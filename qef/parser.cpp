@@ -402,6 +402,7 @@ std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>&
   options.SetError({});
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);
+  if (constexpr std::string_view mark = "\xef\xbb\xbf"; text.starts_with(mark)) text.remove_prefix(mark.size());
   try {
     if (text.size() > longest_text) throw ParseError({}, "the text has more than 1 GiB");
     return Parser(context, options, text).parse();

@@ -38,6 +38,9 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("x: fp32", "y = ReLU(x: x)"), "3:5: there is no operator `ReLU`: did you mean `relu`?"},
       {in_main("x: fp32", "y = velta.frob(x: x)"), "3:5: there is no opset `velta`"},
       {in_main("x: fp32", "relu(x: x)"), "3:1: relu has 1 results, not 0"},
+      // A byte order mark, and a blank of two bytes.
+      {"\xef\xbb\xbf" + in_main("x: fp32", "\xc2\xa0y = relu(x: x)"),
+       "3:1: `\xc2\xa0` is not ASCII: names with it stand in backquotes"},
       {in_main("", "const a = 3000000000"), "3:11: `3000000000` does not fit int32"},
       {in_main("", "const a = int8[2]{1, -129}"), "3:22: `-129` does not fit int8"},
       {in_main("", "const a = uint3{8}"), "3:17: `8` does not fit uint3"},
