@@ -206,8 +206,8 @@ int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, 
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
-  // The arguments of a run may still tell them.
-  for (size_t i = std::max<size_t>(shapes.size(), function.output_count); i < arguments.size(); ++i)
+  // The arguments of a run may still tell sizes that are left out, or -1 as VELTGraphGetTensor gives them.
+  for (size_t i = function.output_count; i < arguments.size(); ++i)
     if (has_unknown_size(context, arguments[i]))
       log_graph_message(context, error, missing_size(context, arguments[i], i).c_str());
 

@@ -198,9 +198,14 @@ TEST(Execute, SizesThatNobodyHasSetAreNamed) {
   graph.call(ADD, {z}, {x, x});
   Context context(graph);
   velt_graph_shape_t none = {};
+  constexpr const char* missing = "VELT Graph: Missing required dynamic size for 1-th argument (argument 'x')";
   VELTGraphContextSetDynamicShapes_v2(context, nullptr, 1, &none);
-  EXPECT_EQ(context.last_message, "VELT Graph: Missing required dynamic size for 1-th argument (argument 'x')");
-  uint64_t sizes[] = {1, 1};
+  EXPECT_EQ(context.last_message, missing);
+  uint64_t sizes[] = {1, 1}, open_size = ~uint64_t{0};
+  velt_graph_shape_t open[] = {{}, {1, &open_size}};
+  context.last_message.clear();
+  VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, open);
+  EXPECT_EQ(context.last_message, missing);
   velt_graph_shape_t wrong[] = {{}, {2, sizes}};
   VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, wrong);
   EXPECT_EQ(context.last_message, "VELT Graph: sizes[1] has rank 2, but the argument has rank 1 (argument 'x')");
