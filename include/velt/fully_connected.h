@@ -27,7 +27,8 @@ typedef struct {
 } fully_connected_layer_parameters;
 
 /* The layer as a filter; null, with a message, for a description that is not sound. Weights and bias are copied,
-   unless the flags hold VELTFlagsUseClientPtr. The batch count is that of later calls, as far as it is known. */
+   unless the flags hold VELTFlagsUseClientPtr, as those of a layer that is trained must: a copy learns nothing. The
+   batch count is that of later calls, as far as it is known. */
 VELT_API VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                         const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
