@@ -54,6 +54,9 @@ TEST(Embedding, LooksUpItems) {
 
   const int32_t beyond[] = {1, 6, 0};
   EXPECT_EQ(VELTFilterApplyBatch(e.filter, 1, beyond, 3, out.data(), 6), -1005);
+  Embedding unsigned_ones([](embedding_layer_parameters& p) { p.i_desc.data_type = VELTDataTypeUInt64; });
+  const uint64_t missing[] = {1, UINT64_MAX, 0};
+  EXPECT_EQ(VELTFilterApplyBatch(unsigned_ones.filter, 1, missing, 3, out.data(), 6), -1005);
 }
 
 TEST(Embedding, GivesItemsTheirGradients) {
