@@ -27,7 +27,7 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
 // accumulates. The factor is converted to the destination's type like an element, and every product and sum is
 // rounded to that type. For truth values the product is AND and the sum is OR.
 struct copy_terms {
-  quantization source;        // counts from floats to integers, and from integers to fp32
+  quantization source;        // counts between floats and integers
   float factor = 1;
   bool accumulate = false;
   bool round_product = false; // fp16 with a factor and a sum: round twice, the product first; else only the sum

@@ -55,7 +55,7 @@ int_lanes is_true(const long_lanes& x) { return is_zero(x) ^ int_lanes(-1); }
 template <class S, class D> void convert(void* to, const void* from, size_t n, quantization values) {
   D* const out = static_cast<D*>(to);
   const S* const in = static_cast<const S*>(from);
-  constexpr bool is_scaled = std::is_same_v<D, float> && std::is_integral_v<S>;
+  constexpr bool is_scaled = is_floating<D> && std::is_integral_v<S>;
   if constexpr (is_floating<D> && (is_floating<S> || (std::is_integral_v<S> && sizeof(S) <= 2))) {
     using element = std::conditional_t<is_floating<S>, policy<S>, integers_as_lanes<S>>;
     const auto f = [=]<class V>(const V& x) {

@@ -261,7 +261,9 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
     way = copy_way::direct;
   }
   const bool shares = std::ranges::any_of(loop, stands);
-  const copy_terms terms{{filter.input.data_scale, filter.input.data_bias},
+  // Copied to fp16 and bf16, integers are plain numbers.
+  const bool is_scaled = to_type == VELTDataTypeFloat32 || !is_floating(to_type);
+  const copy_terms terms{is_scaled ? quantization{filter.input.data_scale, filter.input.data_bias} : quantization{},
                          filter.alpha,
                          filter.beta == 1 || shares,
                          way == copy_way::tiles};

@@ -30,9 +30,8 @@ class line_summer {
   line_summer(const loop_nest<1>& summands, VELTDataType sum_type, VELTDataType to, VELTDataType from,
               const copy_terms& terms, bool running_totals)
       : summands_(summands), sum_type_(sum_type), running_totals_(running_totals) {
-    // Integers count with their scale and bias only where they become fp32 for good.
-    copy_terms add{to == VELTDataTypeFloat32 ? terms.source : quantization{}, running_totals ? terms.factor : 1, false,
-                   true};
+    // Integers count with their scale and bias only where they become floats for good.
+    copy_terms add{is_floating(to) ? terms.source : quantization{}, running_totals ? terms.factor : 1, false, true};
     convert_ = {from, sum_type, add};
     single_ = {from, sum_type, {add.source, 1, false, true, true}};
     add.accumulate = true;

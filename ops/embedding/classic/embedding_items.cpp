@@ -104,7 +104,7 @@ void item_reader::read_shortened(void* item, void* to) const {
   const float norm = norm_of(item);
   if (!(norm > filter_.max_item_norm)) return copy_(to, item);
   copy_(to, item, filter_.max_item_norm / norm);
-  (*copy_back_)(item, to);
+  if (is_floating(filter_.dictionary.data_type)) (*copy_back_)(item, to);          // codes would become 0
 }
 
 }  // namespace velt

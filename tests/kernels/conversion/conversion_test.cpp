@@ -60,8 +60,7 @@ template <class S, class D> D reference(S x, quantization q) {
   } else if constexpr (std::is_integral_v<D>) {
     return static_cast<D>(x);
   } else {
-    const float v = static_cast<float>(x);
-    return std::is_same_v<D, float> ? narrowed<D>(v * q.scale + q.bias) : narrowed<D>(v);
+    return narrowed<D>(static_cast<float>(x) * q.scale + q.bias);
   }
 }
 

@@ -59,6 +59,20 @@ TEST(Embedding, LooksUpItems) {
   EXPECT_EQ(VELTFilterApplyBatch(unsigned_ones.filter, 1, missing, 3, out.data(), 6), -1005);
 }
 
+TEST(Embedding, CodesStandForTheirNumbers) {
+  std::vector<int8_t> codes = {6, 8, 1, 2, -3, 4, 0, 1, 0, 0, 0, 0};
+  const auto before = codes;
+  const int32_t in[] = {0, 1, 2};
+  Embedding e([&](embedding_layer_parameters& p) {
+    p.dictionary = shaped(VELTDataLayout2DLastMajor, {2, 6}, VELTDataTypeInt8, codes.data());
+    p.dictionary.data_scale = 0.5f, p.o_desc.data_type = VELTDataTypeFloat16, p.max_item_norm = 2.5f;
+  });
+  std::vector<uint16_t> out(6);
+  ASSERT_EQ(VELTFilterApplyBatch(e.filter, 1, in, 3, out.data(), 6), 0);
+  EXPECT_EQ(out, std::vector<uint16_t>({0x3e00, 0x4000, 0x3800, 0x3c00, 0xbe00, 0x4000}));     // 1.5 2 0.5 1 -1.5 2
+  EXPECT_EQ(codes, before);
+}
+
 TEST(Embedding, GivesItemsTheirGradients) {
   values delta = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, gradient(12, 1);
   Embedding sum(as_it_is);

@@ -279,6 +279,8 @@ TEST(CopyFilter, Rounding) {
                {shape::single, fp32, {10}, int32, 2.7f, nullptr, 27, 0, 0.5f, 3},
                {shape::collected, int8, {100, 100}, int8, 2.9f, nullptr, -112},
                {shape::dropped, int8, {2, 4}, fp32, 1, nullptr, 5, 0, 0.5f, 1},
+               {shape::run, int32, {8}, fp16, 1, nullptr, 8, 0, 0.5f, 1},
+               {shape::single, int32, {8}, b16, 1, nullptr, 8, 0, 0.5f, 1},
                {shape::dropped, fp32, {1, -1}, truth, 1, nullptr, 0},
                {shape::dropped, fp32, {1, -1, 3}, truth, 1, nullptr, 1},
                {shape::dropped, int32, {1, 2}, int32, 1, nullptr, -12345}};
