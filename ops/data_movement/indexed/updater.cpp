@@ -40,33 +40,59 @@ template <std::integral T> element_updater narrow_updater(VELTScatterMode mode) 
 }
 
 struct combining_mover final : slice_mover {
-  const element_updater& update;
+  const element_updater update;
   const loop_nest<2> slice;
   std::byte* const to;
   const std::byte* const from;
-  const ptrdiff_t element;
+  const ptrdiff_t to_element, from_element;
+  const element_conversion widened;                      // of terms that are narrower than their sums
 
   combining_mover(const element_updater& update, const loop_nest<2>& slice, const indexed_tensors& tensors)
       : update(update), slice(slice), to(static_cast<std::byte*>(tensors.indexed.data)),
         from(static_cast<const std::byte*>(tensors.packed.data)),
-        element(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))) {}
+        to_element(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))),
+        from_element(static_cast<ptrdiff_t>(element_bytes(tensors.packed.data_type))),
+        widened(to_element == from_element
+                    ? element_conversion()
+                    : element_conversion(tensors.packed.data_type, tensors.indexed.data_type)) {}
 
   void move(const named_places& places) const override {
-    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.rank == 0 && slice.run == 1) {
+    const bool are_single = slice.rank == 0 && slice.run == 1 && (!widened || places.packed_step == 1);
+    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && are_single) {
       for (size_t r = 0; r < places.rows; ++r) {
         const auto [packed, indexed] = places.row(r);
-        kernel->combine(to + indexed * element, places.named.data(), from + packed * element, places.packed_step,
-                        places.named.size());
+        const ptrdiff_t* named = places.named.data();
+        for_each_block(places.named.size(), from + packed * from_element, [&](const std::byte* terms, size_t n) {
+          kernel->combine(to + indexed * to_element, named, terms, places.packed_step, n);
+          named += n;
+        });
       }
       return;
     }
     const auto combine = [&](const index_place& place, const std::array<ptrdiff_t, 2>& offset, size_t run) {
-      update(to + (place[indexed_side] + offset[0]) * element, from + (place[packed_side] + offset[1]) * element, run);
+      std::byte* target = to + (place[indexed_side] + offset[0]) * to_element;
+      const std::byte* const source = from + (place[packed_side] + offset[1]) * from_element;
+      for_each_block(run, source, [&](const std::byte* terms, size_t n) {
+        update(target, terms, n);
+        target += static_cast<ptrdiff_t>(n) * to_element;
+      });
     };
     places.for_each([&](const index_place& place) {
       if (slice.rank == 0) return combine(place, {}, slice.run);
       for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) { combine(place, offset, run); });
     });
+  }
+
+ private:
+  // f(terms, n) for all of them, or for as many at a time as are widened together.
+  template <class F> void for_each_block(size_t count, const std::byte* terms, F f) const {
+    if (!widened) return f(terms, count);
+    float wide[1024];
+    for (size_t n; count != 0; count -= n, terms += n * widened.source_size()) {
+      n = std::min(count, std::size(wide));
+      widened.run(n, terms, wide);
+      f(reinterpret_cast<const std::byte*>(wide), n);
+    }
   }
 };
 
@@ -92,15 +118,31 @@ int work_in_parts(const indexed_access& access, const indexed_tensors& tensors, 
   return result;
 }
 
+// Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once.
+int add_widened(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
+  const view& to = tensors.indexed;
+  const size_t elements = element_count(to);
+  const std::unique_ptr<float[]> sums(new (std::nothrow) float[elements]);
+  if (!sums) return work(access, tensors);
+  convert_elements(elements, to.data_type, to.data, VELTDataTypeFloat32, sums.get());
+  view wide = to;
+  wide.data = sums.get(), wide.data_type = VELTDataTypeFloat32;
+  const int result = add_slices(access, {wide, tensors.indices, tensors.packed}, work);
+  convert_elements(elements, VELTDataTypeFloat32, sums.get(), to.data_type, to.data);
+  return result;
+}
+
 }  // namespace
 
 int add_slices(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
   constexpr size_t most = 1 << 16;                       // positions of a part
   const view& to = tensors.indexed;
-  if (to.data_type != VELTDataTypeFloat32 || access.positions.rows() <= most) return work(access, tensors);
+  const bool is_wide = to.data_type == VELTDataTypeFloat32;
+  if (!is_floating(to.data_type) || (is_wide && access.positions.rows() <= most)) return work(access, tensors);
   const size_t elements = element_count(to);
-  if (element_count(tensors.packed) / longest_plain_sum < elements) return work(access, tensors);
+  if (element_count(tensors.packed) / (is_wide ? longest_plain_sum : 16) < elements) return work(access, tensors);
   const auto whole = plan_copy(to, to);
+  if (!is_wide) return whole && whole->rank == 0 ? add_widened(access, tensors, work) : work(access, tensors);
   const std::unique_ptr<double[]> totals(new (std::nothrow) double[elements]);
   if (!whole || whole->rank != 0 || !totals) return work(access, tensors);
   const long_sums sums(static_cast<float*>(to.data), elements, totals.get());
@@ -136,7 +178,10 @@ int scatter(const indexed_access& access, const indexed_tensors& tensors, index_
   const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
   if (!update || tensors.packed.data_type != tensors.indexed.data_type) return -1;
   const auto combine_part = [&](const indexed_access& part, const indexed_tensors& of) {
-    return for_each_index(part, of.indices, rule, combining_mover(update, plan_slice(part, indexed_side), of));
+    const bool is_widened = of.indexed.data_type != tensors.indexed.data_type;
+    return for_each_index(part, of.indices, rule,
+                          combining_mover(is_widened ? get_vector_updater(of.indexed.data_type, mode) : update,
+                                          plan_slice(part, indexed_side), of));
   };
   const auto combine = [&](const indexed_access& part, const indexed_tensors& of) {
     return share_indexed(part, of, rule, indexed_side, threads, std::ref(combine_part));

@@ -159,6 +159,28 @@ TEST(IndexedCopy, AddsVeryManyElements) {
   for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(sums[i], i % 3 == 2 ? -99'999 : 1, i % 3 == 2 ? 100 : 0) << i;
 }
 
+// A running sum would end at 2048 in fp16, and at 256 in bf16.
+template <class T> void expect_counted() {
+  constexpr size_t many = 8192, width = 3;
+  for (const bool has_slices : {false, true}) {
+    const size_t n = has_slices ? width : 1;
+    std::vector<T> sums(2 * n, from_float<T>(0)), ones(many * n, from_float<T>(1));
+    std::vector<int32_t> places(many, 1);
+    const auto rows = static_cast<ptrdiff_t>(n);
+    const view indexed{0, 2, {2, n}, {rows, 1}, sums.data(), code_of<T>},
+        packed{0, 2, {many, n}, {rows, 1}, ones.data(), code_of<T>},
+        indices{0, 1, {many}, {1}, places.data(), VELTDataTypeInt32};
+    const indexed_tensors tensors{indexed, indices, packed};
+    ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+    for (size_t i = 0; i < 2 * n; ++i) EXPECT_EQ(to_float(sums[i]), i < n ? 0 : many) << i;
+  }
+}
+
+TEST(IndexedCopy, CountsIn16Bits) {
+  expect_counted<half>();
+  expect_counted<bf16>();
+}
+
 template <class T> void expect_combined(VELTScatterMode mode, T a, T b, T result) {
   std::vector<T> to(37, a), from(37, b);
   get_vector_updater(code_of<T>, mode)(to.data(), from.data(), to.size());
