@@ -201,10 +201,19 @@ void normalize_whole_rows(const normalization& how, const normalized_groups& gro
   alignas(64) float sums[normalized_groups::most];
   double totals[normalized_groups::most];
   const long_sums all(sums, some.n, totals);
-  normalized_groups::for_each_part(some, 32, [&](const neighbours& part) {
-    groups.sum(x, part, nullptr, sums);
-    all.end_part();
-  });
+  if (groups.has_fixed_statistics()) {
+    std::fill_n(sums, some.n, 0.0f);
+    groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+      for (size_t done = 0, part; done < n; done += part, all.end_part())
+        x.add_rows(sums, at[at_x] + static_cast<ptrdiff_t>(done), part = std::min<size_t>(n - done, 64), runs,
+                   step[at_x], nullptr);
+    });
+  } else {
+    normalized_groups::for_each_part(some, 32, [&](const neighbours& part) {
+      groups.sum(x, part, nullptr, sums);
+      all.end_part();
+    });
+  }
   all.finish();
   for (size_t i = first; i < some.n; ++i)
     if (is_far(i)) means[i] = statistics.mean(sums[i]);
@@ -233,7 +242,7 @@ void find_statistics(const normalized_groups& groups, const neighbours& some, co
       each([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
     };
     find_variances();
-    if ((kept || !mean) && some.runs.end > 64 && mend_means(groups, some, x, statistics, inverses, means))
+    if ((kept || !mean) && groups.members() > 64 && mend_means(groups, some, x, statistics, inverses, means))
       find_variances();
   } else {
     each([&](size_t i) { inverses[i] = variance[place(i, at_mean)]; });

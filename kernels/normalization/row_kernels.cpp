@@ -27,14 +27,14 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     if (std::is_same_v<E, f32> && r_.n <= longest_of_eight) return run_together();
     for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k)
       means_[k] = r_.statistics.mean(row_sum(r_.n, same, run<E>{x(k)}));
-    if (r_.rows) inverse_ = inverse_deviation(squares(0, means_[0]));
+    if (r_.rows) inverse_ = inverse_deviation(0, squares(0, means_[0]));
     size_t k = 0;
     for (; k + 2 < r_.rows; ++k) step(k);
     for (; k < r_.rows; ++k) {
       write(k, 0);
       if (k + 1 < r_.rows) {
         means_[0] = means_[1];
-        inverse_ = inverse_deviation(squares(k + 1, means_[0]));
+        inverse_ = inverse_deviation(k + 1, squares(k + 1, means_[0]));
       }
     }
     if (streams_) _mm_sfence();
@@ -69,8 +69,16 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     return [mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
   }
   float squares(size_t k, float mean) const { return row_sum(r_.n, square_from(mean), run<E>{x(k)}); }
-  float inverse_deviation(float squares) const {
-    return r_.statistics.inverse_deviation(r_.statistics.variance(squares));
+  // Of row k, which is written next. Numbers that lie close together, far from 0, differ by less than a running fp32
+  // sum of them loses: what their distances from the mean sum up to corrects it.
+  float inverse_deviation(size_t k, float squares) {
+    float variance = r_.statistics.variance(squares), &mean = means_[0];
+    if (variance > 0 && mean * mean > 0x1p24f * variance) [[unlikely]] {
+      const auto distance = [mean]<class V>(V v) { return v - V(mean); };
+      mean += r_.statistics.mean(row_sum(r_.n, distance, run<E>{x(k)}));
+      variance = r_.statistics.variance(this->squares(k, mean));
+    }
+    return r_.statistics.inverse_deviation(variance);
   }
 
   template <class V> V result(V x, V gamma, V beta) const {
@@ -120,7 +128,7 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     if (i < r_.n) write(k, i);
     means_[0] = means_[1];
     means_[1] = r_.statistics.mean(sum);
-    inverse_ = inverse_deviation(found);
+    inverse_ = inverse_deviation(k + 1, found);
   }
 
   const normalized_rows& r_;

@@ -10,6 +10,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <random>
 
 namespace velt {
@@ -91,6 +92,17 @@ template <class T> void check_all_axes(double tolerance) {
 TEST(Normalization, CoversAnyAxesOfStridedTensors) {
   check_all_axes<float>(5e-5);
   check_all_axes<half>(4e-3);
+}
+
+// Such as prices. Their running fp32 sum is off by more than half of their deviation.
+TEST(Normalization, RowsFarFromZeroHaveExactMeans) {
+  const std::vector<size_t> sizes{4, 4000};
+  operand<float> x(sizes, everywhere, 100'000, 100'001), y(sizes, everywhere, 0, 0), nothing(sizes, everywhere, 0, 0);
+  for (const view& addend : {view{}, nothing.tensor}) {
+    normalize({}, {x.tensor, y.tensor, {}, {}, addend}, 2);
+    for (auto row = y.data.begin(); row != y.data.end(); row += 4000)
+      EXPECT_NEAR(std::accumulate(row, row + 4000, 0.0) / 4000, 0, 0.03);
+  }
 }
 
 static void by_squares(const spatial_norm& how, const view& x, const view& out, const view& scale, uint32_t covered) {
