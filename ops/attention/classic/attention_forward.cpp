@@ -282,8 +282,8 @@ class forward_pass {
   }
 
   size_t words_of_head() const { return f_.target_length * f_.all_keys(); }
-  // In place, a rate of 0 leaves everything as it is.
-  bool draws() const { return cache_.place[dropped_attention] || f_.dropout->rate != 0; }
+  // As the dropout itself: a validation, at rate 0, uses up no words.
+  bool draws() const { return f_.dropout->rate != 0; }
 
   int drop(size_t index, const view& from, const view& to) const {
     dropout_filter own = *f_.dropout;

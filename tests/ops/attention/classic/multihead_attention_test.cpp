@@ -415,9 +415,14 @@ TEST(MultiheadAttention, DropoutIsTheSameInBothPasses) {
   ASSERT_EQ(VELTFilterGetStateSize(layer.filter), 256u);
   std::byte state[256], after[256];
   ASSERT_EQ(VELTFilterGetState(state, layer.filter), 0);
+  float& rate = *static_cast<float*>(VELTGetPointer(layer.filter, VELTPointerTargetDropoutRate).data);
+  rate = 0;                                              // a validation, which leaves the state as it is
+  ASSERT_EQ(layer.apply_with_cache(), 0);
+  ASSERT_EQ(VELTFilterGetState(after, layer.filter), 0);
+  EXPECT_TRUE(std::ranges::equal(after, state));
+  rate = 0.5f;
   ASSERT_EQ(layer.apply(), 0);
   const std::vector<std::byte> without_cache = a.in[3].bytes;
-  ASSERT_EQ(VELTFilterGetState(after, layer.filter), 0);
   ASSERT_EQ(VELTFilterSetState(layer.filter, state), 0);
   ASSERT_EQ(layer.apply_with_cache(), 0);
   EXPECT_EQ(a.in[3].bytes, without_cache);
@@ -440,7 +445,6 @@ TEST(MultiheadAttention, DropoutIsTheSameInBothPasses) {
     EXPECT_NEAR((weighted() - before) / static_cast<double>(step), static_cast<double>(g.of.in[tensor].get(5)), 1e-3);
     a.in[tensor].set(5, x);
   }
-  EXPECT_EQ(*static_cast<float*>(VELTGetPointer(layer.filter, VELTPointerTargetDropoutRate).data), 0.5f);
 }
 
 TEST(MultiheadAttention, RefusesWhatDoesNotFit) {
