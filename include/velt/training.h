@@ -45,7 +45,8 @@ typedef struct loss_layer_parameters {
      box is x, y, width, height, whether there is an object, and the classes. Of the input, a sigmoid gives the centre
      within its cell, exp the size in anchors; the rest are logits. Labels are the numbers themselves, sizes in the unit
      of the anchors, and 1 for an object. The first box of a cell tells where its object lies; the last two parts are
-     read in each box. */
+     read in each box. Losses of places, sizes and classes are means over those boxes of the batch that learn them; that
+     of objects is a sum over the batch, divided by the cells of an item: its scales depend on the batch's size. */
   uint64_t grid_columns, grid_rows;
   uint64_t num_anchors;
   uint64_t anchor_box_size;                    /* 5 and the number of classes */
@@ -170,7 +171,7 @@ typedef struct optimizer_rmsprop_clipping_fields {
    parameters:
      SGD with momentum  velocities
      Adam               first moments, second moments, and with AMSGrad their maxima
-     RMSProp            mean squares, mean gradients where centered, and velocities with momentum */
+     RMSProp            mean squares, mean gradients where centered, and with momentum velocities, which hold steps */
 VELT_API int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,
                                VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
                                VELTNDArrayDescriptor** accumulators);
