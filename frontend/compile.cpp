@@ -1,6 +1,7 @@
 // From a program, or a file with one, to a serialized graph: <velt/compile.h> and <velt/velt.hpp>.
 #include "foundation/guarded.h"
 #include "foundation/message.h"
+#include "foundation/usual_arithmetic.h"
 #include "frontend/driver.h"
 #include "graph/ir/handle.h"
 #include "platform/output_file.h"
@@ -11,12 +12,10 @@
 #include <velt/qef/text.h>
 #include <velt/velt.hpp>
 
-#include <locale.h>
 #include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cfenv>
 #include <filesystem>
 #include <vector>
 
@@ -27,28 +26,6 @@ namespace fs = std::filesystem;
 using graph_compiler::program_holder;
 
 constexpr velt_graph_t nothing{nullptr, 0};
-
-// Numbers get a decimal point on this thread, whatever the program's language, and are computed and written to the
-// nearest, however it rounds: they also stand in graphs with debug information, which must be the same bytes when their
-// weights are made anew.
-class UsualNumbers {
- public:
-  UsualNumbers() {
-    uselocale(points_ ? points_ : before_);
-    std::feholdexcept(&arithmetic_before_);
-    std::fesetround(FE_TONEAREST);
-  }
-  ~UsualNumbers() {
-    std::fesetenv(&arithmetic_before_);
-    uselocale(before_);
-    if (points_) freelocale(points_);
-  }
-  UsualNumbers(const UsualNumbers&) = delete;
-
- private:
-  std::fenv_t arithmetic_before_;
-  const locale_t before_ = uselocale(nullptr), points_ = newlocale(LC_NUMERIC_MASK, "C", duplocale(before_));
-};
 
 // Nobody cancels this thread: it closes files in destructors, and would end the process there.
 class NoCancellation {
@@ -70,7 +47,7 @@ class OptionsInUse {
 
  private:
   const NoCancellation uncancelled_;
-  const UsualNumbers numbers_;
+  const usual_arithmetic arithmetic_;
   const GraphOptionsInternal* given_;
   const GraphOptionsInternal defaults_;
   // In a program without standard error, an output may have its file number.

@@ -1,5 +1,6 @@
 #include "ops/activation/activation_op.h"
 
+#include "foundation/decimal.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "kernels/activation/activation.h"
@@ -41,8 +42,8 @@ std::string elementwise_activation::to_string() const {
   const activation_function& row = *find_activation_function(function);
   std::string text = describe(row.graph_name.empty() ? "undefined" : row.graph_name);
   std::string parameters;
-  if (row.parameters >= 1) parameters += ", alpha=" + std::to_string(alpha);
-  if (row.parameters >= 2) parameters += ", beta=" + std::to_string(beta);
+  if (row.parameters >= 1) parameters += ", alpha=" + decimal(alpha);
+  if (row.parameters >= 2) parameters += ", beta=" + decimal(beta);
   return text.insert(text.size() - 1, parameters);
 }
 

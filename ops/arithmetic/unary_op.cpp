@@ -1,5 +1,6 @@
 #include "ops/arithmetic/unary_op.h"
 
+#include "foundation/decimal.h"
 #include "foundation/message.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
@@ -37,7 +38,7 @@ unary_arithmetic::unary_arithmetic(std::string_view name) : function(code_of_nam
 
 std::string unary_arithmetic::to_string() const {
   std::string text = describe(name_of(unary_names, function));
-  if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + std::to_string(epsilon));
+  if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + decimal(epsilon));
   return text;
 }
 

@@ -1,5 +1,6 @@
 #include "ops/normalization/normalization_op.h"
 
+#include "foundation/decimal.h"
 #include "foundation/target.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
@@ -49,7 +50,7 @@ std::string normalization::to_string() const {
   std::string text = output("output")->name() + " = " + name() + "(input=" + input("input")->name();
   for (const char* parameter : {"mean", "addend", "rsqrtvar", "variance", "gamma", "beta"})
     if (const Tensor* tensor = find_input(parameter)) text += std::string(", ") + parameter + "=" + tensor->name();
-  return text + print_axes() + ", eps=" + std::to_string(epsilon) + ")";
+  return text + print_axes() + ", eps=" + decimal(epsilon) + ")";
 }
 
 int normalization::validate() {

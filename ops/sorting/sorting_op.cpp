@@ -1,5 +1,6 @@
 #include "ops/sorting/sorting_op.h"
 
+#include "foundation/decimal.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
 #include "kernels/sorting/sort_indices.h"
@@ -78,7 +79,7 @@ std::string non_maximum_suppression::to_string() const {
   return "{ " + output("output_boxes")->name() + "," + output("output_scores")->name() + "," +
          output("output_indices")->name() + (selected ? ", n_selected=" + selected->name() : "") +
          " } = non_maximum_suppression(boxes =" + input("boxes")->name() + ", scores=" + input("scores")->name() +
-         ", iou_threshold=" + std::to_string(iou_threshold) + ", max_boxes=" + std::to_string(max_boxes) +
+         ", iou_threshold=" + decimal(iou_threshold) + ", max_boxes=" + std::to_string(max_boxes) +
          ", per_class_suppression=" + std::to_string(per_class_suppression) + ")";
 }
 

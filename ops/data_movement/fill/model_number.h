@@ -1,6 +1,7 @@
 // A number as the model gives it. Its type may change until it is written, with the tensor that it goes into.
 #pragma once
 
+#include "foundation/decimal.h"
 #include "foundation/element.h"
 
 #include <cstring>
@@ -34,9 +35,7 @@ class model_number {
     }
   }
 
-  std::string to_string() const {
-    return std::visit([](auto value) { return std::to_string(value); }, value_);
-  }
+  std::string to_string() const { return is_whole() ? std::to_string(as_int32()) : decimal(as_float()); }
 
  private:
   std::variant<float, int32_t> value_;
