@@ -61,7 +61,7 @@ VELT_API int VELTGumbelMax(float* output, size_t S, const float* input, size_t K
                            float alpha, float beta, size_t noise_size);
 /* The source of this noise, and of the dropout of LSTMs, is the process's own, and begins with a number from rand().
    Its state can't be saved: to go on with a stored training as if it had never stopped, give it a seed before every
-   step, such as the step's number. */
+   step, such as the step's number times 0x100000001: after seeds below 2^32 the first noise is nearly the same. */
 VELT_API void VELTInitGumbel(uint64_t seed);
 
 #ifdef __cplusplus
