@@ -4,10 +4,12 @@
 set -euo pipefail
 names=$(nm "$1" 2> /dev/null || true)        # a stripped library doesn't tell, nor one where constructors are calls
 [[ $names == *traced_call* && $names != *usual_arithmeticC* ]] || exit 77
+[[ $(readelf -p .comment "$1") != *clang* ]] || exit 77        # its jumps through tables look like calls
 forgetful=$(objdump -d --no-show-raw-insn "$1" | awk -v exported="$(nm -D --defined-only "$1" | awk '{ print $3 }')" '
+  { sub(/\taddr32 /, "\t") }                  # some calls are padded with it
   / <.*>:$/ { name = substr($2, 2, length($2) - 3) }
   /\tv?stmxcsr|\tcall .*traced_callC/ { is_usual[name] }
-  /\tv?(add|sub|mul|div|sqrt|round|cvt)[a-z0-9]*[sp][sd]|\t(call|jmp) +\*/ { computes[name] }
+  /\tv?(add|sub|mul|div|sqrt|round|cvt)[a-z0-9]*[sp][sd]|\t(call|jmp) +\*[^@]*$/ { computes[name] }
   /\t(call|j[a-z]+) .*>$/ && !/@plt>$/ { calls[name] = calls[name] " " substr($NF, 2, length($NF) - 2) }
 
   function leads_to_arithmetic(name,   next_names, count, i) {

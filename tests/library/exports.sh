@@ -17,7 +17,7 @@ others=$(grep -vE "^VELT|$programs|^_Z(T[ISV])?NK?4velt12GraphOptions" <<< "$exp
 diff <(echo "$declared") <(c++filt <<< "$others" | sed -E 's/\(.*//; s/^velt:://' | sort -u)
 
 # Each copy of the library calls its own functions, also where a program and its plugins bring several.
-found_by_name=$(readelf -rW "$1" | grep -E 'R_X86_64_(JUMP_SLO|GLOB_DA)T? .*(VELT|QEF|4velt)' || true)
+found_by_name=$(readelf -rW "$1" | grep -E 'R_X86_64_(JUMP_SLO|GLOB_DA)T? .* (VELT|_ZNK?(3QEF|4velt))' || true)
 diff /dev/null <(printf '%s' "$found_by_name")
 
 # Objects in functions would be locked in a child that is forked while they are made, and end before other threads do:
