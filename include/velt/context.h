@@ -40,12 +40,13 @@ VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 
 /* --- Executing ------------------------------------------------------------------------------------------- */
 
-/* Runs a function. What the arguments' pointers mean is the context's argument type. The library provides the memory of
-   outputs whose data is NULL, or still what the execution before provided; it holds their values until the next
-   execution, which may read them as its inputs. Of older ones nothing may be left: a second set of arguments begins
-   with NULL each time. The size of a sized pointer is then that of the memory, a multiple of 256. The workspace is the
-   caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2 answers), or NULL for memory of
-   the context. */
+/* Runs a function. What the arguments' pointers mean is the context's argument type. Memory that the caller brings for
+   an output must not be that of an input, unless the compiler was told (VELTGraphCompileOptionShareIOPointer). The
+   library provides the memory of outputs whose data is NULL, or still what the execution before provided; it holds
+   their values until the next execution, which may read them as its inputs. Of older ones nothing may be left: a second
+   set of arguments begins with NULL each time. The size of a sized pointer is then that of the memory, a multiple of
+   256. The workspace is the caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2
+   answers), or NULL for memory of the context. */
 VELT_API int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
                                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
@@ -144,7 +145,7 @@ VELT_API int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph
                                                                       uint64_t operation);
 
 /* Both print to standard output while the function runs, and need a graph with debug information. The map of
-   expected values is declared in <velt/velt.hpp>. */
+   expected values is declared in <velt/velt.hpp>, and must stay until another or NULL takes its place. */
 VELT_API void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable);
 typedef struct VELTDebugIntermediateValueMap VELTDebugIntermediateValueMap;
 VELT_API int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context,

@@ -28,7 +28,7 @@ typedef struct block_sparse_matrix {
 /* Vectors: fp16 inputs, and fp16 or fp32 outputs. */
 typedef struct sparse_fully_connected_layer_parameters {
   VELTNDArrayDescriptor i_desc;
-  block_sparse_matrix weights;             /* its arrays stay with the caller, who keeps them as long as the layer */
+  block_sparse_matrix weights;             /* its arrays and the bias stay with the caller while the layer lives */
   VELTNDArrayDescriptor o_desc;
   VELTNDArrayDescriptor bias;              /* one value per output; no data: no bias */
   VELTActivation activation;
