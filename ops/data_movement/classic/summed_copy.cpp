@@ -135,8 +135,9 @@ class line_summer {
 };
 
 // The axis whose positions are computed side by side: one that is packed in the input, or the one of 64 positions at
-// least whose outputs lie closest together, or the longest.
-size_t choose_line(const loop_nest<2>& outputs) {
+// least whose outputs lie closest together, or the longest. Packed ones of a few positions are worth it for long sums.
+size_t choose_line(const loop_nest<2>& outputs, const loop_nest<1>& summands) {
+  const size_t least = summands.size[0] > longest_plain_sum ? 1 : 16;
   const auto worth = [&](size_t k) {
     const auto size = static_cast<ptrdiff_t>(outputs.size[k]);
     return size >= 64 ? std::pair(true, -std::abs(outputs.stride[0][k])) : std::pair(false, size);
@@ -144,7 +145,7 @@ size_t choose_line(const loop_nest<2>& outputs) {
   size_t best = outputs.rank;
   for (size_t k = 0; k < outputs.rank; ++k) {
     if (outputs.stride[0][k] == 0) continue;
-    if (outputs.stride[1][k] == 1 && outputs.size[k] >= 16) return k;
+    if (outputs.stride[1][k] == 1 && outputs.size[k] >= least) return k;
     if (best == outputs.rank || worth(k) > worth(best)) best = k;
   }
   return best;
@@ -184,7 +185,7 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summ
   const line_summer summer(summands, sum_type, to_type, from_type, terms, running_totals);
 
   // Outside of the lines, positions that share their outputs come first: one piece has all of them.
-  const size_t axis = choose_line(outputs);
+  const size_t axis = choose_line(outputs, summands);
   const bool has_line = axis < outputs.rank;
   const size_t length = has_line ? outputs.size[axis] : 1;
   const ptrdiff_t to_step = has_line ? outputs.stride[0][axis] * to_size : 0,
