@@ -121,8 +121,8 @@ target_sources(velt PRIVATE $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_ke
 target_link_libraries(velt PRIVATE velt_flags)
 target_include_directories(velt INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
 # The pool's threads outlive any dlclose, so the library is never unloaded. Where a program and its plugins bring a copy
-# each, every copy calls its own functions.
-target_link_options(velt PRIVATE -Wl,-z,nodelete -Wl,-z,defs -Wl,-Bsymbolic-functions
+# each, every copy calls its own functions. Clang leaves the functions of its sanitizers to the program.
+target_link_options(velt PRIVATE -Wl,-z,nodelete $<$<CXX_COMPILER_ID:GNU>:-Wl,-z,defs> -Wl,-Bsymbolic-functions
   -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
 set_target_properties(velt PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}
   LINK_DEPENDS ${PROJECT_SOURCE_DIR}/cmake/exports.map)
