@@ -31,6 +31,11 @@ class long_sums {
   void finish() const {
     for (size_t i = 0; i < count_; ++i) sums_[i] = static_cast<float>(totals_[i]);
   }
+  // All of this: f(range) adds some of the members to the sums, `each` at a time.
+  template <class F> void add(range members, size_t each, F&& f) const {
+    for_each_part(members, each, [&](range part) { f(part), end_part(); });
+    finish();
+  }
 
  private:
   float* sums_;

@@ -9,6 +9,11 @@
 
 namespace velt {
 
+// Calls f(range) for neighbouring parts of a range. The last one may be shorter.
+template <class F> void for_each_part(range all, size_t each, F&& f) {
+  for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
+}
+
 // Rows are the runs of a nest. A piece has `run_per_piece` neighbouring elements in each of `rows_per_piece` rows.
 struct work_split {
   bool parallel = false;

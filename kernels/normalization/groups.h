@@ -67,13 +67,6 @@ template <size_t N> class norm_groups {
     });
   }
 
-  // f(groups) for parts of them, with `several` runs each.
-  template <class F> static void for_each_part(neighbours groups, size_t several, F&& f) {
-    for (const size_t end = groups.runs.end; groups.runs.begin < end; groups.runs.begin = groups.runs.end) {
-      groups.runs.end = std::min(groups.runs.begin + several, end);
-      f(std::as_const(groups));
-    }
-  }
   // f(offsets, n, group) for each run of elements. They belong to one group, or each to the next one from it on.
   template <class F> void for_each_run_of(const neighbours& groups, F&& f) const {
     for_each_runs_of(groups, [&](offsets at, const offsets& step, size_t n, size_t runs) {

@@ -208,13 +208,10 @@ void normalize_whole_rows(const normalization& how, const normalized_groups& gro
         x.add_rows(sums, at[at_x] + static_cast<ptrdiff_t>(done), part = std::min<size_t>(n - done, 64), runs,
                    step[at_x], nullptr);
     });
+    all.finish();
   } else {
-    normalized_groups::for_each_part(some, 32, [&](const neighbours& part) {
-      groups.sum(x, part, nullptr, sums);
-      all.end_part();
-    });
+    all.add(some.runs, 32, [&](range runs) { groups.sum(x, {some.first, some.n, runs}, nullptr, sums); });
   }
-  all.finish();
   for (size_t i = first; i < some.n; ++i)
     if (is_far(i)) means[i] = statistics.mean(sums[i]);
   return true;

@@ -22,11 +22,6 @@ range inputs_under(const window_axis& axis, range outputs);    // the elements t
 // From the first output that some place of the window meets behind its last whole eight, to the end of the last four.
 range behind_eights(const window_axis& axis);
 
-// Calls f(range) for neighbouring parts of a range. The last one may be shorter.
-template <class F> void for_each_part(range all, size_t each, F&& f) {
-  for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
-}
-
 struct pixel_strip {
   pixel_area outputs, inputs;            // some outputs, and the elements under their windows
   size_t pass;                           // of the order: see passes_of

@@ -149,15 +149,12 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
     const size_t together = images_together(shape);
     if (together == shape.images) return gather_gradient(shape, images, deltas, result), 0;
     std::vector<double> totals(all);
-    const long_sums sums(result, all, totals.data());
-    for_each_part({0, shape.images}, together, [&](range some) {
+    long_sums(result, all, totals.data()).add({0, shape.images}, together, [&](range some) {
       convolution_shape part = shape;
       part.images = length(some);
       gather_gradient(part, images + some.begin * shape.groups * shape.inputs * shape.in_plane(),
                       deltas + some.begin * shape.groups * shape.outputs * shape.out_plane(), result);
-      sums.end_part();
     });
-    sums.finish();
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

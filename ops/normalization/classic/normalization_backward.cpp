@@ -91,8 +91,8 @@ class backward_pass {
     double totals[2][groups_of_images::most];
     std::optional<long_sums> of_g, of_gx;
     if (are_many) of_g.emplace(to.g, some.n, totals[0]), of_gx.emplace(to.gx, some.n, totals[1]);
-    groups.for_each_part(some, are_many ? 1024 : some.runs.end, [&](const neighbours& part) {
-      groups.for_each_run_of(part, f);
+    for_each_part(some.runs, are_many ? 1024 : some.runs.end, [&](range runs) {
+      groups.for_each_run_of({some.first, some.n, runs}, f);
       if (are_many) of_g->end_part(), of_gx->end_part();
     });
     if (are_many) of_g->finish(), of_gx->finish();

@@ -96,14 +96,13 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   gradient.tensors[operand::output_delta] = {out_delta, floats(out_delta.data), g.out_delta_stride};
   gradient.tensors[operand::input_delta] = {in_delta, floats(in_delta.data), g.in_delta_stride};
   gradient.tensors[operand::weights_delta] = {weights_delta, floats(weights_delta.data), 0};
-  for (size_t left = call.batch_size; left != 0; left -= gradient.batch) {
-    gradient.batch = sums ? std::min<size_t>(left, 1024) : left;
+  for_each_part({0, call.batch_size}, sums ? 1024 : call.batch_size, [&](range items) {
+    gradient.batch = items.end - items.begin;
     run_reduction_gradient(gradient);
-    if (!sums) break;
-    sums->end_part();
+    if (sums) sums->end_part();
     for (gradient_operand& each : gradient.tensors)
       if (each.data) each.data += gradient.batch * each.batch_stride;
-  }
+  });
   if (sums) sums->finish();
   return 0;
 }

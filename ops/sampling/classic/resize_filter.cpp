@@ -289,12 +289,9 @@ template <class F> void sum_planes(const resize_plan& plan, float* delta, plane_
   std::vector<double> totals(sums.size());
   for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
     std::ranges::fill(sums, 0.0f);
-    const long_sums all(sums.data(), sums.size(), totals.data());
-    for (size_t j = 0; j < plan.rows.out; j += together) {
-      give(offset[0], range{j, std::min(j + together, plan.rows.out)}, sums.data(), plane_strides{plan.columns.in, 1});
-      all.end_part();
-    }
-    all.finish();
+    long_sums(sums.data(), sums.size(), totals.data()).add({0, plan.rows.out}, together, [&](range rows) {
+      give(offset[0], rows, sums.data(), plane_strides{plan.columns.in, 1});
+    });
     for (size_t i = 0; i < sums.size(); ++i) {
       const auto y = static_cast<ptrdiff_t>(i / width), x = static_cast<ptrdiff_t>(i % width);
       delta[offset[1] + y * step.row + x * step.column] += sums[i];
