@@ -136,8 +136,9 @@ output_file::outcome output_file::sync() {
   return std::nullopt;
 }
 
-void output_file::remove_old() {
-  if (!target_.empty()) unlink(target_.c_str());
+output_file::outcome output_file::remove_old() {
+  if (target_.empty() || unlink(target_.c_str()) == 0 || errno == ENOENT) return std::nullopt;
+  return failure{step::publish, errno};
 }
 
 output_file::outcome output_file::publish(bool durable) {

@@ -35,7 +35,7 @@ class output_file {
   void unmap_behind(uint64_t size);                  // the mapping ends there, the file stays as long as it is
   outcome sync();                                    // returns when the bytes are on the disk
   outcome publish(bool durable);                     // the path leads to the new file from here on
-  void remove_old();                                 // removes the file that `publish` will replace
+  outcome remove_old();                              // removes the file that `publish` will replace
 
   std::span<std::byte> bytes() const { return {data_, size_}; }
   bool is_in_place() const { return target_.empty(); }

@@ -66,9 +66,11 @@ class FileImage : public OutputImage {
  public:
   FileImage(const GraphOptionsInternal& options, std::string target) : options_(options), target_(std::move(target)) {}
 
-  bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
+  // `graph` stands for weights that are written in place: the old graph must not meet them.
+  bool open(const std::string& path, int descriptor, int mode, uint64_t size, OutputImage* graph) {
     if (descriptor != -1) file_.adopt(descriptor);
     else if (!succeeded(file_.open(path, mode))) return false;
+    if (graph && is_in_place() && !graph->remove_old()) return false;
     return succeeded(file_.create(size));
   }
 
@@ -81,7 +83,7 @@ class FileImage : public OutputImage {
   bool is_file() const override { return true; }
   bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }
   bool publish() override { return succeeded(file_.publish(options_.fsync_barrier)); }
-  void remove_old() override { file_.remove_old(); }
+  bool remove_old() override { return succeeded(file_.remove_old()); }
   bool is_in_place() const override { return file_.is_in_place(); }
   std::span<std::byte> release() override { return file_.release(); }
 
@@ -110,10 +112,10 @@ class FileImage : public OutputImage {
 };
 
 std::unique_ptr<OutputImage> make_file(const GraphOptionsInternal& options, const std::string& path, int descriptor,
-                                        int mode, uint64_t size) {
+                                       int mode, uint64_t size, OutputImage* graph = nullptr) {
   auto image = std::make_unique<FileImage>(
       options, descriptor != -1 ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path);
-  if (!image->open(path, descriptor, mode, size)) return nullptr;
+  if (!image->open(path, descriptor, mode, size, graph)) return nullptr;
   return image;
 }
 
@@ -135,9 +137,10 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
   return nullptr;
 }
 
-std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
+std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size,
+                                                 OutputImage& graph) {
   if (options.has_weights_file())
-    return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
+    return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size, &graph);
   auto image = std::make_unique<MappedImage>(size);
   if (image->data()) return image;
   options.report(
@@ -157,7 +160,7 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   Outputs outputs;
   outputs.graph = make_graph_output(options, size->graph);
   if (!outputs.graph) return {};
-  if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights);
+  if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights, *outputs.graph);
   if (builder.separate_weights && !outputs.weights) return {};
 
   const auto used = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
@@ -170,18 +173,13 @@ bool seal_outputs(OutputImage& graph, OutputImage* weights) {
   if (weights && !weights->sync()) return false;
   // A new file gets its name only when all of it is on the disk. One that is written in place is read by others
   // meanwhile: it becomes valid last.
-  if (graph.is_in_place()) {
-    if (!graph.sync()) return false;
-    gen::complete_graph(graph.data());
-  } else {
-    gen::complete_graph(graph.data());
-    if (!graph.sync()) return false;
-  }
-  if (weights && weights->is_file()) {
-    graph.remove_old();
-    if (!weights->publish()) return false;
-  }
-  return graph.publish();
+  const bool is_in_place = graph.is_in_place();
+  if (!is_in_place) gen::complete_graph(graph.data());
+  if (!graph.sync()) return false;
+  if (weights && weights->is_file() && !(graph.remove_old() && weights->publish())) return false;
+  if (!is_in_place) return graph.publish();
+  gen::complete_graph(graph.data());
+  return graph.sync();
 }
 
 }  // namespace velt::IR

@@ -26,7 +26,7 @@ class OutputImage {
   // The steps of `seal_outputs`.
   virtual bool sync() { return true; }
   virtual bool publish() { return true; }
-  virtual void remove_old() {}
+  virtual bool remove_old() { return true; }
   virtual bool is_in_place() const { return true; }
 
   // The bytes are the caller's from here on: `free` releases a graph made in memory, `munmap` everything else.
@@ -36,9 +36,10 @@ class OutputImage {
   uint64_t size() const { return bytes().size(); }
 };
 
-// Null after a message. The options must outlive the output.
+// Null after a message. The options must outlive the output. `graph` is the one that needs the weights.
 std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& options, uint64_t size);
-std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size);
+std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size,
+                                                 OutputImage& graph);
 
 // Writes a filled builder to the outputs that the options name: memory, files, or both. `weights` is null unless
 // the builder keeps them apart; `graph` is null after a message. The graph still lacks its magic.

@@ -33,13 +33,16 @@ class OutputFiles : public testing::Test {
     };
   }
 
-  // Writes a graph whose only constant holds `value` many times.
-  bool write(int32_t value, size_t count = 100'000) {
+  // Writes a graph whose only constant holds `value` many times, up to its last step.
+  IR::Outputs begin(int32_t value, size_t count = 100'000) {
     HandMadeGraph graph;
     auto* data = graph.constant<int32_t>({int64_t(count)}, std::vector(count, value));
     graph.call(0x7fff, {graph.output("z", VELTDataTypeInt32, {int64_t(count)})}, {data});
     graph.builder.separate_weights = options.separates_weights();
-    IR::Outputs outputs = IR::write_outputs(graph.arranged(), options);
+    return IR::write_outputs(graph.arranged(), options);
+  }
+  bool write(int32_t value, size_t count = 100'000) {
+    const IR::Outputs outputs = begin(value, count);
     return outputs.graph && IR::seal_outputs(*outputs.graph, outputs.weights.get());
   }
 
@@ -114,6 +117,25 @@ TEST_F(OutputFiles, KeepWeightsApart) {
   EXPECT_FALSE(write(6));
   EXPECT_EQ(messages, "VELT Graph Compile: the graph and its weights cannot be written to the same file");
   EXPECT_EQ(read(folder / "weights"), weights);
+}
+
+// It would run, and answer something else.
+TEST_F(OutputFiles, LeaveNoGraphBesideOtherWeights) {
+  options.weights_path = folder / "weights";
+  ASSERT_TRUE(write(1));
+  options.weights_descriptor = ::open(options.weights_path.c_str(), O_RDWR);
+  EXPECT_TRUE(begin(2).weights);
+  EXPECT_FALSE(fs::exists(options.output_path));
+  close(options.weights_descriptor);
+
+  options.weights_descriptor = -1;
+  options.output_descriptor = ::open(options.output_path.c_str(), O_RDWR | O_CREAT, 0600);
+  const IR::Outputs outputs = begin(3);
+  fs::remove(options.weights_path);
+  fs::create_directory(options.weights_path);                  // the new weights can't take this place
+  EXPECT_FALSE(IR::seal_outputs(*outputs.graph, outputs.weights.get()));
+  EXPECT_EQ(reinterpret_cast<const IR::SerializedHeader*>(outputs.graph->data())->magic, ~IR::magic);
+  close(options.output_descriptor);
 }
 
 TEST_F(OutputFiles, ReportWhatFailed) {
