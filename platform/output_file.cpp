@@ -79,7 +79,7 @@ output_file::~output_file() {
 output_file::outcome output_file::open(const std::string& path, int mode) {
   const std::string target = follow_links(path).string();
   struct stat status;
-  const bool exists = stat(target.c_str(), &status) == 0;
+  const bool exists = stat(path.c_str(), &status) == 0;
   if (!exists || S_ISREG(status.st_mode)) {
     descriptor_ = open_nameless(target, mode);
     if (descriptor_ < 0) {
@@ -88,6 +88,7 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
       if (descriptor_ < 0) temporary_.clear();
     }
     if (descriptor_ >= 0) target_ = target;
+    else if (errno != EACCES && errno != EPERM && errno != EROFS) return failure{step::open, errno};
   }
   if (descriptor_ < 0) descriptor_ = open_apart(path.c_str(), O_RDWR | O_CREAT, mode);
   if (descriptor_ < 0) return failure{step::open, errno};
@@ -95,7 +96,13 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
   return std::nullopt;
 }
 
-void output_file::adopt(int descriptor) { descriptor_ = descriptor; }
+output_file::outcome output_file::adopt(int descriptor) {
+  const int flags = fcntl(descriptor, F_GETFL);
+  if (flags == -1) return failure{step::map, errno};
+  if ((flags & O_ACCMODE) != O_RDWR) return failure{step::map, EACCES};      // before anything is emptied for it
+  descriptor_ = descriptor;
+  return std::nullopt;
+}
 
 output_file::outcome output_file::create(uint64_t size) {
   if (is_in_place() && is_mapped(descriptor_)) return failure{step::empty, ETXTBSY};

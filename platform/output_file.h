@@ -26,7 +26,7 @@ class output_file {
   // no new files, is emptied and written in place.
   outcome open(const std::string& path, int mode);
   // Writes to the caller's open file in place, and leaves it open.
-  void adopt(int descriptor);
+  outcome adopt(int descriptor);
 
   // Makes the file `size` bytes long, zero at first, and maps it. The disk space is reserved, so that writing
   // through the mapping cannot fail. A file in place from which this process reads (`is_mapped`) stays as it is.

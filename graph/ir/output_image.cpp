@@ -68,8 +68,7 @@ class FileImage : public OutputImage {
 
   // `graph` stands for weights that are written in place: the old graph must not meet them.
   bool open(const std::string& path, int descriptor, int mode, uint64_t size, OutputImage* graph) {
-    if (descriptor != -1) file_.adopt(descriptor);
-    else if (!succeeded(file_.open(path, mode))) return false;
+    if (!succeeded(descriptor != -1 ? file_.adopt(descriptor) : file_.open(path, mode))) return false;
     if (graph && is_in_place() && !graph->remove_old()) return false;
     return succeeded(file_.create(size));
   }

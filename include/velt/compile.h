@@ -30,7 +30,8 @@ enum { VELTTargetSystemLocal = 10 };
 
    The graph belongs to the caller. It lies in memory, released by free(), or, when the options name an output file
    or descriptor, in a read-only mapping of that file, released by munmap(). An output file is replaced as a whole: it
-   holds the old graph until the new one is complete, also when the program is killed or the disk is full. */
+   holds the old graph until the new one is complete, also when the program is killed or the disk is full. Only where
+   its folder takes no new files is it written in place, like an open one: nobody may run the old graph meanwhile. */
 VELT_API velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
                                                   velt_graph_compile_options_t options);
 
@@ -59,8 +60,9 @@ VELT_API VELTTargetSystem VELTConvertTargetSoC(const char* key);
 VELT_API velt_graph_compile_options_t VELTGraphCompileOptionsMakeDefault(void);
 VELT_API void VELTGraphCompileOptionsDestroy(velt_graph_compile_options_t options);
 
-/* The output: a file that is made with the given permission bits (0600 unless given), or an open file that is written
-   in place. Where both are set, the open file is written. Standard error tells when such a compilation begins and ends.
+/* The output: a file that is made with the given permission bits (0600 unless given), or one that is open for reading
+   and writing, and written in place. Where both are set, the open file is written. Standard error tells when such a
+   compilation begins and ends.
    NULL takes the path back, and -1 the open file; without either, the graph stays in memory. This platform has no
    protection classes: the last argument is ignored. */
 VELT_API void VELTGraphCompileOptionsSetOutputPath(velt_graph_compile_options_t options, const char* path);

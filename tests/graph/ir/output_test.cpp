@@ -146,8 +146,14 @@ TEST_F(OutputFiles, ReportWhatFailed) {
             "VELT Graph Compile: failed to open file for writing with error: No such file or directoryfor path: " +
                 options.output_path);
 
-  // A limit on file sizes stands in for a full disk.
   options.output_path = folder / "graph";
+  options.output_descriptor = ::open(options.output_path.c_str(), O_WRONLY);
+  EXPECT_FALSE(write(2));
+  EXPECT_EQ(value(), 1);
+  close(options.output_descriptor);
+  options.output_descriptor = -1;
+
+  // A limit on file sizes stands in for a full disk.
   messages.clear();
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit old, small;
