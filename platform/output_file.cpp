@@ -80,6 +80,9 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
   const std::string target = follow_links(path).string();
   struct stat status;
   const bool exists = stat(path.c_str(), &status) == 0;
+  // Its folder's rights would do to replace a file that its own protect.
+  if (exists && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
+    return failure{step::open, errno};
   if (!exists || S_ISREG(status.st_mode)) {
     descriptor_ = open_nameless(target, mode);
     if (descriptor_ < 0) {

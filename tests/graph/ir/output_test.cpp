@@ -153,6 +153,18 @@ TEST_F(OutputFiles, ReportWhatFailed) {
   close(options.output_descriptor);
   options.output_descriptor = -1;
 
+  messages.clear();
+  fs::permissions(folder, fs::perms{0777});
+  fs::permissions(options.output_path, fs::perms{0400});
+  const uid_t user = geteuid();
+  ASSERT_EQ(seteuid(user ? user : 65534), 0);                  // root may write everywhere
+  EXPECT_FALSE(write(2));
+  ASSERT_EQ(seteuid(user), 0);
+  fs::permissions(options.output_path, fs::perms{0600});
+  EXPECT_EQ(messages, "VELT Graph Compile: failed to open file for writing with error: Permission deniedfor path: " +
+                          options.output_path);
+  EXPECT_EQ(value(), 1);
+
   // A limit on file sizes stands in for a full disk.
   messages.clear();
   std::signal(SIGXFSZ, SIG_IGN);
