@@ -62,6 +62,7 @@ class ProgramBuilder::Maker : Options, Parser {
     return copy_elements(kept, data, element_count(kept));
   }
   const IRValue& string(const char* text) {
+    check_string(text);
     elements_.start(IRDataType::String);
     elements_.texts.emplace_back(text);
     return finish(keep({IRDataType::String, shape()}));
@@ -110,6 +111,7 @@ class ProgramBuilder::Maker : Options, Parser {
                             : prefixed_operator(named(name.substr(0, point)), named(name.substr(point + 1)), here());
     IROperation::Parts parts{.name = op.written, .opset = op.opset, .definition = op.definition};
     parts.parameters = take_arguments(op, arguments);
+    check_string(given.location);
     const Notes notes{listed(given.attributes), objects_->copy(given.location)};
     if (op.definition) check_arguments(op, notes.attributes);
     for (const IRBlock* block : given.blocks)
@@ -157,6 +159,14 @@ class ProgramBuilder::Maker : Options, Parser {
     Lexer lexer(quoted);
     if (lexer.next().text.size() != text.size()) refuse("no name can be " + quoted);
     return names_[text];
+  }
+
+  // Whether a text could say it: a printed program must be readable.
+  static void check_string(std::string_view text) {
+    std::string quoted = '"' + std::string(text) + '"';
+    const auto is_escaped = [](char c) { return std::string_view("\"\\\n\t").find(c) != std::string_view::npos; };
+    std::replace_if(quoted.begin() + 1, quoted.end() - 1, is_escaped, ' ');
+    Lexer(quoted).next();
   }
 
   const IRValue& owned(const IRValue& value) const {

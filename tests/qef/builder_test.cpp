@@ -64,6 +64,7 @@ TEST(ProgramBuilder, RefusesWhatATextCouldNotSay) {
       {[&] { program.TensorType(IRDataType{1}, {}); }, "no tensor has elements of this type"},
       {[&] { program.TensorType(fp32, {1, 2, 3, 4, 5, 6, 7, 8, 9}); }, "a tensor has at most 8 dimensions"},
       {[&] { program.TensorType(fp32, shape::of(std::vector<long>(9, 1))); }, "a tensor has at most 8 dimensions"},
+      {[&] { program.Constant("cat\r"); }, "a control character stands in this string"},
       {[&] { program.Type("fp32[2] 3"); }, "expected nothing more"},
       {[&] { program.EndBlock({}); }, "no block is open"},
       {[&] { program.EndFunction({"y"}); }, "`y` is not defined"},
