@@ -46,7 +46,8 @@ VELT_API std::unique_ptr<IRProgram> ParseProgramFromFile(const std::shared_ptr<c
 VELT_API std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context,
                                                  ParserOptions& options, std::string_view text);
 
-// The program as text that reads back as an equal program.
+// The program as text that reads back as an equal program. Texts above 1 GiB are not read: weights of some hundred
+// megabytes belong in a data file, which ProgramBuilder::Value takes as `fp32[64, 64] from "w.bin" at 0`.
 VELT_API std::string PrintProgram(const IRProgram& program);
 
 }  // namespace Text
