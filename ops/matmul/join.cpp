@@ -55,6 +55,11 @@ void cut_columns(const Operation& of, const std::string& family, Tensor* whole, 
 
 }  // namespace
 
+bool pays_to_join(const Tensor& weights, const Tensor& others) {
+  constexpr int64_t enough = 1 << 24;                // bytes
+  return weights.data_size_in_bytes() + others.data_size_in_bytes() <= enough;
+}
+
 bool waits_for(const Operation& op, std::string_view shared, const Operation& other) {
   return std::ranges::any_of(op.inputs(), [&](const auto& input) {
     return input.first != shared && !input.second->is_constant() && reachable(other.output("output"), input.second);

@@ -21,6 +21,10 @@ inline auto readers_to_join(const Operation& op, const Tensor* operand) {
   return op.owner->users_of(operand) | std::views::take(4 * most_joined);
 }
 
+// Whether a processor gains from joining weights: it has more work for all threads at once then, until it is enough.
+// Functions that read them apart, as those for a single row may, need large ones a second time in the graph.
+bool pays_to_join(const Tensor& weights, const Tensor& others);
+
 // Whether an operation needs what is computed from the result of another one, but for the operand that both share.
 bool waits_for(const Operation& op, std::string_view shared, const Operation& other);
 

@@ -154,17 +154,15 @@ bool matvec::has_same_kind(const matvec& other) const {
          keep_layout == other.keep_layout && compute_type == other.compute_type && !compute_path && !other.compute_path;
 }
 
-// Hosts gain from more work for all threads at once, until it is enough. They lose when what is no constant has to be
-// copied together at every run.
+// Hosts lose when what is no constant has to be copied together at every run.
 bool matvec::pays_to_join(const matvec& other) const {
-  constexpr int64_t enough = 1 << 24;                // bytes of weights
   const auto is_constant = [](const Operation& op, const char* name) {
     const Tensor* tensor = op.find_input(name);
     return !tensor || tensor->is_constant();
   };
   for (const char* name : {"matrix", "bias"})
     if (!is_constant(*this, name) || !is_constant(other, name)) return false;
-  return input("matrix")->data_size_in_bytes() + other.input("matrix")->data_size_in_bytes() <= enough;
+  return op::pays_to_join(*input("matrix"), *other.input("matrix"));
 }
 
 void matvec::join(matvec& other) {
