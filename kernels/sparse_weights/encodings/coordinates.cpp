@@ -24,9 +24,11 @@ int sparsify_places(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescrip
                     const sparse_request& request, Fill fill) {
   const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
   const size_t inputs = shape.size[is_column_major], outputs = shape.size[!is_column_major];
-  const size_t element = find_element(values.data_type) ? element_bytes(values.data_type) : 0;
-  const auto count = checked_mul(inputs, outputs), size = checked_mul(count, element);
-  if (element == 0 || !size || *size > ~size_t{0} - 64) return -1;
+  if (!find_element(values.data_type) || element_bytes(values.data_type) == 0) return -1;
+  // What integers stand for is rarely whole.
+  const VELTDataType type = is_floating(values.data_type) ? values.data_type : VELTDataType{VELTDataTypeFloat32};
+  const auto count = checked_mul(inputs, outputs), size = checked_mul(count, element_bytes(type));
+  if (!size || *size > ~size_t{0} - 64) return -1;
   const size_t bytes = align_up<size_t>(*size, 64);
 
   if (request.workspace && request.workspace_size <= bytes)
@@ -42,7 +44,7 @@ int sparsify_places(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescrip
   dense.layout = VELTDataLayoutColumnMajorMatrix;
   dense.size[0] = outputs;
   dense.size[1] = inputs;
-  dense.data_type = values.data_type;
+  dense.data_type = type;
   dense.data = std::memset(matrix, 0, bytes);
   const bool is_sound = fill([&](uint64_t first, uint64_t second, size_t number) {
     const uint64_t input = is_column_major ? second : first, output = is_column_major ? first : second;

@@ -444,7 +444,8 @@ TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
     d.stride[0] = 1;
     return d;
   };
-  const VELTNDArrayDescriptor shape = matrix_of(64, 40, nullptr), numbers = vector_of(values.size(), values.data());
+  const VELTNDArrayDescriptor shape = matrix_of(64, 40, nullptr);
+  VELTNDArrayDescriptor numbers = vector_of(values.size(), values.data());
   const auto from_pairs = [&](VELTNDArrayDescriptor& out) {
     const VELTNDArrayDescriptor indices = integers(pairs);
     return VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &indices, &numbers, &out, nullptr, 1, nullptr, 0,
@@ -462,6 +463,18 @@ TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
     EXPECT_EQ(std::memcmp(out.data, layer.block.data, out.stride[0]), 0);
     std::free(out.data);
   }
+
+  // Integers count with their scale and bias.
+  std::vector<int8_t> codes(values.size(), 3);
+  std::ranges::fill(values, 1.1875f);
+  VELTNDArrayDescriptor real{}, coded{};
+  ASSERT_EQ(from_pairs(real), 0);
+  numbers.data = codes.data(), numbers.data_type = VELTDataTypeInt8;
+  numbers.data_scale = 0.0625f, numbers.data_bias = 1;
+  ASSERT_EQ(from_pairs(coded), 0);
+  ASSERT_EQ(coded.stride[0], real.stride[0]);
+  EXPECT_EQ(std::memcmp(coded.data, real.data, real.stride[0]), 0);
+  for (void* const data : {real.data, coded.data}) std::free(data);
 
   // Places outside of the matrix or without a type, and rows that don't end with the last value.
   VELTNDArrayDescriptor out{}, untyped = integers(pairs);
