@@ -63,7 +63,7 @@ int encode(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dens
   if (!list_weights(dense, lists)) return request.is_trial ? -1 : refuse(too_dense);
   request.out->stride[1] = lists.all.size();
   sparse_layer as_seen = sparse_layer_of(layer);
-  as_seen.dense_bytes = ndarray_data_size(ndarray_with_strides(layer.w_desc));
+  as_seen.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);       // without gaps
   if (layer.o_desc.size[2] != as_seen.outputs) return -1;
   const bool narrow_sums = request.parameters && keeps_narrow_sums(*request.parameters),
              has_unknown_sizes = request.options && *static_cast<const uint8_t*>(request.options) & 1;

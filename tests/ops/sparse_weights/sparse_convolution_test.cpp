@@ -372,6 +372,15 @@ TEST(SparseConvolution, RefusesWhatDoesNotFit) {
   EXPECT_THAT(log.take(), ::testing::HasSubstr("weights aren't sparse, most values are non zero"));
   EXPECT_EQ(out.data, nullptr);
 
+  // Gaps between weights make no room for a block that is larger than they are.
+  Layer small({.inputs = 1, .outputs = 8, .window = 1}, VELTDataTypeFloat32, 0);
+  numbers apart(VELTDataTypeFloat32, 8 * 100);
+  for (numbers* const weights : {&small.w, &apart}) {
+    small.p.w_desc.data = weights->data.data();
+    small.p.w_desc.stride[3] = weights->size() / 8;
+    EXPECT_EQ(VELTNDArrayConvolutionSparsify(&small.p, &out, nullptr, 0, nullptr, 0, nullptr), -1);
+  }
+
   Layer few({.inputs = 16, .outputs = 16}, VELTDataTypeFloat32, 50);
   std::byte workspace[64];
   const uint8_t any_size = 1;
