@@ -70,7 +70,8 @@ VELT_API int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer
                                               size_t capacity);
 
 /* What a step of a GRU does beside its products: the new state [n, batch] from the old one, whose place it may take,
-   and the products for update gate, reset gate and candidate, [n, 3, batch] each. fp32 or fp16; stride 0: packed. */
+   and the products for update gate, reset gate and candidate, [n, 3, batch] each. Sizes have this order in first-major
+   layouts, too. fp32 or fp16; stride 0: packed. */
 VELT_API int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
                                        const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent);
 
