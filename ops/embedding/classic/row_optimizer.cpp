@@ -22,6 +22,18 @@ bool are_finite(const float* x, size_t n) {
   return std::all_of(x, x + n, [](float each) { return std::isfinite(each); });
 }
 
+// Moments of Adam through so many steps without gradients. `before` has room for n of them.
+void decay(float* moments, size_t n, float beta, uint64_t steps, float* before) {
+  for (uint64_t some; steps > 0; steps -= some) {
+    some = std::min<uint64_t>(steps, 32);
+    std::copy_n(moments, n, before);
+    for (uint64_t k = 0; k < some; ++k)
+      for (size_t i = 0; i < n; ++i) moments[i] *= beta;
+    if (std::equal(moments, moments + n, before)) break;                   // all are 0, or too small to shrink
+  }
+  for (size_t i = 0; i < n; ++i) moments[i] += 0.0f;                       // -0 becomes 0, as in any step
+}
+
 }  // namespace
 
 row_step::row_step(uint32_t function, const void* fields, uint64_t t, bool scales_epsilon)
@@ -105,6 +117,26 @@ void row_optimizer::note_rest(uint64_t steps_before, const void* fields) {
   row_step(function_, fields, steps_before + 1, scales_epsilon_)(4, row, zeros, accumulators);
   rests_from_ = std::equal(row, row + 4, weights) && are_zero(accumulators, 12) ? std::min(rests_from_, steps_before)
                                                                                : never;
+  if (row_of(function_).family != optimizer_family::adam) return;
+  optimizer_adam_fields f;
+  std::memcpy(&f, fields, sizeof f);
+  const float rate = std::max(std::abs(f.learning_rate), std::abs(steady_.learning_rate));
+  if (f.beta1 == steady_.beta1 && f.beta2 == steady_.beta2 && f.epsilon == steady_.epsilon) f.learning_rate = rate;
+  else steady_from_ = steps_before;
+  steady_ = f;
+}
+
+// Adam's steps shrink without gradients, from some number on. So a row that the greatest rate can't move stays.
+bool row_optimizer::only_decays(uint64_t from, size_t n, const float* row, const float* accumulators,
+                                const float* zeros, float* before) const {
+  const float beta = steady_.beta1, growth = 1 + 1 / static_cast<float>(from);
+  if (row_of(function_).family != optimizer_family::adam || from < std::max(rests_from_, steady_from_) ||
+      !(beta * beta * growth < 0.99f * steady_.beta2))
+    return false;
+  std::copy_n(row, n, before);
+  std::copy_n(accumulators, accumulators_ * n, before + n);
+  row_step(function_, &steady_, from + 1, scales_epsilon_)(n, before, zeros, before + n);
+  return std::equal(row, row + n, before);
 }
 
 row_optimizer::fields_in_effect row_optimizer::fields_at(uint64_t steps_before) const {
@@ -134,6 +166,10 @@ void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, f
     // Most rows were never trained, and nothing moves them. Others come to rest: what one step leaves as it is, those
     // with the same fields do, too, but for Adam's, which differ by their number.
     if (from >= rests_from_ && are_zero(accumulators, kept) && are_finite(row, n)) return;
+    if (to - from > some && only_decays(from, n, row, accumulators, zeros, before)) {
+      decay(accumulators, n, steady_.beta1, to - from, before);
+      return decay(accumulators + n, n, steady_.beta2, to - from, before);
+    }
     if (row_of(function_).family != optimizer_family::adam && std::equal(row, row + n, before) &&
         std::equal(accumulators, accumulators + kept, before + n))
       from = std::min(to, until);
