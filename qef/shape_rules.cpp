@@ -168,7 +168,6 @@ problem reshape(const shape& x, ints target, shape& result) {
   }
   if (known) {
     const int64_t left = count(rest.sizes());
-    if (left < 0 && !inferred) return print(x) + " has unknown sizes, so one entry of shape must be -1";
     // Where both tensors are empty, a 0 in the target is a size of its own, and none that stays.
     if (!inferred && left != given && count(x.sizes()) == 0 && count(literal.sizes()) == 0)
       return result = literal, problem{};
