@@ -165,7 +165,8 @@ void group_fold::fold_part(group_states& states, const group_line& groups, reduc
   // Those have to follow each other, as kernels read more than their columns.
   const bool are_few = takes_columns(groups) && groups.count <= 8 && groups.items == 1 && !shifts &&
                        plan_.members.rank == 1 && member_step(0) > 0;
-  add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
+  // Means of places or prices lie far from 0, and closely together: parts are short.
+  add_members<256>(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
     const size_t lines = (part.end - part.begin) / parts * length, first = members.begin + part.begin * length;
     group_line some = groups;
     some.count *= parts, some.items *= parts;

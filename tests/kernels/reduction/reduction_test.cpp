@@ -228,6 +228,21 @@ TEST(Reduction, BuildsAgree) {
         }
 }
 
+// Places in metres, 100 m apart: a running sum loses more than that.
+TEST(Reduction, MeansOfColumnsFarFromZeroAreExact) {
+  constexpr size_t places = 4000;
+  std::vector<float> x(3 * places), mean(3);
+  double sum = 0;
+  for (size_t i = 0; i < x.size(); ++i) {
+    x[i] = 5'247'000 + static_cast<float>(i * 2654435761 % 4294967296 >> 25);
+    sum += x[i];
+  }
+  const view in{.rank = 2, .size = {places, 3}, .stride = {3, 1}, .data = x.data(), .data_type = VELTDataTypeFloat32},
+      out{.rank = 2, .size = {1, 3}, .stride = {3, 1}, .data = mean.data(), .data_type = VELTDataTypeFloat32};
+  reduce({VELTReductionMean, 0, reduction_order::graph, fastest::last, 1, in, out, {}, 0});
+  for (const float each : mean) EXPECT_NEAR(each, sum / static_cast<double>(x.size()), 8);
+}
+
 // Neighbours beside many short columns are folded together: as many as fit, and the last ones, where memory ends.
 TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
   constexpr struct {
