@@ -232,11 +232,11 @@ class Binder {
   }
 
   // An input of another width may be read beyond its end, and floats read as integers are rubbish. Integers of one
-  // width and truth values may stand for each other.
+  // width and truth values may stand for each other, and uint16 for halves, which C++ and numpy keep in it.
   int check_type(const IR::SerializedTensor& tensor, uint64_t i, VELTDataType type) const {
     const VELTDataType needed = get_tensor_data_type(context_, tensor);
-    const bool fits = type == needed || type == 0 ||
-                      (element_bits(type) == element_bits(needed) && !is_floating(type) && !is_floating(needed));
+    const bool same_kind = is_floating(needed) ? is_half(needed) && type == VELTDataTypeUInt16 : !is_floating(type);
+    const bool fits = type == needed || type == 0 || (same_kind && element_bits(type) == element_bits(needed));
     return fits ? 0 : refuse_type(tensor, i, type);
   }
 
@@ -288,7 +288,9 @@ class Binder {
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& given) {
     if (given.tensor.rank != tensor.rank)
       return fail_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank, unsigned{given.tensor.rank});
-    if (const int result = check_type(tensor, i, given.tensor.data_type)) return result;
+    // Its memory has a size: whoever leaves the type as it was says nothing by it.
+    if (const VELTDataType type = given.tensor.data_type; find_element(type))
+      if (const int result = check_type(tensor, i, type)) return result;
     if (const int result = take_shape(tensor, i, given)) return result;
     const int64_t bytes = get_tensor_byte_size(context_, tensor);
     if (bytes != 0 && given.data() && given.has_room(static_cast<uint64_t>(bytes))) return 0;

@@ -280,6 +280,35 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   EXPECT_EQ(context.run({good, good + 3}), 0);
 }
 
+TEST(Execute, InputsHaveTheTypesOfTheModelOrSuchAsStandForThem) {
+  const struct { VELTDataType needed, given; bool fits; } cases[] = {
+      {VELTDataTypeFloat32, 0, true},
+      {VELTDataTypeFloat32, VELTDataTypeInt32, false},
+      {VELTDataTypeInt32, VELTDataTypeInt64, false},
+      {VELTDataTypeInt32, VELTDataTypeUInt32, true},
+      {VELTDataTypeUInt8, VELTDataTypeBoolean, true},
+      {VELTDataTypeBoolean, VELTDataTypeInt8, true},
+      {VELTDataTypeBFloat16, VELTDataTypeFloat16, false},
+      {VELTDataTypeBFloat16, VELTDataTypeUInt16, true},      // their bits
+      {VELTDataTypeFloat16, VELTDataTypeUInt16, true},
+      {VELTDataTypeFloat16, VELTDataTypeInt16, false}};
+  for (const auto& [needed, given, fits] : cases) {
+    HandMadeGraph graph;
+    graph.input("x", needed, {2});
+    Context context(graph);
+    std::vector<float> data(4);
+    VELTNDArrayDescriptor described = descriptor(data, {2});
+    VELTTensor sized = tensor(data, {2});
+    described.data_type = sized.data_type = given;
+    VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
+    EXPECT_EQ(context.run({{&described, 0}}), fits ? 0 : -1) << element_name(needed) << ", " << element_name(given);
+    VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+    EXPECT_EQ(context.run({{&sized, 0}}), fits ? 0 : -1) << element_name(needed) << ", " << element_name(given);
+    sized.data_type = 0xabcdef;                              // never set
+    EXPECT_EQ(context.run({{&sized, 0}}), 0);
+  }
+}
+
 // Rows with gaps would end behind the memory of a caller who has none.
 TEST(Execute, DescriptorsHaveTheStridesThatTheModelStates) {
   for (const bool is_output : {true, false}) {
