@@ -8,6 +8,7 @@
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
 #include "ops/joined.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <concepts>
@@ -129,11 +130,18 @@ template <class Place> int join_inputs(const OpCall& call, bool single_thread, P
   return kept ? 0 : -1;
 }
 
+QEF::shape sizes_of(const view& tensor) { return QEF::shape::of(std::span(tensor.size, tensor.rank)); }
+
 // Where neither side is packed, the elements go through the scratch tensor that is the second output.
 int reshape(const OpCall& call, const view& to, const view& from, bool single_thread) {
   const auto copy = [&](const view& destination, const view& source) {
     const auto nest = plan_reshape(destination, source);
-    return nest && destination.data && source.data
+    if (!nest) {
+      QEF::shape wanted = sizes_of(destination);
+      const std::string complaint = QEF::shape_rules::reshape_like(sizes_of(source), wanted);
+      return complaint.empty() ? -1 : call.fail(error, complaint.c_str());
+    }
+    return destination.data && source.data
                ? run_copy(*nest, single_thread, destination.data, destination.data_type, source.data, source.data_type)
                : -1;
   };

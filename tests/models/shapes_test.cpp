@@ -320,6 +320,14 @@ TEST(Shapes, RunsGoOnAfterOneWithoutMemory) {
   }
 }
 
+// A model may state all sizes of a tensor that comes out of others.
+TEST(Shapes, OfAReshapeAreThoseOfOneBatch) {
+  text_model model("function main(x: fp32[?, 4]) opset tza18 { y = reshape(x: x, shape: [2, 2]) return y }");
+  EXPECT_EQ(model.run({{"x", {{1, 4}, {1, 2, 3, 4}}}})["y"], (fp32_tensor{{2, 2}, {1, 2, 3, 4}})) << model.error;
+  model.run({{"x", {{2, 4}, std::vector<float>(8)}}});
+  EXPECT_NE(model.error.find("[2, 4] can't become [2, 2]: the numbers of elements differ"), std::string::npos);
+}
+
 // What somebody has told a function is not what a graph gives it, nor what it gives others then.
 TEST(Shapes, OfACalledFunctionAreThoseOfTheCall) {
   text_model model(R"(
