@@ -88,8 +88,9 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
 /* Descriptors and tensors bring the sizes of the inputs with them, so that none need to be set before, and get those of
    the outputs. Strides count where the model leaves them open, as in buffer(uint8[?, ?, 4], strides: [?, ?, ?]); all
    other inputs are read without gaps, pixels too. An open size of 0 in a descriptor is "as set before", or an empty
-   batch once descriptors have brought sizes. VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor fill
-   them in but for the data and what is open. */
+   batch once descriptors have brought sizes. Data types are those of the model, or 0; but integers and truth values of
+   one width may stand for each other, and uint16 for fp16 and bf16. VELTGraphContextGetTensorDescriptor_v2 and
+   VELTGraphContextGetTensor fill all in but for the data and what is open. */
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
 /* The constants of a graph compiled with separate weights. They stay the caller's, who keeps them with the context.
    Those of another graph are refused only where they are too short. Set them before shapes, which may follow from

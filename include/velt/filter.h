@@ -2,7 +2,7 @@
    wanted, and freed with VELTFilterDestroy. Strides count elements between the items of a batch.
    What a call writes must not share memory with what it reads, unless a header says that it may.
    Data that a layer's parameters point to, such as scales, tables or the weights of a reduction, stays with the caller,
-   who keeps it as long as the layer lives. Only convolutions and dense fully connected layers copy their weights and
+   who keeps it as long as the layer lives. But convolutions and dense fully connected layers copy their weights and
    biases, unless VELTFlagsUseClientPtr is set.
    Functions answer 0 for success; a failure is negative or 1, and for most a message tells more. What is refused
    changes nothing, but a call of several steps keeps what the earlier ones wrote: other gradients, or the results of
