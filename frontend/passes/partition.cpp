@@ -8,6 +8,7 @@
 #include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/data_movement/shape_op.h"
+#include "ops/matvec/matvec_op.h"
 
 #include <algorithm>
 
@@ -286,7 +287,7 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
   constexpr int64_t cost_of_operation = 1 << 16;       // in elements
   int64_t room = weights.num_elements() / 4;
   std::vector<Operation*> lookups;
-  for (Operation* reader : block.users_of(&weights)) {
+  for (Operation* reader : block.bound_by(&weights)) {
     const auto* rows = dynamic_cast<const op::gather*>(reader);
     if (!rows || rows->input("input") != &weights || weights.rank() < 2 || rows->form != index_form::slices ||
         rows->axis != 0 || rows->batch_dims != 0)
@@ -298,27 +299,46 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
   return lookups;
 }
 
-// Language models look up rows in the table that is also the weights of their last layer. Either reader alone takes
-// what it wants part by part, where kernels of hosts restore it; for both together, all of the table would lie in
-// memory.
-void restore_rows_apart(Subgraph& block) {
-  std::vector<std::pair<const Operation*, std::vector<Operation*>>> found;
-  block.visit_operations([&](const Operation* op) {
-    if (restores_constants(*op) && get_target_hardware(target_of(*op)).host)
-      found.emplace_back(op, find_lookups(block, *op->output("output")));
+// The products of a few rows in blocks inside, such as those of a loop that generates text. To restore weights there
+// takes about as long as to read them at full size, unless the caches would keep these.
+std::vector<Operation*> find_inner_products(const Subgraph& block, const Tensor& weights) {
+  constexpr int64_t more_than_caches_keep = 1 << 20;   // elements
+  if (weights.num_elements() < more_than_caches_keep || block.hands_on(&weights)) return {};
+  std::vector<Operation*> readers = block.bound_by(&weights);
+  std::erase_if(readers, [&](const Operation* reader) {
+    const auto* product = dynamic_cast<const op::matvec*>(reader);
+    return !product || product->owner == &block || product->transpose || product->input("matrix") != &weights;
+  });
+  return readers;
+}
+
+// Language models look up rows in the table that is also the weights of their last layer, and read all weights in a
+// loop. Any reader alone takes what it wants part by part, where kernels of hosts restore it; for several together, or
+// outside of the loop, all would lie in memory.
+void restore_apart(Subgraph& block) {
+  std::vector<std::pair<Operation*, std::vector<Operation*>>> found;
+  block.visit_operations([&](Operation* op) {
+    if (!restores_constants(*op) || !get_target_hardware(target_of(*op)).host) return 0;
+    const Tensor& weights = *op->output("output");
+    std::vector<Operation*> readers = find_lookups(block, weights);
+    std::ranges::copy(find_inner_products(block, weights), std::back_inserter(readers));
+    found.emplace_back(op, std::move(readers));
     return 0;
   });
-  for (const auto& [restoring, lookups] : found)
-    for (Operation* const lookup : lookups) {
-      Tensor* const weights = restoring->output("output");
+  for (const auto& [restoring, readers] : found) {
+    Tensor* const weights = restoring->output("output");
+    for (Operation* const reader : readers) {
       std::unique_ptr<Operation> again = sole_user(weights) ? nullptr : restoring->restore_again();
       if (!again) break;
       for (const auto& [name, tensor] : restoring->inputs()) again->set_input(name, tensor);
-      Tensor* const table = add_clone(block, *weights);
-      again->set_output("output", table);
-      block.add_operation(std::move(again));
-      lookup->rebind_inputs(weights, table);
+      Tensor* const own = add_clone(*reader->owner, *weights);
+      again->set_output("output", own);
+      reader->owner->add_operation(std::move(again));
+      reader->rebind_inputs(weights, own);
+      op::release(*reader->owner, weights);
     }
+    if (block.bound_by(weights).size() == 1 && !block.hands_on(weights)) block.drop_operation(restoring);
+  }
 }
 
 // Weights that are restored when the graph runs wait for what their only reader multiplies them with, also for the part
@@ -367,7 +387,8 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   std::vector<Function*> order;
   for (const auto& function : program.functions) add_in_order(program, *function, order);
   for (Function* function : order) {
-    post_order(*function, [](Subgraph& block) { return restore_rows_apart(block), restore_weights_late(block), true; });
+    post_order(*function, [](Subgraph& block) { return restore_apart(block), true; });
+    post_order(*function, [](Subgraph& block) { return restore_weights_late(block), true; });
     if (!function->has_dynamic_shapes()) continue;
     mark_calls(program, *function);
     const partition_result result = partition_subgraph(*function, function->inputs, {}, moves);

@@ -281,6 +281,20 @@ void capture(const Subgraph& block, Tensor* tensor) {
   }
 }
 
+void release(const Subgraph& block, const Tensor* tensor) {
+  const auto knows = [&](const Operation::Carried& part) { return !part.subgraph->bound_by(tensor).empty(); };
+  for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
+    Operation* runner = runner_of(*inner);
+    if (std::ranges::any_of(runner->carried_tensors(), knows)) return;
+    const std::vector<Tensor*> captured = numbered(runner->inputs(), "input");
+    const auto found = std::ranges::find(captured, tensor);
+    if (found == captured.end()) return;
+    // The last one takes its number: no number is left out.
+    runner->set_input(numbered("input", size_t(found - captured.begin())), captured.back());
+    runner->remove_input(numbered("input", captured.size() - 1));
+  }
+}
+
 void add_outputs_sink(Subgraph& block) {
   auto sink = std::make_unique<subgraph_outputs_sink>();
   sink->kind = "subgraph_outputs_sink";

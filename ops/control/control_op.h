@@ -105,6 +105,8 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
 Subgraph& in_front_of_loops(Subgraph& block, const Tensor& value);
 // Binds a tensor that the block reads now to the operations around it.
 void capture(const Subgraph& block, Tensor* tensor);
+// The opposite, for those that nobody inside reads any more.
+void release(const Subgraph& block, const Tensor* tensor);
 // Keeps all results of a loop's block alive under one output that holds nothing.
 void add_outputs_sink(Subgraph& block);
 
