@@ -3,6 +3,7 @@
 // can compute by itself needs no new part.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
+#include "frontend/passes/turned_weights.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
@@ -307,7 +308,7 @@ std::vector<Operation*> find_inner_products(const Subgraph& block, const Tensor&
   std::vector<Operation*> readers = block.bound_by(&weights);
   std::erase_if(readers, [&](const Operation* reader) {
     const auto* product = dynamic_cast<const op::matvec*>(reader);
-    return !product || product->owner == &block || product->transpose || product->input("matrix") != &weights;
+    return !product || product->owner == &block || product->input("matrix") != &weights;
   });
   return readers;
 }
@@ -386,8 +387,9 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   uint64_t moves = 0;
   std::vector<Function*> order;
   for (const auto& function : program.functions) add_in_order(program, *function, order);
+  for (Function* function : order) post_order(*function, [](Subgraph& block) { return restore_apart(block), true; });
+  turn_weights(program);
   for (Function* function : order) {
-    post_order(*function, [](Subgraph& block) { return restore_apart(block), true; });
     post_order(*function, [](Subgraph& block) { return restore_weights_late(block), true; });
     if (!function->has_dynamic_shapes()) continue;
     mark_calls(program, *function);

@@ -57,6 +57,7 @@ struct layer {
   const VELTActivation& activation;
   VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
+  bool equal_sums = false;                           // of all neurons
   velt::way way = way::panels;
 
   bool is_row_major() const { return w.stride[1] == 1; }             // the weights: each neuron has neighbouring k
@@ -117,7 +118,7 @@ class piece {
     if (of_.way == way::dots) multiply_dots();
     else if (of_.way == way::strips) multiply_strips();
     else multiply();
-    if (!of_.is_exact() && of_.w.is_float() && of_.is_row_major()) sum_last_neurons();
+    if (!of_.is_exact() && of_.w.is_float() && of_.is_row_major() && !of_.equal_sums) sum_last_neurons();
     finish();
   }
 
@@ -483,13 +484,14 @@ bool check_float_activation(const VELTActivation& activation) {
 }
 
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
-                    size_t threads) {
+                    size_t threads, bool equal_sums) {
   static constexpr loop_nest<3> once;
-  return fully_connected_batch(x, w, bias, y, activation, once, threads);
+  return fully_connected_batch(x, w, bias, y, activation, once, threads, equal_sums);
 }
 
 int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
-                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads) {
+                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads,
+                          bool equal_sums) {
   layer all{.neurons = y.size[0],
             .k = w.size[0],
             .rows = y.size[1],
@@ -497,7 +499,8 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
             .x = operand(x, x.stride[0], x.stride[1]),
             .y = matrix(y, y.stride[0], y.stride[1]),
             .bias = matrix(bias, bias.stride[0], 0),
-            .activation = activation};
+            .activation = activation,
+            .equal_sums = equal_sums};
   const VELTDataType w_type = is_indexed(w.data_type) ? w.table_data_type : w.data_type;
   const bool are_bytes = x.data_type == VELTDataTypeInt8 &&
                          (w_type == VELTDataTypeInt8 || element_codes::is_small_integer(w_type));

@@ -2,7 +2,8 @@
 //
 // The order of sums is part of the interface and does not depend on the number of threads, the processor or the
 // layout of the weights (fully_connected_kernels.h has it). One exception: where the k of a neuron are neighbours,
-// the last rows % 4 rows of input sum their last few neurons in two or four sets of parts.
+// the last rows % 4 rows of input sum their last few neurons in two or four sets of parts, unless all shall have
+// `equal_sums`.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -25,12 +26,13 @@ namespace velt {
 // `threads` is the most to use; 0 decides by the size of the layer. Answers 0, or -1: another type, an activation
 // that is none for floats (with its message), or no memory (with a message). y must not overlap the rest.
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
-                    size_t threads = 0);
+                    size_t threads = 0, bool equal_sums = false);
 
 // The same at all places of a batch, which gives offsets of y, w and x: their elements have whole bytes then. Every
 // item has the bias.
 int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
-                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads = 0);
+                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads = 0,
+                          bool equal_sums = false);
 
 // What layers with weights of other kinds share with these: how many threads a layer of fp32 pays for, and whether an
 // activation can be applied to floats (false after a message).

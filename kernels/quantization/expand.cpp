@@ -1,11 +1,13 @@
 #include "kernels/quantization/expand.h"
 
 #include "foundation/element.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/quantization/codes.h"
 #include "kernels/quantization/quantization_kernels.h"
 
 #include <bit>
 #include <cstring>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -112,6 +114,36 @@ int depalettize(const view& out, const view& indices, const view& table) {
     }
   });
   return 0;
+}
+
+// Eight codes in a byte each become `bits` bytes: pairs, fours and eights move together.
+static uint64_t join_eight(uint64_t codes, unsigned bits) {
+  codes = (codes & 0x00ff00ff'00ff00ff) | (codes & 0xff00ff00'ff00ff00) >> (8 - bits);
+  codes = (codes & 0x0000ffff'0000ffff) | (codes & 0xffff0000'ffff0000) >> (16 - 2 * bits);
+  return (codes & 0xffffffff) | codes >> 32 << 4 * bits;
+}
+
+void turn_codes(const code_matrix& of, const void* codes, size_t row, void* to) {
+  constexpr size_t panel = 128;                      // rows of the result, which end with a byte
+  const code_kernels& kernels = for_this_processor(code_table);
+  std::vector<uint8_t> lines(of.rows * panel), turned;
+  auto* out = static_cast<uint8_t*>(to);
+  for (size_t j = 0; j < of.columns; j += panel) {
+    const size_t count = std::min(panel, of.columns - j), all = count * row;
+    for (size_t i = 0; i < of.rows; ++i) {
+      const size_t first = i * of.row + j;
+      if (of.bits < 8) kernels.unpack(of.bits, codes, first, count, &lines[i * panel]);
+      else std::memcpy(&lines[i * panel], static_cast<const uint8_t*>(codes) + first, count);
+    }
+    turned.assign((all + 7) / 8 * 8, 0);
+    transpose_2d(1, count, of.rows, lines.data(), panel, turned.data(), row);
+    for (size_t i = 0; i < all; i += 8, out += of.bits) {
+      uint64_t eight;
+      std::memcpy(&eight, &turned[i], sizeof eight);
+      eight = join_eight(eight, of.bits);
+      std::memcpy(out, &eight, all - i >= 8 ? of.bits : ((all - i) * of.bits + 7) / 8);
+    }
+  }
 }
 
 size_t count_set_bits(const uint8_t* mask, size_t n) {

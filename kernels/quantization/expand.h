@@ -20,6 +20,15 @@ std::optional<palettized> read_stream(const view& out, const view& stream, const
 // bits.
 int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes);
 
+// Codes of up to 8 bits as a matrix, whose rows are `row` codes apart.
+struct code_matrix {
+  unsigned bits = 0;
+  size_t rows = 0, columns = 0, row = 0;
+  bool operator==(const code_matrix&) const = default;
+};
+// Code (i, j) becomes (j, i) of a matrix whose rows are `row` codes apart, with codes 0 between them.
+void turn_codes(const code_matrix& of, const void* codes, size_t row, void* to);
+
 // Among the first n bits of a mask.
 size_t count_set_bits(const uint8_t* mask, size_t n);
 

@@ -13,13 +13,13 @@ namespace {
 // What the records have in common.
 struct matvec_settings {
   VELTActivation activation;
-  bool row_major, single_thread, sparse = false;
+  bool row_major, single_thread, sparse = false, equal_sums = false;
 };
 matvec_settings settings_of(const velt_graph_matvec_params& r) {
   return {{r.activation, r.alpha, r.beta, {}}, r.keep_layout != 0, r.single_thread != 0, r.sparse != 0};
 }
 matvec_settings settings_of(const matvec_variant_dynamic_params& r) {
-  return {{r.activation, r.alpha, r.beta, {}}, r.row_major != 0, r.single_thread != 0};
+  return {{r.activation, r.alpha, r.beta, {}}, r.row_major != 0, r.single_thread != 0, false, r.equal_sums != 0};
 }
 matvec_settings settings_of(const velt_graph_matvec_variant_params& r) { return settings_of(r.product); }
 
@@ -54,6 +54,7 @@ const char* plan_layer(const OpCall& call, const matvec_settings& settings, matv
   made.x = rows_of(x, x_rows), made.y = rows_of(y, y_rows), made.bias = bias;
   made.w = matrix_at(nullptr, w.data_type, k, n, w.stride[of_k], w.stride[of_n]);
   made.activation = settings.activation, made.single_thread = settings.single_thread, made.is_sparse = settings.sparse;
+  made.equal_sums = settings.equal_sums;
   if (element_count(made.y) == 0) return nullptr;
   if (bias.rank > 0 && bias.size[0] != n) return sizes_differ;
   // One number that stands for all of both factors makes sums that could take years.
@@ -83,7 +84,7 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
   matvec_layer l = *planned;
   if (!find_data(call, {&l.y, &l.x, &l.w, &l.bias})) return -1;
   const size_t threads = l.single_thread ? 1 : 0;
-  if (!l.is_sparse) return fully_connected_batch(l.x, l.w, l.bias, l.y, l.activation, l.each, threads);
+  if (!l.is_sparse) return fully_connected_batch(l.x, l.w, l.bias, l.y, l.activation, l.each, threads, l.equal_sums);
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
   return bytes < 0 ? -1 : multiply_sparse(l, static_cast<uint64_t>(bytes), threads);
 }

@@ -13,7 +13,7 @@ namespace velt {
 struct matvec_layer {
   view x, w, bias, y;
   VELTActivation activation;
-  bool single_thread, is_sparse;
+  bool single_thread, is_sparse, equal_sums;
   loop_nest<3> each;                             // where rows don't lie evenly: places of single ones, in y, w and x
 };
 

@@ -144,7 +144,7 @@ int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   call.scratch_size = get_scratch_size(unit);
   const uint8_t single_thread = is_single_threaded(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr,
-                                              !transpose, {}};
+                                              !transpose, equal_sums, {}};
   if (kernel == KERNEL_MATVEC_GENERIC || encoding)
     call.set_parameters(
         velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, encoding != 0, !transpose, 0});

@@ -13,6 +13,7 @@ class matvec : public Operation {
  public:
   bool transpose = false;                             // the matrix is [K, N], else [N, K] as layers have it
   bool keep_layout = false;                           // the matrix stays as it lies: another copy would be too large
+  bool equal_sums = false;                            // as if the matrix were [K, N], which rounds some N differently
   uint32_t encoding = 0;                              // of the block of sparse weights that the matrix is; 0: dense
   uint32_t joined = 1;                                // how many products of the model it stands for
   // What it does at once in recurrent networks, for which some devices have kernels.

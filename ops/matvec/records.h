@@ -34,7 +34,8 @@ struct matvec_variant_dynamic_params {
   VELTDataType compute_type;
   VELTActivationFunction activation;
   float alpha, beta;
-  uint8_t single_thread, has_bias, row_major, reserved[17];       // row_major: the matrix is [N, K], else [K, N]
+  uint8_t single_thread, has_bias, row_major;                      // row_major: the matrix is [N, K], else [K, N]
+  uint8_t equal_sums, reserved[16];                                // equal_sums: of all N, as if it were [K, N]
 };
 static_assert(sizeof(matvec_variant_dynamic_params) == 36);
 

@@ -25,7 +25,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_rows = 32;                     // more are worth restoring everything first
+constexpr size_t most_rows = 64;                     // more are worth restoring everything first
 constexpr size_t long_row = 1024;                    // elements: finding one takes no longer than restoring it
 constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: products arrange their rows for each part
 
@@ -73,7 +73,7 @@ bool multiply_layer(const stored_weights& weights, const OpCall& product) {
     w.size[1] = y.size[0] = columns.end - columns.begin;
     for (view* each : {&y, &bias})
       if (each->data) advance(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
-    return fully_connected(found->x, w, bias, y, found->activation, 1);
+    return fully_connected(found->x, w, bias, y, found->activation, 1, found->equal_sums);
   });
 }
 
