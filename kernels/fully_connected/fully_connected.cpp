@@ -58,6 +58,7 @@ struct layer {
   VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
   bool equal_sums = false;                           // of all neurons
+  const code_factors* factors = nullptr;             // of weights that are codes
   velt::way way = way::panels;
 
   bool is_row_major() const { return w.stride[1] == 1; }             // the weights: each neuron has neighbouring k
@@ -115,7 +116,8 @@ class piece {
   piece(const layer& of, const area& place) : of_(of), place_(place) {}
 
   void compute() {
-    if (of_.way == way::dots) multiply_dots();
+    if (of_.factors) multiply_codes();
+    else if (of_.way == way::dots) multiply_dots();
     else if (of_.way == way::strips) multiply_strips();
     else multiply();
     if (!of_.is_exact() && of_.w.is_float() && of_.is_row_major() && !of_.equal_sums) sum_last_neurons();
@@ -147,6 +149,12 @@ class piece {
         kernels_.of[w.type].dots(some);
       }
     }
+  }
+
+  void multiply_codes() {
+    thin_layer row = thin_inputs();
+    row.w = of_.w.at(place_.rows.begin, 0), row.w_step = of_.w.stride[0], row.neurons = place_.height();
+    kernels_.dots_of_codes[of_.w.data_type == VELTDataTypeUInt8](row, of_.factors->from(place_.rows.begin, of_.k));
   }
 
   void multiply_strips() {
@@ -448,7 +456,7 @@ int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
   if (of.neurons == 0 || of.rows == 0) return 0;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
-  of.way = choose_way(of);
+  of.way = of.factors ? way::dots : choose_way(of);
   const piece_size most = largest_piece(of);
   const size_t rows = most.rows, row_pieces = pieces_of(of.rows, rows);
   const size_t neurons = neurons_for(of, most.neurons, row_pieces, threads),
@@ -467,6 +475,17 @@ int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
     return refuse("VELT Fully Connected: no memory for panels");
   }
   return 0;
+}
+
+layer layer_of(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation) {
+  return {.neurons = y.size[0],
+          .k = w.size[0],
+          .rows = y.size[1],
+          .w = operand(w, w.stride[1], w.stride[0]),
+          .x = operand(x, x.stride[0], x.stride[1]),
+          .y = matrix(y, y.stride[0], y.stride[1]),
+          .bias = matrix(bias, bias.stride[0], 0),
+          .activation = activation};
 }
 
 }  // namespace
@@ -489,18 +508,22 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
   return fully_connected_batch(x, w, bias, y, activation, once, threads, equal_sums);
 }
 
+int fully_connected(const view& x, const view& codes, const code_factors& factors, const view& bias, const view& y,
+                    const VELTActivation& activation, size_t threads) {
+  layer all = layer_of(x, codes, bias, y, activation);
+  all.factors = &factors;
+  const bool are_bytes = codes.data_type == VELTDataTypeInt8 || codes.data_type == VELTDataTypeUInt8;
+  if (!are_bytes || !all.x.is_float() || !all.is_row_major() || all.rows != 1 || !all.has_room_for_inputs() ||
+      !are_readable(factors, all.neurons, all.k))
+    return -1;
+  return compute_layer(all, y.data_type, threads);
+}
+
 int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
                           const VELTActivation& activation, const loop_nest<3>& batch, size_t threads,
                           bool equal_sums) {
-  layer all{.neurons = y.size[0],
-            .k = w.size[0],
-            .rows = y.size[1],
-            .w = operand(w, w.stride[1], w.stride[0]),
-            .x = operand(x, x.stride[0], x.stride[1]),
-            .y = matrix(y, y.stride[0], y.stride[1]),
-            .bias = matrix(bias, bias.stride[0], 0),
-            .activation = activation,
-            .equal_sums = equal_sums};
+  layer all = layer_of(x, w, bias, y, activation);
+  all.equal_sums = equal_sums;
   const VELTDataType w_type = is_indexed(w.data_type) ? w.table_data_type : w.data_type;
   const bool are_bytes = x.data_type == VELTDataTypeInt8 &&
                          (w_type == VELTDataTypeInt8 || element_codes::is_small_integer(w_type));

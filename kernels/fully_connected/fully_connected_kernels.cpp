@@ -1,5 +1,6 @@
 #include "kernels/fully_connected/fully_connected_kernels.h"
 
+#include "kernels/quantization/code_lanes.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/shuffle.h"
 
@@ -58,13 +59,18 @@ lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k);
 constexpr size_t rows_side_by_side = lanes_of<dot_rows> / 8;
 constexpr float first_lane[8] = {1};
 
-// The sums of four neurons and a row of input, from their parts.
+// Of four neurons, from the parts of each.
+lanes add_parts(const lanes (&p)[4]) {
+  const lanes halves = add_neighbours(add_neighbours(p[0], p[1]), add_neighbours(p[2], p[3]));
+  return lower_halves(halves, halves) + upper_halves(halves, halves);
+}
+
+// The sums of four neurons and a row of input.
 template <class Element, class Part, class Products>
 void add_parts_of_four(const thin_layer& g, size_t r, const neurons_apart<typename Element::type>& neurons, Part part,
                        Products rest) {
-  const lanes halves = add_neighbours(add_neighbours(part(0), part(1)), add_neighbours(part(2), part(3)));
   float sums[8];
-  (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
+  add_parts({part(0), part(1), part(2), part(3)}).store(sums);
   for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neurons.at[n]] = rest(n, sums[n]);
 }
 
@@ -125,6 +131,12 @@ void add_in_order(lane_pair (&p)[4], size_t count) {
   p[2] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xaa), p[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
 }
 
+// Of eight neurons, from the parts of two in each register.
+lanes add_parts(const lane_pair (&p)[4]) {
+  const lane_pair halves = add_neighbours(add_neighbours(p[0], p[1]), add_neighbours(p[2], p[3]));
+  return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
+}
+
 // The sums of eight neurons and a row of input. The weights of neuron n begin at w + at[n]; registers hold two neurons.
 // `is_first` keeps the first k % 8 products of both.
 template <class Element>
@@ -144,8 +156,7 @@ lanes eight_dots(const typename Element::type* w, const ptrdiff_t (&at)[8], cons
   }
   for (size_t i = first; i < k; i += 8)
     a = a + products(0, i), b = b + products(1, i), c = c + products(2, i), d = d + products(3, i);
-  const lane_pair halves = add_neighbours(add_neighbours(a, b), add_neighbours(c, d));
-  return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
+  return add_parts(parts);
 }
 
 // One row of input beside weights that a cache has. Eight neurons are read side by side, one of each eighth: so each
@@ -184,6 +195,70 @@ template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
 template <class Element> void dots(const thin_layer& g) {
   if (g.is_cached) dots_of_all<Element, false>(g);
   else dots_of_all<Element, true>(g);
+}
+
+// Codes of the first neuron and, where registers have room for two, of the fifth.
+template <class T> dot_rows load_codes(const T* const* codes, size_t k) {
+#ifdef __AVX512F__
+  const auto eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
+  const __m128i both = _mm_unpacklo_epi64(eight(codes[0] + k), eight(codes[4] + k));
+  return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(both) : _mm512_cvtepu8_epi32(both));
+#else
+  return integers_as_lanes<T>::load(*codes + k);
+#endif
+}
+
+// The same for factors, each of which serves all codes of its neuron.
+dot_rows load_factors(const float* const* factors, size_t n) {
+#ifdef __AVX512F__
+  return {lanes(factors[0][n]), lanes(factors[4][n])};
+#else
+  return lanes(factors[0][n]);
+#endif
+}
+
+// Codes of 8 bits beside a row of floats. As many neurons as four registers hold are read side by side, one of each
+// share: so memory sees long streams.
+template <class T, bool has_zero, bool is_half> void dots_of_codes(const thin_layer& g, const code_factors& by) {
+  constexpr size_t together = 4 * rows_side_by_side;
+  const size_t share = (g.neurons + together - 1) / together, first = g.k % 8;
+  const auto* const x = static_cast<const float*>(g.x);
+  const T* codes[together];
+  const float *scales[together], *zeros[together];
+  float* out[together];
+  for (size_t i = 0; i < together; ++i) {            // the last shares overlap
+    const size_t begin = std::min(i * share, g.neurons - share);
+    const code_factors factors = by.from(begin, g.k);
+    codes[i] = static_cast<const T*>(g.w) + static_cast<ptrdiff_t>(begin) * g.w_step;
+    scales[i] = factors.scale, zeros[i] = factors.zero, out[i] = g.out + begin;
+  }
+  const dot_rows is_first = for_all_rows(lanes(0.0f) < lanes::load(first_lane));
+  for (size_t n = 0, block = 0; n < share; ++n) {
+    dot_rows parts[4];
+    auto& [a, b, c, d] = parts;
+    a = b = c = d = dot_rows(0.0f);
+    for (size_t k = 0; k < g.k; ++block) {
+      const auto factors = [&](size_t i) -> weights_of_codes<dot_rows, has_zero, is_half> {
+        return {load_factors(scales + i, block), has_zero ? load_factors(zeros + i, block) : dot_rows(0.0f),
+                cut_to(by.type)};
+      };
+      const weights_of_codes<dot_rows, has_zero, is_half> weights[] = {factors(0), factors(1), factors(2), factors(3)};
+      const auto products = [&](size_t i, size_t at) {
+        return weights[i](load_codes(codes + i, at)) * for_all_rows(lanes::load(x + at));
+      };
+      const size_t end = k + by.length;
+      for (; k < first; ++k)
+        for (size_t i = 0; i < 4; ++i) parts[i] = parts[i] + (products(i, k) & is_first);
+      for (; k < end; k += 8)
+        a = a + products(0, k), b = b + products(1, k), c = c + products(2, k), d = d + products(3, k);
+    }
+    float sums[8];
+    add_parts(parts).store(sums);
+    for (size_t i = 0; i < together; ++i) out[i][n] = sums[i], codes[i] += g.w_step;
+  }
+}
+template <class T> void dots_of_any_codes(const thin_layer& g, const code_factors& by) {
+  with_kind_of(by, [&]<bool has_zero, bool is_half>() { dots_of_codes<T, has_zero, is_half>(g, by); });
 }
 
 // Sixteen products of bytes, as four exact sums.
@@ -392,6 +467,7 @@ constexpr fully_connected_element_kernels kernels_of = {dots<Element>, strips<El
 constinit const fully_connected_kernels fully_connected_table = {
     {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>, {dots_of_bytes, nullptr, nullptr},
      {dots<integers_as_lanes<int16_t>>, nullptr, nullptr}},
+    {dots_of_any_codes<int8_t>, dots_of_any_codes<uint8_t>},
     row_registers * rows_side_by_side,
     has_wide_strips ? 1 << 13 : 1 << 11,
     add_parts,

@@ -5,6 +5,8 @@
 #include "foundation/config.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/gemm/code_rows.h"
 #include "kernels/quantization/expand.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/indexed_exec.h"
@@ -35,10 +37,16 @@ struct stored_weights {
   view all;                                          // where they are once all are restored
   size_t sharing;
   std::function<int(size_t rows, std::span<const placed_rows> parts)> restore;
+  const dequantizer* bytes = nullptr;                // what it restores, if these are codes of 8 bits
+
+  bool restore_rows(range rows, void* to) const {
+    const placed_rows part{rows.begin, to};
+    return restore(rows.end - rows.begin, {&part, 1}) == 0;
+  }
 };
 
-// Calls multiply(columns, their weights) for all columns, which are rows of the weights. False, perhaps with some of
-// them computed, where that is not possible. Threads take several parts.
+// Calls multiply(columns, room for their weights) for all columns, which are rows of the weights. False, perhaps with
+// some of them computed, where one call is. Threads take several parts.
 template <class F> bool multiply_in_parts(const stored_weights& stored, size_t threads, F&& multiply) {
   constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
   const view& weights = stored.all;
@@ -51,8 +59,7 @@ template <class F> bool multiply_in_parts(const stored_weights& stored, size_t t
   std::atomic<bool> is_done = true;
   parallel_apply((columns - 1) / together + 1, threads, [&](size_t i, size_t thread) {
     const range some{i * together, std::min(columns, (i + 1) * together)};
-    const placed_rows part{some.begin, static_cast<std::byte*>(weights.data) + thread * together * row};
-    if (stored.restore(some.end - some.begin, {&part, 1}) != 0 || multiply(some, part.to) != 0) is_done = false;
+    if (!multiply(some, static_cast<std::byte*>(weights.data) + thread * together * row)) is_done = false;
   });
   return is_done;
 }
@@ -62,18 +69,75 @@ bool reads_rows(const view& weights, size_t columns, size_t inner, size_t stride
   return weights.size[0] == columns && weights.size[1] == inner && stride == inner;
 }
 
+bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
+
+// The scales or zero points of some rows as floats, `blocks` of them for each. False where rows have none of their own.
+bool read_factors(const dequantizer& of, const view& factors, range rows, size_t blocks, float* out) {
+  const auto strides = strides_over_blocks(factors, of.out, of.blocks);
+  const element_conversion widen(factors.data_type, VELTDataTypeFloat32);
+  const size_t count = (rows.end - rows.begin) * blocks;
+  if (!strides || !widen) return false;
+  if (element_count(factors) == 1) {
+    widen.run(1, factors.data, out);
+    std::fill_n(out, count, *out);
+    return true;
+  }
+  const auto [row, block] = std::pair((*strides)[0], (*strides)[1]);
+  if (of.blocks[0] != 1 || row != static_cast<ptrdiff_t>(blocks) || (blocks > 1 && block != 1)) return false;
+  widen.run(count, element_at(factors, static_cast<ptrdiff_t>(rows.begin) * row), out);
+  return true;
+}
+
+// Some rows of weights in bytes that a product may read where they lie, with factors in `room`, which has that of the
+// restored rows. Nothing where they have to be restored.
+struct coded_rows { view codes; code_factors factors; };
+std::optional<coded_rows> read_codes(const stored_weights& weights, range rows, void* room) {
+  if (!weights.bytes) return {};
+  const dequantizer& of = *weights.bytes;
+  const VELTDataType type = of.out.data_type;
+  const size_t inner = of.out.size[1], length = of.blocks[1] == 0 ? inner : std::min<size_t>(of.blocks[1], inner),
+               count = rows.end - rows.begin;
+  const bool has_whole_zeros = !of.zero.data || is_byte(of.zero.data_type);
+  const bool holds_floats = reinterpret_cast<uintptr_t>(room) % alignof(float) == 0;     // a stranger's may not
+  if (!holds_floats || length < 8 || inner % length != 0 || !same_sizes(of.codes, of.out) ||
+      (is_half(type) && (of.scale.data_type != type || !has_whole_zeros)))
+    return {};
+  const size_t blocks = inner / length;
+  auto *const scales = static_cast<float*>(room), *const zeros = of.zero.data ? scales + count * blocks : nullptr;
+  if (!read_factors(of, of.scale, rows, blocks, scales) || (zeros && !read_factors(of, of.zero, rows, blocks, zeros)))
+    return {};
+  view codes = of.codes;
+  codes.size[0] = count;
+  codes.data = element_at(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
+  return coded_rows{codes, {scales, zeros, length, type}};
+}
+
 bool multiply_layer(const stored_weights& weights, const OpCall& product) {
   const auto found = find_layer(product);
   if (!found || found->x.size[1] > most_rows || is_softmax(found->activation.function) || found->w.stride[0] != 1 ||
       !reads_rows(weights.all, found->w.size[1], found->w.size[0], static_cast<size_t>(found->w.stride[1])))
     return false;
-  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* restored) {
-    view w = found->w, y = found->y, bias = found->bias;
-    w.data = restored;
-    w.size[1] = y.size[0] = columns.end - columns.begin;
-    for (view* each : {&y, &bias})
-      if (each->data) advance(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
-    return fully_connected(found->x, w, bias, y, found->activation, 1, found->equal_sums);
+  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* room) {
+    const auto part_of = [&](range some) {
+      matvec_layer part = *found;
+      part.w.data = room;
+      part.w.size[1] = part.y.size[0] = some.end - some.begin;
+      for (view* each : {&part.y, &part.bias})
+        if (each->data) advance(*each, static_cast<ptrdiff_t>(some.begin) * each->stride[0]);
+      return part;
+    };
+    // The last few may have sums of their own.
+    const size_t count = columns.end - columns.begin, equal = columns.end - (found->equal_sums ? 0 : count % 4);
+    if (found->x.size[1] == 1 && equal > columns.begin)
+      if (const auto rows = read_codes(weights, {columns.begin, equal}, room)) {
+        const matvec_layer part = part_of({columns.begin, equal});
+        if (fully_connected(part.x, turned(rows->codes), rows->factors, part.bias, part.y, part.activation, 1) == 0)
+          columns.begin = equal;
+      }
+    if (columns.begin == columns.end) return true;
+    const matvec_layer part = part_of(columns);
+    return weights.restore_rows(columns, room) &&
+           fully_connected(part.x, part.w, part.bias, part.y, part.activation, 1, part.equal_sums) == 0;
   });
 }
 
@@ -84,15 +148,27 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
       !reads_rows(weights.all, found->columns, found->inner, found->right_row_stride) ||
       !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
     return false;
-  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* restored) {
+  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* room) {
     velt_graph_matmul_params part = *found;
-    part.columns = columns.end - columns.begin;
     part.single_thread = 1;
     view results = out, some = right, values = bias;
-    some.data = restored;
-    advance(results, static_cast<ptrdiff_t>(columns.begin));
-    if (bias.data) advance(values, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
-    return run_product(part, results, some, left, values);
+    some.data = room;
+    const auto begin_at = [&](size_t column) {
+      part.columns = columns.end - column;
+      results.data = element_at(out, static_cast<ptrdiff_t>(column));
+      if (bias.data) values.data = element_at(bias, static_cast<ptrdiff_t>(column) * bias.stride[0]);
+    };
+    begin_at(columns.begin);
+    const view x = matrix_at(left.data, left.data_type, found->inner, 1,
+                             found->transpose_x ? static_cast<ptrdiff_t>(found->left_row_stride) : 1, 0);
+    // The last few have sums of their own.
+    const size_t equal = columns.end - (columns.end - columns.begin) % 8;
+    if (found->rows == 1 && equal > columns.begin)
+      if (const auto rows = read_codes(weights, {columns.begin, equal}, room);
+          rows && multiply_code_rows(rows->codes, rows->factors, x, results, values) == 0)
+        columns.begin = equal, begin_at(equal);
+    return columns.begin == columns.end ||
+           (weights.restore_rows(columns, room) && run_product(part, results, some, left, values) == 0);
   });
 }
 
@@ -203,7 +279,8 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
       !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
     return 0;
   return run({work.out, std::max<size_t>(work.blocks[0], 1),
-              [&](auto... rows) { return dequantize_rows(work, rows...); }});
+              [&](auto... rows) { return dequantize_rows(work, rows...); },
+              is_byte(work.codes.data_type) ? &work : nullptr});
 }
 
 }  // namespace velt

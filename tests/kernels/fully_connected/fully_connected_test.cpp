@@ -1,12 +1,15 @@
 #include "kernels/fully_connected/fully_connected.h"
 
 #include "foundation/element.h"
+#include "kernels/gemm/code_rows.h"
+#include "kernels/gemm/gemm.h"
 #include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <random>
 #include <vector>
 
@@ -265,6 +268,46 @@ TEST(FullyConnected, SoftmaxOfFinishedRows) {
     ASSERT_EQ(fully_connected(x.v, w.v, {}, y.v, {VELTActivationFunctionSoftmax, 0, 0, {}}), 0);
     for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(y.get(i % 3, i / 3), 1 / 3., 0.002);
   }
+}
+
+// Rounding takes another way where they are read than in a conversion. Matrix products have another order of sums.
+TEST(FullyConnected, ReadsCodesLikeTheirValues) {
+  constexpr struct { size_t k, neurons, length; } sizes[] = {{8, 8, 8}, {77, 50, 77}, {136, 16, 136}, {800, 408, 32}};
+  std::mt19937 random(3);
+  for (const VELTDataType type : {fp32, fp16, bf16})
+    for (const VELTDataType codes : {int8, VELTDataType{VELTDataTypeUInt8}})
+      for (const bool has_zeros : {false, true})
+        for (const auto& [k, neurons, length] : sizes) {
+          tensor x(type, k, 1), w(codes, k, neurons), values(type, k, neurons), y(fp32, neurons, 1), expected = y;
+          expected.v.data = expected.bytes.data();
+          tensor bias = y;
+          for (tensor* v : {&x, &w, &bias}) v->v.data = v->bytes.data(), v->fill(random);
+          std::vector<float> scale(neurons * k / length), zero(scale.size());
+          for (float& s : scale) s = std::ldexp(static_cast<float>(random() % 255) - 127, -int(random() % 8));
+          for (float& z : zero) z = has_zeros ? static_cast<float>(random() % 256) - (codes == int8 ? 128 : 0) : 0;
+          for (size_t n = 0; n < neurons; ++n)
+            for (size_t i = 0; i < k; ++i) {
+              const size_t block = (n * k + i) / length;
+              const float value = (w.get(i, n) - zero[block]) * scale[block];
+              char* const to = &values.bytes[values.at(i, n) * element_bytes(type)];
+              const half rounded = to_half(value);
+              const struct bf16 cut = to_bf16(value);
+              const void* const from = type == fp32 ? static_cast<const void*>(&value)
+                                                    : type == fp16 ? &rounded.bits : &cut.bits;
+              std::memcpy(to, from, element_bytes(type));
+            }
+          const test::OperandAtPageEnd x_end(x.v), w_end(w.v);
+          const code_factors factors{scale.data(), has_zeros ? zero.data() : nullptr, length, type};
+          ASSERT_EQ(fully_connected(x.v, values.v, {}, expected.v, {}, 1, true), 0);
+          ASSERT_EQ(fully_connected(x.v, w.v, factors, {}, y.v, {}), 0);
+          EXPECT_EQ(y.bytes, expected.bytes) << k << " to " << neurons << ", type " << type;
+          const bool is_whole = k % 8 == 0 && neurons % 8 == 0;
+          ASSERT_EQ(gemm(turned(values.v), x.v, expected.v, bias.v, 1, 0), 0);
+          ASSERT_EQ(multiply_code_rows(turned(w.v), factors, x.v, y.v, bias.v), is_whole ? 0 : -1);
+          EXPECT_EQ(y.bytes == expected.bytes, is_whole) << k << " by " << neurons << ", type " << type;
+          scale[0] = 0x1p-15f;                       // whose products may be too small for fp16
+          EXPECT_EQ(fully_connected(x.v, w.v, factors, {}, y.v, {}), type == fp16 ? -1 : 0);
+        }
 }
 
 }  // namespace

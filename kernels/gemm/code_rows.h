@@ -1,0 +1,29 @@
+// The product of a matrix of codes with a single column, y = a * x + bias, as `gemm` computes it: sums have the same
+// order.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+#include "foundation/view.h"
+#include "kernels/quantization/code_factors.h"
+
+namespace velt {
+
+// The rows of `codes`, int8 or uint8, have neighbouring elements and are read where they lie; they are a multiple of 8,
+// and so are their elements. x and bias are walked along their first dimension, the elements of y are neighbours; the
+// bias may have no data. Works on the calling thread. Answers 0, or -1 with y untouched: for other operands, and where
+// `are_readable` says so.
+int multiply_code_rows(const view& codes, const code_factors& factors, const view& x, const view& y, const view& bias);
+
+struct code_rows {
+  const void* codes = nullptr;
+  ptrdiff_t step = 0;                        // from one row to the next
+  size_t rows = 0, depth = 0;                // multiples of 8
+  const float* x = nullptr;
+  float* sums = nullptr;                     // one of each row
+};
+struct code_rows_kernels {
+  void (*multiply[2])(const code_rows&, const code_factors&);          // int8, uint8
+};
+VELT_BUILDS(code_rows_kernels, code_rows_table);
+
+}  // namespace velt
