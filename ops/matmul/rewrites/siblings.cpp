@@ -30,10 +30,11 @@ matmul* sibling_of(const matmul& op) {
   // This processor gains less from a wider product than it takes to join computed weights at every run.
   const bool on_host = !get_target_hardware(target_of(op)).device;
   if (!is_plain(op) || (!weights.is_constant() && on_host)) return nullptr;
+  const bool have_other_readers = on_host && op.owner->program()->functions.size() > 1;
   return find_sibling(op, "input0", [&](const matmul& other) {
     const Tensor& other_weights = *other.input("input1");
     return is_plain(other) && &other_weights != &weights && other_weights.is_constant() == weights.is_constant() &&
-           (!on_host || pays_to_join(weights, other_weights)) &&
+           (!have_other_readers || pays_to_join(weights, other_weights)) &&
            other.transpose_x == op.transpose_x && other.transpose_y == op.transpose_y &&
            other.compute_type == op.compute_type && have_equal_batches(out, *other.output("output")) &&
            have_equal_batches(weights, other_weights) && biases_join(op.find_input("bias"), other.find_input("bias"));
