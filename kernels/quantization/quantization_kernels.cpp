@@ -375,7 +375,8 @@ template <class T, class F, class Count>
   const lane_pair all = lane_pair::load(numbers);
   for (size_t i = 0; i < groups; ++scale, ++zero) {
     const results_of_codes<T> results(f(all, lane_pair(*scale), lane_pair(*zero)));
-    for (size_t k = 0; k < together && i < groups; ++k, ++i) {
+    const size_t end = together == 1 ? i + 1 : std::min<size_t>(groups, i + together);
+    for (; i < end; ++i) {
       fetch_codes(codes + 16 * i);
       results.store(out + 32 * i, codes + 16 * i);
     }
