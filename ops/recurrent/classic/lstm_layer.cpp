@@ -92,16 +92,6 @@ void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_size
   if (weights.stride[3] == 0) weights.stride[3] = weights.stride[2] * e.directions;
 }
 
-// Weights of the upper layers that are not given follow those of the first one.
-void follow(VELTNDArrayDescriptor& upper, const VELTNDArrayDescriptor& first, const expected_sizes& e) {
-  upper.layout = first.layout;
-  upper.data_type = first.data_type;
-  complete_weight_strides(upper, e);
-  if (!first.data) return;
-  const size_t bytes = has_pointers(first) ? sizeof(void*) : element_bytes(first.data_type);
-  upper.data = static_cast<std::byte*>(first.data) + first.stride[3] * bytes;
-}
-
 bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& e) {
   auto& [first, upper] = gate.input_weights;
   if (!complete_sizes(first, {e.inputs, e.units, e.directions, 1}) ||
@@ -111,8 +101,8 @@ bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& e) {
       !complete_sizes(gate.bias, {e.units, e.directions, e.layers}))
     return false;
   complete_weight_strides(first, e);
-  if (upper.data) complete_weight_strides(upper, e);
-  else follow(upper, first, e);
+  if (!upper.data) upper.layout = first.layout;
+  complete_weight_strides(upper, e);
   complete_weight_strides(gate.recurrent_weights, e);
   complete_weight_strides(gate.peephole_weights, e);
   complete_weight_strides(gate.bias, e);
@@ -216,12 +206,16 @@ static std::span<const VELTNDArrayDescriptor> weights_of(const lstm_gate_paramet
 
 lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_place place) {
   const bool is_upper = source == lstm_source::input && place.layer > 0;
-  lstm_matrix found{weights_of(gate, source)[is_upper]};
-  VELTNDArrayDescriptor& tensor = found.tensor;
-  if (!tensor.data) return found;
-  found.first = place.direction * tensor.stride[2] + (place.layer - is_upper) * tensor.stride[3];
-  found.sources = tensor.size[0], found.units = tensor.size[1];
-  follow_pointer(tensor, found.first);
+  const std::span<const VELTNDArrayDescriptor> weights = weights_of(gate, source);
+  // Upper layers without weights of their own find them behind the first ones, with the same type and scale.
+  const VELTNDArrayDescriptor &first = weights[0], &own = weights[is_upper];
+  lstm_matrix found{own.data ? own : first};
+  if (!found) return found;
+  found.tensor.stride[1] = own.stride[1];
+  found.first = place.direction * own.stride[2] + (place.layer - is_upper) * own.stride[3];
+  if (!own.data) found.first += first.stride[3];
+  found.sources = own.size[0], found.units = own.size[1];
+  follow_pointer(found.tensor, found.first);
   return found;
 }
 

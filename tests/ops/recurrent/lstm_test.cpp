@@ -229,11 +229,14 @@ TEST_P(Lstm, FollowsItsEquationsAndTheirSlopes) {
 
 INSTANTIATE_TEST_SUITE_P(Cases, Lstm, testing::ValuesIn(cases), [](const auto& info) { return info.param.name; });
 
-// The same weights as pointers and as halves, those of the upper layers behind the first ones, and sequences that lie
-// one after the other.
+// The same weights as pointers, halves and codes, those of the upper layers behind the first ones, and sequences that
+// lie one after the other.
 TEST(LstmLayouts, GiveTheSameResults) {
   Net net({3, 3, 2, 3, 2, 1, {}, false});
   for (float& x : net.values) x = to_float(to_half(x));
+  int8_t codes[18];                              // of the candidate gate's weights
+  for (int i = 0; i < 18; ++i)
+    net.values[net.input[2] + size_t(i)] = 0.0625f * float(codes[i] = int8_t(5 * i % 19 - 9)) + 0.125f;
   const auto run = [&](lstm_layer_parameters layer) {
     Results<float> results(net.s);
     place_results(layer, results);
@@ -248,6 +251,9 @@ TEST(LstmLayouts, GiveTheSameResults) {
   other.input_gate.input_weights[0].layout = VELTDataLayoutMatrixPointerArray;
   other.input_gate.input_weights[0].data = pointers;
   other.input_gate.input_weights[1] = {};
+  VELTNDArrayDescriptor& coded = other.candidate_gate.input_weights[0];
+  coded.data = codes, coded.data_type = VELTDataTypeInt8, coded.data_scale = 0.0625f, coded.data_bias = 0.125f;
+  other.candidate_gate.input_weights[1] = {};
   void* biases[2] = {net.values.data() + net.bias[2], net.values.data() + net.bias[2] + 3};
   other.candidate_gate.bias.layout = VELTDataLayoutMatrixPointerArray;
   other.candidate_gate.bias.data = biases;
