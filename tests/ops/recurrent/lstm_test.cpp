@@ -299,6 +299,7 @@ TEST(LstmCalls, FrozenLayersMayWorkInPlace) {
 TEST(LstmCalls, RefuseWhatDoesNotFit) {
   Net net({2, 3, 2, 2, 2, 1});
   static const uint32_t growing[] = {1, 2};
+  static const uint64_t wide[] = {2, 1};
   const struct {
     void (*change)(lstm_layer_parameters&);
     const char* says;
@@ -309,6 +310,10 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
       {[](auto& p) { p.input_size = ~uint64_t{0}; }, "the sizes are too large"},
       {[](auto& p) { p.dropout = NAN; }, "dropout must be in the range"},
       {[](auto& p) { p.batch_sizes_desc.data = const_cast<uint32_t*>(growing); }, "batch sizes must not grow"},
+      {[](auto& p) {
+         p.batch_sizes_desc.data = const_cast<uint64_t*>(wide), p.batch_sizes_desc.data_type = VELTDataTypeInt64;
+       },
+       "batch sizes must be uint32"},
       {[](auto& p) { p.input_descriptor.data_desc.size[1] = 3; }, "(size don't match input_size/batch_size/seq_len)"},
       {[](auto& p) { p.output_descriptor.hidden_desc.size[3] = 1; }, "output descriptor.hidden isn't set correctly"},
       {[](auto& p) { p.output_gate.bias.size[2] = 1; }, "output_gate isn't set correctly"},
