@@ -14,15 +14,19 @@ namespace {
 bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 bool lists_slowest_first(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
 
-bool check_strides(const VELTNDArrayDescriptor& d) {
-  if (d.layout == VELTDataLayoutVector)
-    return d.stride[0] <= 1 || complain("VELT Loss Error: Input must be contiguous. stride0 must be 1 or 0");
+bool is_contiguous(const VELTNDArrayDescriptor& d) {
   size_t packed = 1;
   for (size_t k = 0, rank = listed_rank(d.layout); k < rank && d.size[k] != 0; ++k) {
-    if (d.stride[k] > packed) return complain("VELT Loss Error: Input tensors must be contiguous.");
+    if (d.stride[k] > packed) return false;
     packed *= std::max<size_t>(d.size[lists_slowest_first(d.layout) ? rank - 1 - k : k], 1);
   }
   return true;
+}
+
+bool check_strides(const VELTNDArrayDescriptor& d) {
+  if (d.layout == VELTDataLayoutVector)
+    return d.stride[0] <= 1 || complain("VELT Loss Error: Input must be contiguous. stride0 must be 1 or 0");
+  return is_contiguous(d) || complain("VELT Loss Error: Input tensors must be contiguous.");
 }
 
 // Kernels find all positions of a class side by side.
@@ -116,9 +120,15 @@ bool check_call(const call_texts& says, const filter_call& call, const void* lab
          complain("%s: Error weights_size>0 but weights pointer is NULL", says.who);
 }
 
-bool check_delta(const char* who, const char* name, const char* illegal, const VELTNDArrayDescriptor& delta) {
+// Gradients are read and written as the input lies. They may be described as one of its items, or all together.
+bool check_delta(const char* who, const char* name, const char* illegal, const VELTNDArrayDescriptor& delta,
+                 const VELTNDArrayDescriptor& item) {
   if (validate_ndarray_descriptor(delta) != 0) return complain("%s: Error %s descriptor is %s", who, name, illegal);
-  return delta.stride[0] <= 1 ||
+  if (delta.data_type != 0 && delta.data_type != item.data_type)
+    return complain("%s: Error %s must have the type of the input", who, name);
+  const bool is_item =
+      delta.layout == item.layout && std::equal(item.size, item.size + listed_rank(item.layout), delta.size);
+  return (delta.stride[0] <= 1 && (!is_item || is_contiguous(delta))) ||
          complain("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", who, name);
 }
 
@@ -162,7 +172,7 @@ int loss_filter_apply_batch(const loss_filter* filter, const filter_call& call, 
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   if (!call.out) return refuse_with_errno("VELT Loss: Error out is NULL");
-  if (in_delta && !check_delta("VELT Loss", "in_delta", "ilegal", *in_delta)) return -1;
+  if (in_delta && !check_delta("VELT Loss", "in_delta", "ilegal", *in_delta, layer.i_desc)) return -1;
   const loss_call given = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
                            call.out,        in_delta, in_delta_stride, nullptr, 0};
   const type_pair types = types_of(layer);
@@ -202,7 +212,7 @@ int loss_filter_apply_backward_batch(const loss_filter* filter, const filter_cal
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   for (const auto& [name, delta] : {std::pair("in_delta", gradients.in_delta), {"out_delta", gradients.out_delta}}) {
     if (!delta) return refuse_with_errno("%s: Error %s is NULL", who, name);
-    if (!check_delta(who, name, "illegal", *delta)) return -1;
+    if (!check_delta(who, name, "illegal", *delta, layer.i_desc)) return -1;
   }
   if (is_yolo) return refuse<0>("VELT Loss: unsupported loss backward function");
   if (types_of(layer) == type_pair::other) return refuse_with_errno("VELT Loss: data type not supported\n");

@@ -422,6 +422,24 @@ TEST(Loss, RefusesWhatDoesNotFit) {
                                        call.weights ? x.data() : nullptr, call.weights, out.data(), nullptr, 0), -1);
     EXPECT_THAT(log.take(), HasSubstr(call.says));
   }
+
+  // Gradients are written as the input lies.
+  const std::pair<void (*)(VELTNDArrayDescriptor&), const char*> deltas[] = {
+      {[](auto& d) { d.data_type = VELTDataTypeFloat16; }, "must have the type of the input"},
+      {[](auto& d) { d.stride[1] = 5; }, "must be contiguous"}};
+  for (const auto& [change, says] : deltas) {
+    VELTNDArrayDescriptor delta = good.i_desc;
+    delta.data = x.data();
+    change(delta);
+    const VELTNDArrayDescriptor one = with_data(out.data());
+    LogCapture log;
+    EXPECT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x.data(), 12, x.data(), 12, nullptr, 0, out.data(), &delta, 12),
+              -1);
+    EXPECT_THAT(log.take(), HasSubstr(says));
+    EXPECT_EQ(VELTLossFilterApplyBackwardBatch(filter.get(), 1, x.data(), 12, &delta, 12, x.data(), 12, nullptr, 0, &one,
+                                               1), -1);
+    EXPECT_THAT(log.take(), HasSubstr(says));
+  }
 }
 
 }  // namespace
