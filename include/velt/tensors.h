@@ -54,6 +54,8 @@ enum {
 };
 /* Indices name places along the axis of the tensor that is read from (gather) or written to (scatter): whole slices, or
    single elements when there is an index for each. The ND functions take tuples, in the last dimension of the indices.
+   Integers stand for what their data_scale and data_bias say; those that a vector of indices or tuples replace are plain
+   numbers.
    0; -1001 for a mode other than add and update, -1002 to -1004 for tensors, shapes and types that don't fit, -1005 for
    an index outside, when others may have been served. Axis 0 of a VELTDataLayoutRowMajorMatrix counts its rows. */
 VELT_API int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,

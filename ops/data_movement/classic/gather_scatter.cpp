@@ -84,7 +84,9 @@ class value_mover final : public slice_mover {
  public:
   value_mover(const indexed_call& call, const indexed_tensors& of, const indexed_access& access, element_values values)
       : call_(call), in_(call.scatters ? of.packed : of.indexed), out_(call.scatters ? of.indexed : of.packed),
-        slice_(plan_slice(access, call.scatters ? indexed_side : packed_side)), values_(values) {}
+        slice_(plan_slice(access, call.scatters ? indexed_side : packed_side)), values_(values),
+        truncates_(values == element_values::copied &&
+                   (!call.adds || (out_.data_scale == 1 && out_.data_bias == 0))) {}
 
   void move(const named_places& places) const override {
     const index_side to = call_.scatters ? indexed_side : packed_side;
@@ -96,9 +98,10 @@ class value_mover final : public slice_mover {
   }
 
  private:
-  // Codes always become the numbers that they stand for; copies to integers truncate what others round.
+  // Codes always become the numbers that they stand for; copies to integers truncate what others round. Sums return to
+  // the codes from which they came.
   void convert(size_t n, const view& source, const void* from, const view& target, void* to) const {
-    if (values_ == element_values::copied && !is_floating(target.data_type))
+    if (truncates_ && !is_floating(target.data_type))
       convert_elements(n, source.data_type, from, target.data_type, to);
     else convert_values(n, source.data_type, from, values_of(source), target.data_type, to, values_of(target));
   }
@@ -131,9 +134,10 @@ class value_mover final : public slice_mover {
   const view &in_, &out_;
   const loop_nest<2> slice_;
   const element_values values_;
-  // Integers that stand for themselves.
-  const bool sums_integers_ = is_index_type(out_.data_type) && have_same_values(in_, out_, values_) &&
-                              (values_ == element_values::copied || out_.data_bias == 0);
+  const bool truncates_;
+  // Integers whose sums stand for the sums of their numbers.
+  const bool sums_integers_ = is_index_type(out_.data_type) &&
+                              have_same_values(in_, out_, element_values::rounded) && out_.data_bias == 0;
 };
 
 int run(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule, element_values values) {

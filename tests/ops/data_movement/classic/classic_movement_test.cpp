@@ -168,6 +168,13 @@ TEST(ClassicMovement, GathersAndScatters) {
   codes.data_scale = 0.5f, codes.data_bias = 1;
   ASSERT_EQ(VELTGather(0, &codes, &i, &reals, nullptr), 0);
   EXPECT_THAT(std::vector(table.begin(), table.begin() + 2), ElementsAre(2, -21));
+  ASSERT_EQ(VELTScatter(0, VELTScatterModeAdd, &reals, &i, &codes, nullptr), 0);
+  EXPECT_THAT(small, ElementsAre(6, -86));               // 4 and -42
+  std::vector<int8_t> copy = small;
+  VELTNDArrayDescriptor same = codes;
+  same.data = copy.data();
+  ASSERT_EQ(VELTScatter(0, VELTScatterModeAdd, &same, &i, &codes, nullptr), 0);
+  EXPECT_THAT(small, ElementsAre(14, -128));             // 8, and the least there is
 
   std::vector<int32_t> tuples{1, 0, 0, 2};               // (1, 0) and (0, 2): the tuples' components lie apart
   const auto pairs = describe(tuples, matrix, {2, 2}), singles = describe(found, row, {2});
