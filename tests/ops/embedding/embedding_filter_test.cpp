@@ -3,6 +3,7 @@
 
 #include <velt/embedding.h>
 #include <velt/filter.h>
+#include <velt/training.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -57,6 +58,11 @@ TEST(Embedding, LooksUpItems) {
   Embedding unsigned_ones([](embedding_layer_parameters& p) { p.i_desc.data_type = VELTDataTypeUInt64; });
   const uint64_t missing[] = {1, UINT64_MAX, 0};
   EXPECT_EQ(VELTFilterApplyBatch(unsigned_ones.filter, 1, missing, 3, out.data(), 6), -1005);
+  unsigned_ones.p.padding_index = -1;                // none
+  const optimizer_sgd_fields fields{};
+  VELTFilter by_rows = VELTFilterCreateLayerSparseEmbedding(&unsigned_ones.p, 1, &fields, nullptr);
+  EXPECT_EQ(VELTFilterApplyBatch(by_rows, 1, missing, 3, out.data(), 6), -1);
+  VELTFilterDestroy(by_rows);
 }
 
 TEST(Embedding, CodesStandForTheirNumbers) {
