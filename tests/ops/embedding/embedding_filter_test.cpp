@@ -167,7 +167,8 @@ TEST(Embedding, RefusesWhatDoesNotFit) {
                {[](auto& p) { p.dictionary.data = nullptr; }, "the dictionary has no data"},
                {[](auto& p) { p.o_desc.layout = VELTDataLayoutVector; }, "o_desc dimension must be"},
                {[](auto& p) { p.o_desc.size[0] = 3; }, "First dim(dictionary)-1 dimensions"},
-               {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"}};
+               {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"},
+               {[](auto& p) { p.o_desc.data_type = VELTDataTypeInt32, p.max_item_norm = 5; }, "a greatest norm"}};
   LogCapture log;
   for (const auto& each : cases) {
     EXPECT_EQ(Embedding(each.change).filter, nullptr);
