@@ -157,7 +157,7 @@ int padding_backward(const filter_record& record, const filter_call& call, const
 
   const border amounts = border_of(params);
   const bool folds = params.mode != pad_constant;
-  const bool is_wide = is_half(in.data_type) && !keeps_narrow_sums(filter.parameters);
+  const bool is_wide = (is_half(in.data_type) || is_half(out.data_type)) && !keeps_narrow_sums(filter.parameters);
   const VELTDataType type = is_wide ? code_of<float> : out.data_type;
   const call_memory memory(filter.parameters, folds ? element_count(out) : 0, element_bytes(type));
   if (folds && !memory.data) return -1;

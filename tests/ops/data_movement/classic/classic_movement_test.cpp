@@ -117,6 +117,11 @@ TEST(ClassicMovement, GradientsOfASymmetricRow) {
   EXPECT_EQ(to_float(gradient[0]), 2 + 4);
   EXPECT_EQ(to_float(gradient[1]), 1 + 8 + 64);
   EXPECT_EQ(to_float(gradient[2]), 16 + 32);
+  std::vector<float> exact(3);                           // 4105 is no half
+  weights[6] = to_half(4096);
+  const auto wide = describe(exact, row, {3});
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, nullptr, 0, &wide, 0, nullptr, 0, &out, 0, nullptr, nullptr), 0);
+  EXPECT_EQ(exact[1], 1 + 8 + 4096);
   VELTFilterDestroy(filter);
 }
 
