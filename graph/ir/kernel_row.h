@@ -75,6 +75,12 @@ template <auto Kernel> inline constexpr auto spelling = spell<Kernel>();
 // An id and its name, both from the enumerator.
 template <auto Kernel> inline constexpr KernelName named = {Kernel, spelling<Kernel>.data()};
 
+// What the first of some operations that run as one needs to know before they have memory.
+struct JoinedRoom {
+  size_t operations = 0;                         // 0: each runs on its own
+  uint64_t bytes = 0;                            // in the place of the first result. Others between them need none
+};
+
 struct KernelRow : KernelName {
   int (*execute)(const OpCall&) = nullptr;       // null: the id has no executor
   int (*shapes)(const ShapeCall&) = nullptr;     // null: shapes are never deduced
@@ -100,6 +106,8 @@ struct KernelRow : KernelName {
   // Runs the operation and some of those behind it as one, where that is faster, with the same results: all sizes are
   // final. Answers how many; 0: none, each is to be executed on its own.
   size_t (*join)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
+  // For those that leave out large results: what they need instead, once sizes are final.
+  JoinedRoom (*plan_join)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
 constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
@@ -113,8 +121,10 @@ constexpr KernelRow reads_groups(KernelRow row) {
   row.reads_groups = true;
   return row;
 }
-constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row) {
+constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row,
+                           decltype(KernelRow::plan_join) plan_join = nullptr) {
   row.join = join;
+  row.plan_join = plan_join;
   return row;
 }
 

@@ -19,6 +19,8 @@ namespace {
 
 constexpr uint64_t failed = IR::none;
 constexpr uint64_t chunk_alignment = 256;
+// Bytes of a result. Smaller ones have their place, though nobody writes there: untouched pages take no memory.
+constexpr int64_t least_left_out = int64_t{1} << 26;
 
 // The k-th operation of a subgraph owns two steps: 2k + 1 while it runs, 2k + 2 after it.
 struct interval {
@@ -315,7 +317,9 @@ class planner {
   }
 
   bool add(block& b, const IR::SerializedTensor& tensor, const interval& life) {
-    const uint64_t index = tensor.id.index(), bytes = runtime_tensor_bytes(graph_, tensor);
+    const uint64_t index = tensor.id.index();
+    const auto left_out = left_out_.find(index);
+    const uint64_t bytes = left_out == left_out_.end() ? runtime_tensor_bytes(graph_, tensor) : left_out->second;
     uint64_t alignment = std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.link});
     if (const auto inner = inner_alignment_.find(index); inner != inner_alignment_.end())
       alignment = std::max(alignment, inner->second);
@@ -347,12 +351,29 @@ class planner {
       }
       step += 2;
     }
+    if (planned_.runner) leave_out_results(b.subgraph, first_tensor);
     share_places(b.subgraph, first_tensor);
     b.tensors.reserve(used.size());
     return std::all_of(used.rbegin(), used.rend(), [&](uint64_t index) {
       const interval life = std::exchange(lives_[index - first_tensor], unused);
       return guests_.contains(index) || add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)});
     });
+  }
+
+  // Operations that run as one share what is left of their first result from the first to the last of them.
+  void leave_out_results(uint32_t subgraph, uint64_t first_tensor) {
+    const auto all = operations(subgraph);
+    const auto result_of = [&](size_t i) { return storage_of(graph_, get_op_tensor(graph_, all[i], 0)).tensor; };
+    for (size_t i = 0; i < all.size(); ++i) {
+      const JoinedRoom room = plan_joined_operations(graph_, *planned_.runner, all.subspan(i));
+      if (room.operations == 0 || result_of(i)->subgraph != subgraph) continue;
+      const size_t last = i + room.operations - 1;
+      interval& life = lives_[result_of(i)->id.index() - first_tensor];
+      life = {std::min(life.first, 2 * i + 1), std::max(life.last, 2 * last + 2)};
+      left_out_.emplace(result_of(i)->id.index(), room.bytes);
+      while (++i < last) left_out_.emplace(result_of(i)->id.index(), 1);
+      *planned_.leaves_out_results = true;
+    }
   }
 
   // Operations that can work in place write over their input wherever nobody needs it later: less memory passes through
@@ -422,8 +443,9 @@ class planner {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
     planned_.tensors[tensor.index].data_offset = offset;
-    const bool is_known = tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]);
-    planned_.capacities[tensor.index] = tensor.bytes | (is_known ? 0 : outgrown);
+    const bool has_room = !left_out_.contains(tensor.index) &&
+                          (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
+    planned_.capacities[tensor.index] = tensor.bytes | (has_room ? 0 : outgrown);
     b.bytes = std::max(b.bytes, *end);
     return true;
   }
@@ -447,10 +469,21 @@ class planner {
   std::vector<block> blocks_;                  // each behind the one that runs it
   std::vector<interval> lives_;                // of the block that is being planned, by record
   std::unordered_map<uint64_t, uint64_t> inner_alignment_;
+  std::unordered_map<uint64_t, uint64_t> left_out_;    // results that joined operations hand on, and what they get
   std::unordered_map<uint64_t, uint64_t> guests_;      // tensors without a place of their own, and whose they share
 };
 
 }  // namespace
+
+JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& runner,
+                                  std::span<const IR::SerializedOperationV3> operations) {
+  const KernelRow* const row = find_kernel(operations[0].kernel_id);
+  if (!row || !row->plan_join) return {};
+  const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
+  if (bytes < least_left_out) return {};
+  const JoinedRoom room = row->plan_join(runner, operations);
+  return room.bytes < uint64_t(bytes) ? room : JoinedRoom{};
+}
 
 PlannedGraph plan_in_image(const GraphView& image, std::vector<uint64_t>& capacities, const MessageReceiver& messages) {
   const auto writable = [](const auto section) {

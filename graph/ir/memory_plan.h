@@ -3,6 +3,7 @@
 #pragma once
 
 #include "graph/ir/graph_view.h"
+#include "graph/ir/kernel_row.h"
 #include "graph/ir/messages.h"
 
 #include <initializer_list>
@@ -20,7 +21,15 @@ struct PlannedGraph {
   std::span<std::byte> shape_area;
   std::span<uint64_t> capacities;                // by tensor: the bytes that it got
   MessageReceiver messages;
+  // The context that runs it: operations that it joins leave out results, which then get hardly any memory and count as
+  // outgrown. Null: every result gets its place.
+  const GraphInternal* runner = nullptr;
+  bool* leaves_out_results = nullptr;            // set when some do
 };
+// How many operations, from the first one on, run as one in that context and leave out large results.
+JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& runner,
+                                  std::span<const IR::SerializedOperationV3> operations);
+
 // For an image in the making, whose own records are written. `capacities` gets a place for each tensor.
 PlannedGraph plan_in_image(const GraphView& image, std::vector<uint64_t>& capacities, const MessageReceiver& messages);
 

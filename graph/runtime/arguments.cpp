@@ -476,7 +476,8 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version, bool 
   if (has_room(context, tensor) || has_unknown_size(context, tensor)) return 0;
   if (storage == Storage::workspace) return move_tensor(context, tensor, keeps);
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
-  if (!context.outputs_to_allocate[tensor.id.index() - function.first_tensor]) return 0;
+  const uint64_t position = tensor.id.index() - function.first_tensor;
+  if (position >= context.outputs_to_allocate.size() || !context.outputs_to_allocate[position]) return 0;
   const OutputBlock::Purpose purpose{OutputBlock::Purpose::tensor, tensor.id.index()};
   const auto is_it = [&](const IR::SerializedTensor& output) { return &output == &tensor; };
   return allocate_outputs(context, function, purpose, is_it);
@@ -485,8 +486,11 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version, bool 
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
   // What runs other operations leaves it to them.
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return 0;
-  if (!op_has_dynamic_outputs(context, op)) return 0;
-  const auto has_room = [&](IR::TensorId id) { return make_room(context, get_tensor(context, id)) == 0; };
+  const bool may_be_left_out = context.memory->leaves_out_results;
+  if (!op_has_dynamic_outputs(context, op) && !may_be_left_out) return 0;
+  const auto has_room = [&](IR::TensorId id) {
+    return make_room(context, may_be_left_out ? memory_of(context, id) : get_tensor(context, id)) == 0;
+  };
   return std::ranges::all_of(get_op_outputs(context, op), has_room) ? 0 : -1;
 }
 

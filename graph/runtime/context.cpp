@@ -10,6 +10,7 @@
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/streaming.h"
+#include "graph/runtime/workspace.h"
 
 #include <sys/mman.h>
 
@@ -118,6 +119,35 @@ void make_tensor_capacities(GraphInternal& context) {
         capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
 }
 
+// The compiler plans functions with fixed shapes as if each operation ran on its own. Where others leave out large
+// results, the context plans them anew.
+bool leaves_out_results(const GraphInternal& context) {
+  const auto leaves_out = [&](const IR::SerializedFunction& function) {
+    const auto [begin, end] = get_function_op_range(context, function);
+    for (uint64_t i = begin; i < end && !function.has_dynamic_sizes(); ++i)
+      if (plan_joined_operations(context, context, context.operations.subspan(i, end - i)).operations != 0) return true;
+    return false;
+  };
+  return std::ranges::any_of(context.functions, leaves_out);
+}
+
+// Where sizes are open, or memory is planned anew, tensors are the context's own.
+void begin_tensors(GraphInternal& context) {
+  ContextMemory& memory = *context.memory;
+  const bool has_own = !context.own_tensors.empty();
+  if (has_own) copy_dynamic_shape_tables(context);
+  memory.leaves_out_results = leaves_out_results(context);
+  if (memory.leaves_out_results && !has_own) {
+    memory.own_tensors.resize(context.declared_tensors.size());
+    memory.own_shape_area.resize(context.declared_shape_area.size());
+    context.tensors = context.own_tensors = memory.own_tensors;
+    context.shape_area = context.own_shape_area = memory.own_shape_area;
+    copy_dynamic_shape_tables(context);
+  }
+  if (!context.own_tensors.empty()) make_tensor_capacities(context);
+  plan_large_results_again(context);
+}
+
 void begin_functions(GraphInternal& context) {
   for (const IR::SerializedFunction& function : context.functions) {
     context.function_workspace_sizes[function.position] = function.workspace_size;
@@ -132,10 +162,7 @@ void fill(GraphInternal& context) {
   context.memory->plans.resize(context.operations.size());
   if (context.subgraphs.size() > context.functions.size()) context.memory->ready.resize(context.operations.size());
   context.memory->help.resize(context.functions.size());
-  if (any_function_has_dynamic_sizes(context)) {
-    copy_dynamic_shape_tables(context);
-    make_tensor_capacities(context);
-  }
+  begin_tensors(context);
   context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
   // What keeps state without being able to begin afresh is reported, and fails when it runs.
   if (context.persistent_memory) init_persistent_memory(context);
@@ -163,6 +190,7 @@ BriefContext::BriefContext(const GraphView& view) : GraphInternal(view) {
   lay_out_arrays(*this, cursor);
   outputs_to_allocate = {};
   begin_functions(*this);
+  begin_tensors(*this);
 }
 
 uint64_t context_size(const void* graph, size_t size) {
@@ -229,7 +257,9 @@ void destroy_graph_view(GraphInternal& context) noexcept {
   release_pool(context.pool);
 }
 
-GraphInternal::operator PlannedGraph() { return {*this, own_tensors, own_shape_area, tensor_capacities, settings}; }
+GraphInternal::operator PlannedGraph() {
+  return {*this, own_tensors, own_shape_area, tensor_capacities, settings, this, &memory->leaves_out_results};
+}
 
 // --- Messages ---------------------------------------------------------------------------------------
 

@@ -67,6 +67,15 @@ int set_option(velt_graph_context_t context, const char* name, Value ContextSett
   return with_context(context, name, [&](GraphInternal& held) { return held.settings.*field = value, 0; });
 }
 
+// The same for one that decides whether operations run one by one.
+template <class Value>
+int set_way_to_run(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
+  return with_context(context, name, [&](GraphInternal& held) {
+    held.settings.*field = value;
+    return plan_large_results_again(held), 0;
+  });
+}
+
 // --- Allocators --------------------------------------------------------------------------------------------
 
 // Blocks of an allocator must not come back to the next one. Outputs that the caller may still read stay, and with them
@@ -250,16 +259,17 @@ int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask) {
 }
 
 int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable) {
-  return set_option(context, __func__, &ContextSettings::signposts, uint8_t(enable != 0));
+  return set_way_to_run(context, __func__, &ContextSettings::signposts, uint8_t(enable != 0));
 }
 
 int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context,
                                              const VELTDebugIntermediateValueMap* values) {
-  return set_option(context, "VELTGraphContextSetDebugIntermediates", &ContextSettings::debug_intermediates, values);
+  return set_way_to_run(context, "VELTGraphContextSetDebugIntermediates", &ContextSettings::debug_intermediates,
+                        values);
 }
 
 void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable) {
-  set_option(context, __func__, &ContextSettings::nan_inf_checks, uint8_t(enable != 0));
+  set_way_to_run(context, __func__, &ContextSettings::nan_inf_checks, uint8_t(enable != 0));
 }
 
 int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type) {
@@ -386,7 +396,7 @@ void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t 
     if (buffer) std::memset(buffer, 0, needed);
     held.performance_data = {static_cast<PerformanceRecord*>(buffer),
                              buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
-    return 0;
+    return plan_large_results_again(held), 0;
   });
 }
 

@@ -78,11 +78,18 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
   return true;
 }
 
-int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint64_t sent) {
-  if (const int result = deduce_op_shapes(context, op, true)) return fail_operation(context, op, result, sent);
+int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduce, uint64_t sent) {
+  if (const int result = deduce ? deduce_op_shapes(context, op, true) : 0)
+    return fail_operation(context, op, result, sent);
   if (make_room(context, op) == 0) return 0;
   const char* const message = "VELT Graph Execute: a tensor has outgrown the memory that was planned for it";
   return log_graph_message(context, error, message, &op), -1;
+}
+
+bool joins_operations(const GraphInternal& context, uint32_t subgraph) {
+  const ContextSettings& settings = context.settings;
+  return !context.shape_deduction_needed[subgraph] && !settings.debug_intermediates && !settings.nan_inf_checks &&
+         !settings.signposts && context.performance_data.empty();
 }
 
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {

@@ -15,6 +15,10 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
 // Executors only read the context they run in; those of control flow also change it.
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
+// Whether a run of the subgraph computes neighbours as one where it can: unless sizes are found on the way, or somebody
+// wants to see every result.
+bool joins_operations(const GraphInternal& context, uint32_t subgraph);
+
 // `row`: that of the operation's kernel, if there is one.
 int execute_op(const OpCall& call, const KernelRow* row);
 

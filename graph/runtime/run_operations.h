@@ -12,9 +12,9 @@ namespace velt {
 // The function's scratch memory, behind its planned workspace. False, after a message, when that has no room.
 bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch);
 
-// For an operation whose sizes the run tells: deduces them, and makes room for its outputs. 0, or a failure that is
-// told unless somebody has since `sent`.
-int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint64_t sent);
+// Makes room for the outputs of an operation: memory may be planned for others that leave them out, or for other sizes,
+// which a run that has to `deduce` tells. 0, or a failure that is told unless somebody has since `sent`.
+int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduce, uint64_t sent);
 
 // `hooks` has begin(op), run(op), skip(op), end(op): `run` and `skip` tell what happens between `begin` and `end`.
 // Unless it wants every operation, some may run as one.
@@ -49,8 +49,8 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
         continue;
       }
     hooks.begin(op);
-    if (deduce)
-      if (const int result = prepare_outputs(context, op, sent)) return result;
+    if (deduce || context.memory->leaves_out_results)
+      if (const int result = prepare_outputs(context, op, deduce, sent)) return result;
     if (skip_shape_pass && op.shape_pass) {
       hooks.skip(op);
     } else {

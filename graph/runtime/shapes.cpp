@@ -321,7 +321,7 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   const Deduction deduced = deduce_ahead(context, function.top_subgraph);
   if (deduced.result < 0)
     return fail_operation(context, context.operations[deduced.failed], deduced.result, sent);
-  if (!function.has_dynamic_sizes()) return 0;
+  if (!plans_function(context, function)) return 0;
   if (fits_last_plan(context, function)) return deduced.result;
 
   context.workspace_addresses_resolved[function.position] = offsets;

@@ -132,6 +132,15 @@ void note_room(GraphInternal& context, const IR::SerializedTensor& version) {
   if (!fits && tensor.subgraph < context.unplanned_from) forget_places(context);
 }
 
+std::span<std::byte> get_workspace_room(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (tensor.subgraph >= context.unplanned_from) return {};
+  const bool is_planned_here = !context.tensor_capacities.empty();
+  const uint64_t capacity = is_planned_here ? context.tensor_capacities[tensor.id.index()] : 0;
+  if (capacity == IR::none) return {};
+  const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
+  return {get_workspace_place(context, tensor), is_planned_here ? std::min(bytes, capacity & ~outgrown) : bytes};
+}
+
 void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   // The memory of an empty argument or constant may be null, which to executors means a failure.
   alignas(8) static std::byte nothing[8];

@@ -15,6 +15,15 @@ inline bool has_room(const GraphInternal& context, const IR::SerializedTensor& t
 // Finds that out anew. Whatever changes a size in a run does so through `OutputSizes`, which calls this.
 void note_room(GraphInternal& context, const IR::SerializedTensor& tensor);
 
+// Where a workspace tensor lies, whether it has room or not.
+inline std::byte* get_workspace_place(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const uint32_t function = context.subgraphs[tensor.subgraph].function;
+  if (context.workspace_addresses_resolved[function]) return reinterpret_cast<std::byte*>(tensor.data_offset);
+  return context.workspace_bindings[function].address + tensor.data_offset;
+}
+// The memory that it got: less than its size if operations that run as one leave it out. Empty before it is planned.
+std::span<std::byte> get_workspace_room(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
 void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
 // The first element, or null when the caller's argument does not fit (a message tells why) or there is none.
 inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -22,9 +31,7 @@ inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedT
   // Nearly every operand of every operation comes this way.
   if (tensor.subgraph >= context.unplanned_from) return nullptr;
   if (!has_room(context, tensor)) return nullptr;
-  const uint32_t function = context.subgraphs[tensor.subgraph].function;
-  if (context.workspace_addresses_resolved[function]) return reinterpret_cast<void*>(tensor.data_offset);
-  return context.workspace_bindings[function].address + tensor.data_offset;
+  return get_workspace_place(context, tensor);
 }
 
 // The first element of a floating-point tensor; nothing without data.

@@ -1,7 +1,7 @@
 // Memory for the workspaces of a function and of all the functions that it calls.
 #pragma once
 
-#include "graph/runtime/context.h"
+#include "graph/runtime/context_memory.h"
 
 namespace velt {
 
@@ -20,9 +20,18 @@ const char* get_called_function(const GraphView& context, const IR::SerializedFu
 // Calls find the sizes of their functions anew: those of the last run would ask for memory that nobody was told of.
 void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 
+// Whether the context plans a function, not only the compiler.
+inline bool plans_function(const GraphInternal& context, const IR::SerializedFunction& function) {
+  return function.has_dynamic_sizes() || context.memory->leaves_out_results;
+}
 // The next sizes get a plan of their own, also where they would fit into the last one.
 inline void forget_workspace_plan(GraphInternal& context, const IR::SerializedFunction& function) {
-  if (function.has_dynamic_sizes()) context.function_workspace_sizes[function.position] = IR::none;
+  if (plans_function(context, function)) context.function_workspace_sizes[function.position] = IR::none;
+}
+// Operations that run one by one need places for what they leave out as one.
+inline void plan_large_results_again(GraphInternal& context) {
+  if (!context.memory->leaves_out_results) return;
+  for (const IR::SerializedFunction& function : context.functions) forget_workspace_plan(context, function);
 }
 
 // Whether a run plans a function again, though its inputs have the sizes that they had.

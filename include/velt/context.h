@@ -139,8 +139,8 @@ VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int
 VELT_API int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable);
 
 /* Counts each operation and its nanoseconds: 16 bytes each in the caller's buffer, which must stay until it is replaced
-   or, with NULL, given up. Operations that else run as one, such as those of attention, then run one by one and take
-   longer. */
+   or, with NULL, given up. Operations that else run as one, such as those of attention, then run one by one, take
+   longer and may need a larger workspace. So they do with signposts, and with what prints while it runs. */
 VELT_API void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer);
 VELT_API int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char* unused,
                                                                   uint64_t operation);

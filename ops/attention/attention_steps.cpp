@@ -41,14 +41,14 @@ void part_rows(velt_graph_matmul_params& r, uint64_t rows) {
 
 class steps_reader {
  public:
-  steps_reader(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations)
-      : context_(context), operations_(operations) {}
+  steps_reader(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations, bool is_planned)
+      : context_(context), operations_(operations), has_data_(!is_planned) {}
 
   bool read(attention_steps& steps) {
     const auto scores = find_product(context_, operations_[0]);
     if (!scores || scores->rows < 8 || scores->inner == 0 || !follow(operand(operations_[0], 0))) return false;
     steps.scores = *scores;
-    if (!load(operand(operations_[0], 0), steps.place) || !is_floating(steps.place.data_type) ||
+    if (!load_shape(operand(operations_[0], 0), steps.place) || !is_floating(steps.place.data_type) ||
         !is_packed(steps.place))
       return false;
     if (element_count(steps.place) * element_bytes(steps.place.data_type) < least_scores) return false;
@@ -76,12 +76,13 @@ class steps_reader {
     steps.joined_rows = output->rows;
     part_rows(steps.output, scores->rows);
     steps.operations = next + 1;
+    steps.scores_room = get_workspace_room(context_, *between_[0]);
+    steps.weights_room = get_workspace_room(context_, *between_.back());
     const IR::SerializedOperationV3& first = operations_[0];
     return load(operand(first, first.output_count), steps.keys) &&
            load(operand(first, first.output_count + 1), steps.queries) &&
            (first.input_count < 3 || load(operand(first, first.output_count + 2), steps.bias)) &&
-           load(operand(last, last.output_count), steps.values) &&
-           load(operand(last, last.output_count + 1), steps.weights) && load(operand(last, 0), steps.out) &&
+           load(operand(last, last.output_count), steps.values) && load(operand(last, 0), steps.out) &&
            are_read_once(steps.operations);
   }
 
@@ -98,7 +99,7 @@ class steps_reader {
 
   // Results that only the next operation may know.
   bool follow(tensor result) {
-    latest_ = get_tensor_data(context_, *result);
+    latest_ = result;
     between_.push_back(storage_of(result));
     return between_.back()->id.storage() == IR::Storage::workspace;
   }
@@ -107,18 +108,21 @@ class steps_reader {
   // heads, queries, keys], and products formed of [items * heads, queries, keys].
   bool is_latest(tensor t) {
     view v;
-    if (storage_of(t) != between_.back() || !load(t, v) || v.data != latest_ || v.data_type != scores_.data_type ||
-        v.rank < 1 || element_count(v) != element_count(scores_) || !is_packed(v) ||
-        v.size[v.rank - 1] != scores_.size[scores_.rank - 1])
+    if (storage_of(t) != between_.back() || !load_shape(t, v) || !lie_together(context_, t->id, latest_->id) ||
+        v.data_type != scores_.data_type || v.rank < 1 || element_count(v) != element_count(scores_) ||
+        !is_packed(v) || v.size[v.rank - 1] != scores_.size[scores_.rank - 1])
       return false;
     scores_ = v;
     return true;
   }
 
-  bool load(tensor from, view& to) const {
+  bool load_shape(tensor from, view& to) const {
     if (has_unknown_size(context_, *from)) return false;
     to = make_tensor_shape_view(context_, *from);
-    return (to.data = get_tensor_data(context_, *from));
+    return true;
+  }
+  bool load(tensor from, view& to) const {
+    return load_shape(from, to) && (!has_data_ || (to.data = get_tensor_data(context_, *from)));
   }
 
   bool is_like_scores(tensor t) const {
@@ -220,8 +224,9 @@ class steps_reader {
 
   const GraphInternal& context_;
   const std::span<const IR::SerializedOperationV3> operations_;
+  const bool has_data_;
   view scores_;                                          // as the next step sees them
-  const void* latest_ = nullptr;
+  tensor latest_ = nullptr;
   short_list<tensor, 8> between_;                        // where the results are
 };
 
@@ -237,8 +242,8 @@ bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
 }
 
 bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
-                attention_steps& steps) {
-  return steps_reader(context, operations).read(steps);
+                attention_steps& steps, bool is_planned) {
+  return steps_reader(context, operations, is_planned).read(steps);
 }
 
 std::vector<attention_head> list_heads(const attention_steps& s) {

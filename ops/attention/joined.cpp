@@ -3,11 +3,12 @@
 // thread's caches. Sums follow the same order, and every step rounds as its operation does, so that results are the
 // same bits.
 //
-// The place of the scores or of the weights in the workspace is reserved, whoever writes there: it takes the keys and
-// values, arranged for the products, and nothing else of it is touched. What lies as they want it is read and written
-// where it lies.
+// The place of the scores or of the weights in the workspace takes the keys and values, arranged for the products, and
+// nothing else of it is touched: where it would be large, it is reserved for these alone. What lies as they want it is
+// read and written where it lies.
 #include "foundation/config.h"
 #include "foundation/message.h"
+#include "graph/runtime/execute.h"
 #include "kernels/attention/score_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/attention_steps.h"
@@ -90,10 +91,15 @@ class joined_run {
                                                std::clamp(round_up(s_.scores.rows * heads_.size() / threads_ / 4, 8),
                                                           least_queries, usual_queries))) {}
 
+  // Bytes for what the threads share, wherever operands will lie and however many threads there will be.
+  size_t most_room() {
+    const size_t keys = number_places(&attention_head::keys), values = number_places(&attention_head::values);
+    return room_for(shared_floats(keys, values), true);
+  }
+
   // False when there is no room for what the threads share.
   bool find_room() {
     const size_t keys = number_places(&attention_head::keys), values = number_places(&attention_head::values);
-    const size_t result = s_.output.rows * s_.output.columns * element_bytes(s_.out.data_type);
     const auto meets = [](const view& v, std::initializer_list<const view*> others) {
       return std::ranges::any_of(others, [&](const view* other) { return overlap(v, *other); });
     };
@@ -102,22 +108,20 @@ class joined_run {
     const bool fills_groups = s_.joined_rows != s_.output.rows && s_.output.rows % 8 != 0;
     has_sums_ = copies_results_ || fills_groups || s_.out.data_type != VELTDataTypeFloat32;
     values_lie_ = lies_densely(values_at(0), 0) && s_.output.columns % 8 == 0 && !overlap(s_.out, s_.values);
-    // Packing writes whole groups: something may follow the last one.
-    const size_t floats = round_up(s_.scores.columns + 8, 16) +
-                          (is_short_ ? 0 : keys * keys_.size() + (values_lie_ ? 0 : values * values_.size()) + 16);
-    const size_t needed = floats * sizeof(float) + (copies_results_ ? heads_.size() * result : 0) + 64;
+    const size_t floats = is_short_ ? shared_floats(0, 0) : shared_floats(keys, values_lie_ ? 0 : values),
+                 needed = room_for(floats, copies_results_);
     // Steps that don't work in place leave that of the scores to results; operands may lie in that of the weights.
-    const auto find_piece = [&](const view& place) -> void* {
-      const size_t size = element_count(place) * element_bytes(place.data_type);
-      view piece{.rank = 1, .size = {needed}, .stride = {1}, .data = place.data, .data_type = VELTDataTypeUInt8};
-      for (size_t end = needed; end <= size; end += needed, piece.data = static_cast<std::byte*>(piece.data) + needed)
+    const auto find_piece = [&](std::span<std::byte> room) -> void* {
+      view piece{.rank = 1, .size = {needed}, .stride = {1}, .data = room.data(), .data_type = VELTDataTypeUInt8};
+      for (size_t end = needed; end <= room.size();
+           end += needed, piece.data = static_cast<std::byte*>(piece.data) + needed)
         if (!meets(piece, {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.condition, &s_.filling, &s_.mask,
                            &s_.bias, &s_.out}))
           return piece.data;
       return nullptr;
     };
-    void* piece = find_piece(s_.place);
-    if (!piece && !(piece = find_piece(s_.weights))) return false;
+    void* piece = find_piece(s_.scores_room);
+    if (!piece && !(piece = find_piece(s_.weights_room))) return false;
     auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(piece), uintptr_t{64}));
     bias_ = start;
     packed_keys_ = bias_ + round_up(s_.scores.columns + 8, 16);
@@ -147,6 +151,15 @@ class joined_run {
   }
 
  private:
+  // The bias, and so many packed matrices. Packing writes whole groups: something may follow the last one.
+  size_t shared_floats(size_t keys, size_t values) const {
+    return round_up(s_.scores.columns + 8, 16) + keys * keys_.size() + values * values_.size() + 16;
+  }
+  size_t room_for(size_t floats, bool copies_results) const {
+    const size_t result = s_.output.rows * s_.output.columns * element_bytes(s_.out.data_type);
+    return floats * sizeof(float) + (copies_results ? heads_.size() * result : 0) + 64;
+  }
+
   // All queries of a head, or some where threads would wait for the last heads: keys are packed for each part.
   size_t height_of_short_heads() const {
     size_t parts = 1;
@@ -353,6 +366,17 @@ class joined_run {
 };
 
 }  // namespace
+
+JoinedRoom plan_joined_attention(const GraphInternal& context,
+                                 std::span<const IR::SerializedOperationV3> operations) {
+  attention_steps steps;
+  if (!may_be_attention(operations) || !read_steps(context, operations, steps, true) ||
+      !joins_operations(context, memory_of(context, get_op_outputs(context, operations[0])[0]).subgraph))
+    return {};
+  std::vector<attention_head> heads = list_heads(steps);
+  if (heads.empty()) return {};
+  return {steps.operations, joined_run(steps, std::move(heads)).most_room()};
+}
 
 size_t run_joined_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const std::span operations(&call.op, behind.size() + 1);

@@ -69,8 +69,9 @@ static int make_room_for_results(GraphInternal& context, uint32_t part) {
       continue;
     }
     const auto [begin, end] = context.subgraphs[block].operations();
+    const auto lies_outside = [&](IR::TensorId id) { return memory_of(context, id).subgraph < part; };
     for (const IR::SerializedOperationV3& op : context.operations.subspan(begin, end - begin))
-      if (make_room(context, op) != 0) return -1;
+      if (std::ranges::any_of(get_op_outputs(context, op), lies_outside) && make_room(context, op) != 0) return -1;
   }
   return 0;
 }

@@ -306,14 +306,13 @@ constexpr KernelRow absent_strided(KernelName name) {
                                                   deduce_strided_matmul_shape);
 }
 
+constexpr KernelRow attention(KernelRow row) { return joined(run_joined_attention, row, plan_joined_attention); }
+
 constexpr auto rows = one_table(std::to_array<KernelRow>({
-    joined(run_joined_attention,
-           present<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
-    joined(run_joined_attention,
-           present<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, deduce_matmul_dynamic_shape)),
-    joined(run_joined_attention,
-           present<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>,
-                                                     deduce_strided_matmul_shape)),
+    attention(present<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
+    attention(present<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, deduce_matmul_dynamic_shape)),
+    attention(present<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>,
+                                                        deduce_strided_matmul_shape)),
     // Weights in groups of columns: each is a layer.
     present<velt_graph_matmul_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK>, deduce_matmul_large_n_repack_shape),
     present<matmul_dynamic_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,

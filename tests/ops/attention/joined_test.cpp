@@ -1,3 +1,4 @@
+#include "graph/runtime/context.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -209,6 +210,38 @@ TEST(JoinedAttention, TouchesLittleMemory) {
   EXPECT_LT(touched_by({1, 2, 2, 2048, 2048, 16, 16, {}}), little);
   EXPECT_LT(touched_by({1, 2, 2, 1024, 1024, 16, 16, {}, true}), little);
   EXPECT_LT(touched_by({1, 4, 2, 1024, 1024, 16, 16, {}, true}), little);
+}
+
+// 64 MB of scores. A context plans for them where somebody wants to see every operation.
+TEST(JoinedAttention, LargeScoresHaveNoPlace) {
+  constexpr int64_t little = 8 << 20, queries = 2052, all = int64_t{4} * 4 * queries * 2050;
+  const Shape large[] = {{2, 2, 1, queries, 2050, 8, 8, {queries, 1}},
+                         {2, 2, 1, queries, 2050, 8, 8, {queries, 1}, true},
+                         {2, 2, 2, queries, 2050, 8, 8, {}, false, 0, false, -1, false, true}};
+  for (const Shape& shape : large) {
+    SCOPED_TRACE(&shape - large);
+    const Attention a{shape};
+    text_model model(a.text());
+    const auto size = [&] { return VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"); };
+    const fp32_tensor y = model.run(a.arguments())["y"];
+    ASSERT_EQ(y.values.size(), 4u * queries * 8) << model.error;
+    EXPECT_LT(size(), little);
+    if (!shape.is_unknown) {
+      EXPECT_LT(VELTGraphGetWorkspaceSize_v2(model.graph(), "main"), little);
+    }
+    const std::vector<double> last = a.row(1, 1, queries - 1);
+    for (size_t e = 0; e < 8; ++e) EXPECT_NEAR(static_cast<double>(y.values[y.values.size() - 8 + e]), last[e], 1e-5);
+
+    VELTGraphContextEnableSignposts(model.context(), 1);
+    EXPECT_GE(size(), all);
+    EXPECT_EQ(model.run(a.arguments())["y"], y);
+    VELTGraphContextEnableSignposts(model.context(), 0);
+    EXPECT_LT(size(), little);
+
+    // Operations that don't join against all plans write their results elsewhere.
+    static_cast<GraphInternal*>(model.context().data)->settings.signposts = 1;
+    EXPECT_EQ(model.run(a.arguments())["y"], y) << model.error;
+  }
 }
 
 // With an open batch, the sum with such a mask goes elsewhere, and results take the place of the scores.
