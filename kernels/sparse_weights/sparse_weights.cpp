@@ -19,12 +19,16 @@ constexpr const sparse_encoding* matrix_encodings[] = {
     &unit2_12_16, &unit2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
     &half_windows, &float_windows};
 
-// Matrices of K inputs and N outputs; nothing for sizes that can't be.
+// Matrices of K inputs and N outputs; nothing for sizes that can't be, and after a message for strides that can't.
 std::optional<dense_weights> dense_weights_of(const VELTNDArrayDescriptor& d) {
   const bool is_column_major = d.layout == VELTDataLayoutColumnMajorMatrix;
   dense_weights result{.w = {}, .inputs = d.size[is_column_major], .outputs = d.size[!is_column_major]};
-  if (!d.data || !checked_mul<size_t>(result.inputs, result.outputs)) return std::nullopt;
-  const size_t stride[] = {std::max<size_t>(d.stride[0], 1), std::max(d.stride[1], d.size[0])};
+  const size_t step = std::max<size_t>(d.stride[0], 1);
+  const auto packed = checked_mul<size_t>(step, d.size[0]);
+  if (!d.data || !packed || !checked_mul<size_t>(result.inputs, result.outputs)) return std::nullopt;
+  if (step > 1 && d.size[1] > 1 && d.stride[1] != 0 && d.stride[1] < d.size[0])
+    return refuse("VELT Fully Connected Sparsify: stride[1] is too small"), std::nullopt;
+  const size_t stride[] = {step, d.stride[1] == 0 ? *packed : std::max(d.stride[1], d.size[0])};
   view& w = result.w;
   w = matrix_at(d.data, d.data_type, result.inputs, result.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
                 static_cast<ptrdiff_t>(stride[!is_column_major]));

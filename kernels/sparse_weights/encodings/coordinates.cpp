@@ -25,8 +25,10 @@ int sparsify_places(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescrip
   const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
   const size_t inputs = shape.size[is_column_major], outputs = shape.size[!is_column_major];
   if (!find_element(values.data_type) || element_bytes(values.data_type) == 0) return -1;
-  // What integers stand for is rarely whole.
-  const VELTDataType type = is_floating(values.data_type) ? values.data_type : VELTDataType{VELTDataTypeFloat32};
+  // What scaled integers stand for is rarely whole.
+  const bool is_scaled = (values.data_scale != 0 && values.data_scale != 1) || values.data_bias != 0;
+  const VELTDataType type =
+      is_scaled && !is_floating(values.data_type) ? VELTDataType{VELTDataTypeFloat32} : values.data_type;
   const auto count = checked_mul(inputs, outputs), size = checked_mul(count, element_bytes(type));
   if (!size || *size > ~size_t{0} - 64) return -1;
   const size_t bytes = align_up<size_t>(*size, 64);

@@ -427,6 +427,23 @@ TEST(FullyConnectedFilter, TakesSparseWeights) {
   EXPECT_EQ(y[40], 9);
 }
 
+TEST(FullyConnectedFilter, SparseWeightsWithGaps) {
+  sparse_layer layer;
+  std::vector<float> apart(2 * layer.w.size(), 9);
+  for (size_t i = 0; i < layer.w.size(); ++i) apart[2 * i] = layer.w[i];
+  VELTNDArrayDescriptor weights = matrix_of(64, 40, apart.data()), block{};
+  weights.stride[0] = 2;
+  ASSERT_EQ(VELTNDArrayFullyConnectedSparsify(&weights, &block, nullptr, 1, nullptr, 0, nullptr), 0);
+  EXPECT_EQ(layer.run(block), layer.run(layer.block));
+  std::free(block.data);
+
+  // A matrix that is transposed by its strides would be read as another one, and past its end.
+  test::LogCapture log;
+  weights.stride[0] = 40, weights.stride[1] = 1;
+  EXPECT_EQ(VELTNDArrayFullyConnectedSparsify(&weights, &block, nullptr, 1, nullptr, 0, nullptr), -1);
+  EXPECT_EQ(log.take(), "VELT Fully Connected Sparsify: stride[1] is too small");
+}
+
 TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
   sparse_layer layer;
   std::vector<int32_t> pairs, columns, ends = {0};
@@ -475,6 +492,16 @@ TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
   ASSERT_EQ(coded.stride[0], real.stride[0]);
   EXPECT_EQ(std::memcmp(coded.data, real.data, real.stride[0]), 0);
   for (void* const data : {real.data, coded.data}) std::free(data);
+
+  // Others take no more of a caller's workspace than their bytes.
+  std::vector<std::byte> workspace(64 * 40 * 4);
+  const VELTNDArrayDescriptor indices = integers(pairs);
+  VELTNDArrayDescriptor whole{};
+  numbers.data_scale = numbers.data_bias = 0;
+  EXPECT_EQ(VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &indices, &numbers, &whole, nullptr, 1, workspace.data(),
+                                                       workspace.size(), nullptr),
+            0);
+  std::free(whole.data);
 
   // Places outside of the matrix or without a type, and rows that don't end with the last value.
   VELTNDArrayDescriptor out{}, untyped = integers(pairs);
