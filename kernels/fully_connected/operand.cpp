@@ -77,7 +77,7 @@ void element_codes::read(const char* data, size_t first, size_t n, float* out) c
 }
 
 bool is_readable(const view& tensor) {
-  if (element_codes::are_used_by(tensor.data_type)) return element_codes(tensor, true).bits != 0;
+  if (element_codes::are_used_by(tensor.data_type)) return element_codes(tensor, false).bits != 0;
   return element_bytes(tensor.data_type) != 0 && find_element(tensor.data_type);
 }
 

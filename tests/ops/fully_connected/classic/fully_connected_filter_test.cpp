@@ -196,6 +196,20 @@ TEST(FullyConnectedFilter, ImagesOfOneLineAreVectors) {
   EXPECT_NEAR(y[4], std::inner_product(x.begin(), x.end(), w.begin() + 4 * 64, 0.0), 1e-5);
 }
 
+TEST(FullyConnectedFilter, TablesOfAnyFloatsAreNoFailure) {
+  const uint8_t places = 0b11100100;                         // 0 1 2 3
+  const uint16_t table[] = {0x3f80, 0x4000, 0x4040, 0x4080};
+  const float x[] = {1, 10, 100, 1000};
+  VELTNDArrayDescriptor weights = matrix_of(4, 1, &places);
+  weights.data_type = VELTDataTypeIndexed2;
+  weights.table_data = const_cast<uint16_t*>(table), weights.table_data_type = VELTDataTypeBFloat16;
+  float y = 0;
+  test::LogCapture log;
+  ASSERT_EQ(fully_connected_direct_apply({vector_of(4, x, 1), weights, vector_of(1, &y, 1), {}, {}}, nullptr), 0);
+  EXPECT_EQ(y, 4321);
+  EXPECT_EQ(log.take(), "");
+}
+
 TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
   const auto w = random_values(256 * 64, 5), x = random_values(256, 6);
   const fully_connected_layer_parameters layer{
