@@ -155,7 +155,7 @@ void turn_slices(convolution& of) {
 
 constexpr const convolution_way* all_ways[] = {
     &only_biases, &without_outside, &sparse, &by_winograd, &small_kernels, &many_outputs, &finished_rows,
-    &lines, &points, &depthwise, &interleaved, &single_windows, &upsampling, &long_steps,
+    &lines, &points, &depthwise, &interleaved, &single_windows, &upsampling, &long_steps, &few_elements,
     &parts_between_gaps, &blocks_between_gaps};
 
 }  // namespace
@@ -191,7 +191,8 @@ const convolution_way& fastest_way(const convolution& of, way_table ways) {
 size_t count_panels(const convolution& given) {
   convolution of = simplified(given);
   of.skips_outside = false;                              // which depends on the weights
-  if (!fastest_way(of).has(reads_panels)) return 0;
+  const convolution_way& way = fastest_way(of);          // for weights that it would have to put in order each time
+  if (&way == &few_elements ? sees_few_elements(given) : !way.has(reads_panels)) return 0;
   return given.groups * pieces_of(given.outputs, panel_width) * panel_floats(given);
 }
 

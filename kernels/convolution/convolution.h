@@ -85,4 +85,7 @@ struct convolution {
 // memory holds.
 int convolve(const convolution& of);
 
+// Whether windows lie so far beside the input that weights in plain order are faster than panels that are ready.
+bool sees_few_elements(const convolution& of);
+
 }  // namespace velt

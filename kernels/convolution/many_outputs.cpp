@@ -347,11 +347,29 @@ class panel_convolution : bands {
   std::atomic<bool> is_right_ = true;
 };
 
+// Of windows that are larger than the input: the part of their places that lies inside, and that of the weights which
+// any of them reads. What is outside is left out.
+struct parts_seen { float places = 1, weights = 1; };
+parts_seen parts_of_windows(const convolution& of) {
+  parts_seen parts;
+  for (const window_axis& axis : {of.rows, of.columns}) {
+    if (axis.window <= axis.in || axis.in < 1 || axis.dilation > 1) continue;
+    const auto in = static_cast<float>(axis.in), window = static_cast<float>(axis.window),
+               out = static_cast<float>(axis.out);
+    parts.places *= in / std::max(window, out), parts.weights *= std::min(1.0f, (in + out - 1) / window);
+  }
+  return parts;
+}
+
 float time_of_many_outputs(const convolution& of, const layer_size& size) {
+  constexpr float near_weights = 2048;                   // of each channel, which a panel keeps in the caches
   const auto gaps = static_cast<float>(of.row_gap * of.column_gap), rows = static_cast<float>(of.rows.in);
+  const parts_seen seen = parts_of_windows(of);
+  const bool are_apart = seen.places < 1;                // results that see different weights, and read them for once
   const float staging = 32 * rows + 0.13f * size.inputs * rows * static_cast<float>(of.columns.in) / gaps,
-              sums = size.panels * size.positions * (0.31f * size.weights / gaps + 11);
-  return size.planes * (staging + sums + 350) + 0.08f * size.packed + 175;
+              each = (are_apart ? 0.7f : 0.31f) * seen.places * size.weights / gaps + 11,
+              reading = are_apart ? 3.8f * std::max(0.0f, seen.weights * size.weights - near_weights) : 0;
+  return size.planes * (staging + size.panels * (size.positions * each + reading) + 350) + 0.08f * size.packed + 175;
 }
 
 // False, if that doesn't pay, or terms outside count.

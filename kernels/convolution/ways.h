@@ -77,7 +77,7 @@ extern const convolution_way only_biases, without_outside, sparse, by_winograd, 
 extern const convolution_way many_outputs;               // output channels in the lanes
 extern const convolution_way finished_rows, lines;       // positions in the lanes
 extern const convolution_way interleaved;                // groups in the lanes
-extern const convolution_way points, depthwise, single_windows, upsampling, long_steps;
+extern const convolution_way points, depthwise, single_windows, upsampling, long_steps, few_elements;
 extern const convolution_way parts_between_gaps, blocks_between_gaps;  // other convolutions
 
 using way_table = std::span<const convolution_way* const>;

@@ -146,17 +146,14 @@ bool has_wide_steps(const conv_layer_parameters& layer) {
 }
 
 // Rows with wide kernels, when steps are wide too or results few: most products of an ordinary convolution would be
-// with zeros. In half precision that takes long here only where a kernel is wider than the row.
+// with zeros.
 bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, const conv_choice& given) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   const VELTDataType type = in.data_type;
-  const bool is_host = get_target_hardware(given.target).host;
-  const bool is_half = type == VELTDataTypeFloat16 &&
-                       (is_host ? in.size[0] > 0 && in.size[0] < w.size[0] && !has_wide_steps(layer)
-                                : keeps_narrow_sums(given.parameters()));
+  const bool is_half = type == VELTDataTypeFloat16 && !get_target_hardware(given.target).host &&
+                       keeps_narrow_sums(given.parameters());
   if ((type != VELTDataTypeFloat32 && !is_half) || out.data_type != type || w.data_type != type ||
-      (given.has_bias && layer.bias.data_type != type) || out.size[1] != in.size[1] ||
-      (out.size[1] != 1 && (is_host || !is_half)))
+      (given.has_bias && layer.bias.data_type != type) || out.size[1] != in.size[1] || (out.size[1] != 1 && !is_half))
     return false;
   const auto pads = pads_of(layer);
   return (has_wide_steps(layer) || out.size[2] / std::max<uint64_t>(1, layer.groups) <= 4) && w.size[0] >= 8 &&

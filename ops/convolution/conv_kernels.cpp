@@ -4,6 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
+#include "kernels/convolution/convolution.h"
 #include "ops/convolution/general_engine.h"
 #include "ops/convolution/pruned_weights.h"
 
@@ -70,15 +71,22 @@ bool keeps_halves(const conv& op) {
          (!is_single_threaded(op) || op.input("input")->data_type == VELTDataTypeFloat16);
 }
 
+weight_format floats(const conv& op) {
+  return op.input("weights")->data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
+}
 // A layer with groups takes its weights as they are.
 weight_format panels(const conv& op) {
   const filter_parameters parameters = op.choice().parameters();
   if (op.groups > 1 || keeps_halves(op)) return weight_format::none;
-  return has_half_engine(target_of(op), op.make_layer_parameters(), &parameters) ? weight_format::fp16_block32
-                                                                                 : weight_format::fp32_block32;
-}
-weight_format floats(const conv& op) {
-  return op.input("weights")->data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
+  const conv_layer_parameters layer = op.make_layer_parameters();
+  if (const bool is_known = count_elements(layer.i_desc) && count_elements(layer.o_desc);
+      is_known && runs_here(op) && sees_few_elements({.inputs = layer.w_desc.size[2],
+                                                      .outputs = layer.w_desc.size[3],
+                                                      .rows = rows_of(layer),
+                                                      .columns = columns_of(layer)}))
+    return floats(op);
+  return has_half_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
+                                                            : weight_format::fp32_block32;
 }
 
 // Devices that have the same kernels give them what they ask for.

@@ -325,6 +325,24 @@ TEST(Convolution, PointsToASingleChannelGoToTheLines) {
     }
 }
 
+// A spectrum that becomes samples, and an image made of a single position: other ways would multiply what lies beside
+// the input, a thousand times as much.
+TEST(Convolution, FewElementsGoToAllTheirResults) {
+  const auto spread = [](int64_t in, int64_t window) {
+    return window_axis{in, in + window - 1, window, 1, 1, window - 1};
+  };
+  for (const auto& [rows, columns] : {std::pair{window_axis{}, spread(1, 960)}, {spread(1, 28), spread(1, 28)}}) {
+    convolution of{.inputs = 100, .rows = rows, .columns = columns, .threads = 1};
+    for (const bool are_turned : {false, true}) {
+      of.are_turned = are_turned;
+      EXPECT_EQ(fastest_way(simplified(of)).name, few_elements.name) << rows.out << " x " << columns.out;
+    }
+    EXPECT_TRUE(sees_few_elements(of));
+    of.outputs = 64;                                       // which fill the lanes
+    EXPECT_FALSE(sees_few_elements(of));
+  }
+}
+
 // The orders as their tables say, written out for one result.
 float expected_small(const layer<float>& l, int64_t oy, int64_t ox) {
   const window_axis &rows = l.of.rows, &columns = l.of.columns;

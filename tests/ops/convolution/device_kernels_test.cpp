@@ -182,8 +182,6 @@ TEST(DeviceConvolution, KeepsTransposedLayersThatHaveKernels) {
       {2000, "fp32", "1, 2, 9", "2, 3, 8", "3", "CONV_TRANS_VECTOR", 0},
       {2000, "fp16", "1, 2, 9, 9", "2, 3, 1, 8", "1, 3", "CONV_TRANS_VECTOR", 0},
       {2000, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "3, 3", "CONV_TRANS_EXPAND_INPUT CONV_VXA", 0},
-      {10, "fp16", "1, 2, 3", "2, 3, 8", "1", "CONV_TRANS_VECTOR", 0},
-      {10, "fp16", "1, 2, 9", "2, 3, 8", "1", "CONV_VERSION_2", 0},
       {10, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_EXPAND_INPUT CONV_VERSION_2", 0}};
   for (const auto& c : cases) {
     model_settings settings;
