@@ -72,6 +72,7 @@ bool is_unsupported(int error) { return error == EOPNOTSUPP || error == ENOTTY |
 
 output_file::~output_file() {
   drop_mapping();
+  if (old_size_) retry([&] { return ftruncate(descriptor_, *old_size_); });
   if (owns_descriptor_) close(descriptor_);
   if (!temporary_.empty()) unlink(temporary_.c_str());
 }
@@ -79,11 +80,10 @@ output_file::~output_file() {
 output_file::outcome output_file::open(const std::string& path, int mode) {
   const std::string target = follow_links(path).string();
   struct stat status;
-  const bool exists = stat(path.c_str(), &status) == 0;
   // Its folder's rights would do to replace a file that its own protect.
-  if (exists && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
-    return failure{step::open, errno};
-  if (!exists || S_ISREG(status.st_mode)) {
+  if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES) return failure{step::open, errno};
+  // /dev/fd/3 may lead to a file without a name.
+  if (stat(path.c_str(), &status) != 0 || (S_ISREG(status.st_mode) && access(target.c_str(), F_OK) == 0)) {
     descriptor_ = open_nameless(target, mode);
     if (descriptor_ < 0) {
       temporary_ = temporary_name(target);
@@ -99,31 +99,40 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
   return std::nullopt;
 }
 
-output_file::outcome output_file::adopt(int descriptor) {
-  const int flags = fcntl(descriptor, F_GETFL);
-  if (flags == -1) return failure{step::map, errno};
-  if ((flags & O_ACCMODE) != O_RDWR) return failure{step::map, EACCES};      // before anything is emptied for it
-  descriptor_ = descriptor;
-  return std::nullopt;
+void output_file::adopt(int descriptor) { descriptor_ = descriptor; }
+
+output_file::outcome output_file::allocate() {
+  if (size_ == 0) return std::nullopt;
+  int error;
+  do error = posix_fallocate(descriptor_, 0, static_cast<off_t>(size_));
+  while (error == EINTR);
+  return error == 0 || is_unsupported(error) ? std::nullopt : outcome(failure{step::reserve, error});
 }
 
-output_file::outcome output_file::create(uint64_t size) {
+output_file::outcome output_file::reserve(uint64_t size) {
   if (is_in_place() && is_mapped(descriptor_)) return failure{step::empty, ETXTBSY};
-  // Emptied first: whatever a caller's file held is no part of the new one.
-  if (retry([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
   if (size > 0) {
-    int error;
-    do error = posix_fallocate(descriptor_, 0, static_cast<off_t>(size));
-    while (error == EINTR);
-    if (error != 0 && !is_unsupported(error)) return failure{step::reserve, error};
+    void* mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
+    if (mapping == MAP_FAILED) return failure{step::map, errno};
+    data_ = static_cast<std::byte*>(mapping);
+    size_ = size;
   }
-  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0) return failure{step::resize, errno};
-  if (size == 0) return std::nullopt;
-  void* mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
-  if (mapping == MAP_FAILED) return failure{step::map, errno};
-  data_ = static_cast<std::byte*>(mapping);
-  size_ = size;
-  return std::nullopt;
+  if (is_in_place()) {
+    struct stat status;
+    if (fstat(descriptor_, &status) != 0) return failure{step::resize, errno};
+    old_size_ = status.st_size;
+  }
+  return allocate();
+}
+
+output_file::outcome output_file::create() {
+  if (old_size_) {                                     // whatever the file held is no part of the new one
+    if (retry([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
+    old_size_.reset();
+    if (const outcome failed = allocate()) return failed;
+  }
+  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size_)); }) == 0) return std::nullopt;
+  return failure{step::resize, errno};
 }
 
 output_file::outcome output_file::shrink(uint64_t size) {

@@ -2,6 +2,8 @@
 // sees the old file or the complete new one, and an interrupted program leaves the old one.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -22,15 +24,16 @@ class output_file {
   output_file(const output_file&) = delete;
   output_file& operator=(const output_file&) = delete;
 
-  // Starts a new file for `path`; links are followed. A target that is no regular file, or whose directory takes
-  // no new files, is emptied and written in place.
+  // Starts a new file for `path`; links are followed. What is no regular file, has no name, or lies in a directory
+  // that takes no new files, is written in place.
   outcome open(const std::string& path, int mode);
   // Writes to the caller's open file in place, and leaves it open.
-  outcome adopt(int descriptor);
+  void adopt(int descriptor);
 
-  // Makes the file `size` bytes long, zero at first, and maps it. The disk space is reserved, so that writing
-  // through the mapping cannot fail. A file in place from which this process reads (`is_mapped`) stays as it is.
-  outcome create(uint64_t size);
+  // Maps the file and reserves its disk space, so that writing through the mapping cannot fail. A file in place keeps
+  // what it holds; one from which this process reads (`is_mapped`) is refused.
+  outcome reserve(uint64_t size);
+  outcome create();                                  // the file is as long as was reserved, and zero
   outcome shrink(uint64_t size);                     // the mapping keeps its address
   void unmap_behind(uint64_t size);                  // the mapping ends there, the file stays as long as it is
   outcome sync();                                    // returns when the bytes are on the disk
@@ -42,11 +45,13 @@ class output_file {
   std::span<std::byte> release();                    // the mapping is the caller's: `munmap` ends it
 
  private:
+  outcome allocate();
   void drop_mapping();
 
   int descriptor_ = -1;
   bool owns_descriptor_ = false;
   std::string target_, temporary_;                   // no temporary name: the new file has no name yet
+  std::optional<off_t> old_size_;                    // of a file in place that still has its old content
   std::byte* data_ = nullptr;
   uint64_t size_ = 0;
 };

@@ -66,11 +66,10 @@ class FileImage : public OutputImage {
  public:
   FileImage(const GraphOptionsInternal& options, std::string target) : options_(options), target_(std::move(target)) {}
 
-  // `graph` stands for weights that are written in place: the old graph must not meet them.
-  bool open(const std::string& path, int descriptor, int mode, uint64_t size, OutputImage* graph) {
-    if (!succeeded(descriptor != -1 ? file_.adopt(descriptor) : file_.open(path, mode))) return false;
-    if (graph && is_in_place() && !graph->remove_old()) return false;
-    return succeeded(file_.create(size));
+  bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
+    if (descriptor != -1) file_.adopt(descriptor);
+    else if (!succeeded(file_.open(path, mode))) return false;
+    return succeeded(file_.reserve(size));
   }
 
   std::span<std::byte> bytes() const override { return file_.bytes(); }
@@ -80,6 +79,7 @@ class FileImage : public OutputImage {
     return file_.unmap_behind(size), true;
   }
   bool is_file() const override { return true; }
+  bool create() override { return succeeded(file_.create()); }
   bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }
   bool publish() override { return succeeded(file_.publish(options_.fsync_barrier)); }
   bool remove_old() override { return succeeded(file_.remove_old()); }
@@ -111,14 +111,12 @@ class FileImage : public OutputImage {
 };
 
 std::unique_ptr<OutputImage> make_file(const GraphOptionsInternal& options, const std::string& path, int descriptor,
-                                       int mode, uint64_t size, OutputImage* graph = nullptr) {
+                                       int mode, uint64_t size) {
   auto image = std::make_unique<FileImage>(
       options, descriptor != -1 ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path);
-  if (!image->open(path, descriptor, mode, size, graph)) return nullptr;
+  if (!image->open(path, descriptor, mode, size)) return nullptr;
   return image;
 }
-
-}  // namespace
 
 std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_output_file() && options.has_weights_file() &&
@@ -136,10 +134,9 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
   return nullptr;
 }
 
-std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size,
-                                                 OutputImage& graph) {
+std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_weights_file())
-    return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size, &graph);
+    return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
   auto image = std::make_unique<MappedImage>(size);
   if (image->data()) return image;
   options.report(
@@ -147,6 +144,15 @@ std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& opt
       ("VELT Graph Compile: mmap of separate weights failed with error: " + std::string(std::strerror(errno))).c_str());
   return nullptr;
 }
+
+// Files in place lose what they hold only when both outputs can be written, and the graph first: the old one must not
+// meet weights that are written over its own.
+bool create_outputs(OutputImage& graph, OutputImage* weights) {
+  if (weights && weights->is_file() && weights->is_in_place() && !graph.remove_old()) return false;
+  return graph.create() && (!weights || weights->create());
+}
+
+}  // namespace
 
 Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options) {
   const auto fail = [&](const char* reason) {
@@ -159,8 +165,9 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   Outputs outputs;
   outputs.graph = make_graph_output(options, size->graph);
   if (!outputs.graph) return {};
-  if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights, *outputs.graph);
+  if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights);
   if (builder.separate_weights && !outputs.weights) return {};
+  if (!create_outputs(*outputs.graph, outputs.weights.get())) return {};
 
   const auto used = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
   if (!used) return fail("the data of a constant could not be produced");

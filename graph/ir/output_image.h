@@ -23,6 +23,8 @@ class OutputImage {
   virtual bool trim(uint64_t size) = 0;                    // when less is used than was asked for
   virtual bool is_file() const = 0;
 
+  virtual bool create() { return true; }                   // `bytes` are there; what a file in place held is gone
+
   // The steps of `seal_outputs`.
   virtual bool sync() { return true; }
   virtual bool publish() { return true; }
@@ -36,13 +38,9 @@ class OutputImage {
   uint64_t size() const { return bytes().size(); }
 };
 
-// Null after a message. The options must outlive the output. `graph` is the one that needs the weights.
-std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& options, uint64_t size);
-std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size,
-                                                 OutputImage& graph);
-
 // Writes a filled builder to the outputs that the options name: memory, files, or both. `weights` is null unless
-// the builder keeps them apart; `graph` is null after a message. The graph still lacks its magic.
+// the builder keeps them apart; `graph` is null after a message. The graph still lacks its magic. The options must
+// outlive the outputs.
 struct Outputs { std::unique_ptr<OutputImage> graph, weights; };
 Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options);
 

@@ -22,6 +22,21 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Stands in for a full disk.
+class SmallFilesOnly {
+ public:
+  SmallFilesOnly() {
+    std::signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit small{100'000, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+  }
+  ~SmallFilesOnly() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+ private:
+  rlimit before_;
+};
+
 class OutputFiles : public testing::Test {
  protected:
   OutputFiles() {
@@ -102,8 +117,15 @@ TEST_F(OutputFiles, AreWrittenIntoOpenFilesToo) {
   options.output_descriptor = descriptor;
   ASSERT_TRUE(write(3));
   EXPECT_EQ(fcntl(descriptor, F_GETFD), 0) << "the caller's file stays open";
-  close(descriptor);
   EXPECT_EQ(value(), 3);
+
+  fs::remove(options.output_path);
+  options.output_path = "/proc/self/fd/" + std::to_string(descriptor);
+  options.output_descriptor = -1;
+  ASSERT_TRUE(write(4));
+  EXPECT_EQ(value(), 4);
+  EXPECT_EQ(files(), 0u);
+  close(descriptor);
 }
 
 TEST_F(OutputFiles, KeepWeightsApart) {
@@ -138,6 +160,28 @@ TEST_F(OutputFiles, LeaveNoGraphBesideOtherWeights) {
   close(options.output_descriptor);
 }
 
+TEST_F(OutputFiles, KeepTheOldPairUnlessBothCanBeWritten) {
+  options.weights_path = folder / "weights";
+  ASSERT_TRUE(write(1, 1000));
+  const std::string places[] = {options.output_path, options.weights_path};
+  const std::string old[] = {read(places[0]), read(places[1])};
+  const int open_files[] = {::open(places[0].c_str(), O_RDWR), ::open(places[1].c_str(), O_RDWR)};
+  const auto fails = [&](int graph, int weights) {
+    options.output_descriptor = graph;
+    options.weights_descriptor = weights;
+    EXPECT_FALSE(write(2));
+    EXPECT_TRUE(read(places[0]) == old[0] && read(places[1]) == old[1]) << messages;
+  };
+  {
+    const SmallFilesOnly full_disk;
+    fails(-1, open_files[1]);
+    fails(open_files[0], open_files[1]);
+  }
+  options.weights_path = folder / "missing" / "weights";
+  fails(open_files[0], -1);
+  for (const int file : open_files) close(file);
+}
+
 TEST_F(OutputFiles, ReportWhatFailed) {
   ASSERT_TRUE(write(1));
   options.output_path = folder / "missing" / "graph";
@@ -165,16 +209,11 @@ TEST_F(OutputFiles, ReportWhatFailed) {
                           options.output_path);
   EXPECT_EQ(value(), 1);
 
-  // A limit on file sizes stands in for a full disk.
   messages.clear();
-  std::signal(SIGXFSZ, SIG_IGN);
-  rlimit old, small;
-  getrlimit(RLIMIT_FSIZE, &old);
-  small = old;
-  small.rlim_cur = 100'000;
-  setrlimit(RLIMIT_FSIZE, &small);
-  EXPECT_FALSE(write(2));
-  setrlimit(RLIMIT_FSIZE, &old);
+  {
+    const SmallFilesOnly full_disk;
+    EXPECT_FALSE(write(2));
+  }
   EXPECT_EQ(messages, "VELT Graph Compile: failed to preallocate file with error: File too large for path: " +
                           options.output_path);
   EXPECT_EQ(value(), 1);
