@@ -198,13 +198,16 @@ bool is_same_file(output_target a, output_target b) {
     struct stat status;
     if (target.descriptor != -1)
       return fstat(target.descriptor, &status) == 0 ? identity{status.st_dev, status.st_ino, "", true} : identity{};
+    if (target.path.empty()) return identity{};
     const fs::path path = follow_links(target.path);
     if (stat(path.c_str(), &status) == 0) return identity{status.st_dev, status.st_ino, "", true};
     if (stat(directory_of(path).c_str(), &status) != 0) return identity{};
     return identity{status.st_dev, status.st_ino, path.filename().string(), true};
   };
-  const identity one = identify(a), other = identify(b);
-  return one.known && other.known && one.device == other.device && one.file == other.file && one.name == other.name;
+  const identity one = identify(a);
+  if (!one.known) return false;                        // most compilations have no output file
+  const identity other = identify(b);
+  return other.known && one.device == other.device && one.file == other.file && one.name == other.name;
 }
 
 bool is_read(output_target target) {
