@@ -22,16 +22,21 @@ bool are_finite(const float* x, size_t n) {
   return std::all_of(x, x + n, [](float each) { return std::isfinite(each); });
 }
 
-// Moments of Adam through so many steps without gradients. `before` has room for n of them.
-void decay(float* moments, size_t n, float beta, uint64_t steps, float* before) {
-  for (uint64_t some; steps > 0; steps -= some) {
-    some = std::min<uint64_t>(steps, 32);
-    std::copy_n(moments, n, before);
-    for (uint64_t k = 0; k < some; ++k)
-      for (size_t i = 0; i < n; ++i) moments[i] *= beta;
-    if (std::equal(moments, moments + n, before)) break;                   // all are 0, or too small to shrink
+// Moments of Adam through so many steps without gradients.
+void decay(float* moments, size_t n, float beta, uint64_t steps) {
+  for (size_t done = 0, some; done < n; done += some) {
+    some = std::min<size_t>(n - done, 16);
+    float now[16] = {}, before[16];
+    std::copy_n(moments + done, some, now);
+    for (uint64_t left = steps, k; left > 0; left -= k) {
+      k = std::min<uint64_t>(left, 32);
+      std::copy_n(now, 16, before);
+      for (uint64_t i = 0; i < k; ++i)
+        for (float& each : now) each *= beta;
+      if (std::equal(now, now + 16, before)) break;                        // all are 0, or too small to shrink
+    }
+    std::copy_n(now, some, moments + done);
   }
-  for (size_t i = 0; i < n; ++i) moments[i] += 0.0f;                       // -0 becomes 0, as in any step
 }
 
 }  // namespace
@@ -103,7 +108,7 @@ void row_optimizer::change(uint64_t steps_before, const void* fields) {
 void row_optimizer::restore(size_t changes, const uint64_t* steps, const void* fields) {
   for (auto& known : missed_) known.reset();
   changes_ = 0;
-  rests_from_ = never;
+  rests_from_ = decay_.from = never;
   note_rest(0, first_fields_);
   while (changes_ < changes) change(steps[changes_], static_cast<const std::byte*>(fields) + changes_ * fields_size());
 }
@@ -114,29 +119,37 @@ void row_optimizer::note_rest(uint64_t steps_before, const void* fields) {
   constexpr float weights[] = {limits::denorm_min(), -limits::denorm_min(), 1, limits::max()}, zeros[4] = {};
   float row[4], accumulators[12] = {};
   std::copy_n(weights, 4, row);
-  row_step(function_, fields, steps_before + 1, scales_epsilon_)(4, row, zeros, accumulators);
+  const row_step step(function_, fields, steps_before + 1, scales_epsilon_);
+  step(4, row, zeros, accumulators);
   rests_from_ = std::equal(row, row + 4, weights) && are_zero(accumulators, 12) ? std::min(rests_from_, steps_before)
                                                                                : never;
-  if (row_of(function_).family != optimizer_family::adam) return;
-  optimizer_adam_fields f;
-  std::memcpy(&f, fields, sizeof f);
-  const float rate = std::max(std::abs(f.learning_rate), std::abs(steady_.learning_rate));
-  if (f.beta1 == steady_.beta1 && f.beta2 == steady_.beta2 && f.epsilon == steady_.epsilon) f.learning_rate = rate;
-  else steady_from_ = steps_before;
-  steady_ = f;
+  if (row_of(function_).family == optimizer_family::adam)
+    note_decay(steps_before, fields, step.is_valid() && rests_from_ != never);
 }
 
-// Adam's steps shrink without gradients, from some number on. So a row that the greatest rate can't move stays.
-bool row_optimizer::only_decays(uint64_t from, size_t n, const float* row, const float* accumulators,
-                                const float* zeros, float* before) const {
-  const float beta = steady_.beta1, growth = 1 + 1 / static_cast<float>(from);
-  if (row_of(function_).family != optimizer_family::adam || from < std::max(rests_from_, steady_from_) ||
-      !(beta * beta * growth < 0.99f * steady_.beta2))
-    return false;
-  std::copy_n(row, n, before);
-  std::copy_n(accumulators, accumulators_ * n, before + n);
-  row_step(function_, &steady_, from + 1, scales_epsilon_)(n, before, zeros, before + n);
-  return std::equal(row, row + n, before);
+void row_optimizer::note_decay(uint64_t steps_before, const void* fields, bool rests) {
+  optimizer_adam_fields f;
+  std::memcpy(&f, fields, sizeof f);
+  const bool moves_weights = row_of(function_).decoupled && f.regularization_scale != 0;
+  if (!rests || moves_weights || !(f.epsilon > 1e-18f))
+    decay_.from = never;
+  else if (decay_.from == never || f.beta1 != decay_.beta1 || f.beta2 != decay_.beta2 || f.epsilon != decay_.epsilon)
+    decay_ = {steps_before, f.beta1, f.beta2, f.epsilon, std::abs(f.learning_rate)};
+  else
+    decay_.rate = std::max(decay_.rate, std::abs(f.learning_rate));
+}
+
+// Whether all steps up to `to` leave a row of Adam as it is. What they add is rate * m / (sqrt(v) + epsilon), where m
+// shrinks, and the root by no more than beta2 in a step, however it is rounded. A 2^27th of a weight never moves it.
+bool row_optimizer::only_decays(uint64_t from, uint64_t to, size_t n, const float* row, const float* moments) const {
+  if (from < decay_.from || !are_finite(row, n)) return false;
+  const double rate = 0x1p27 * decay_.rate / (1 - std::pow(double{decay_.beta1}, static_cast<double>(from + 1))),
+               fall = std::pow(double{decay_.beta2}, static_cast<double>(to - from));
+  for (size_t i = 0; i < n; ++i) {
+    const double least = std::sqrt(moments[n + i]) * fall + decay_.epsilon;
+    if (!(std::abs(moments[i]) * rate <= std::abs(row[i]) * least)) return false;
+  }
+  return true;
 }
 
 row_optimizer::fields_in_effect row_optimizer::fields_at(uint64_t steps_before) const {
@@ -166,9 +179,10 @@ void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, f
     // Most rows were never trained, and nothing moves them. Others come to rest: what one step leaves as it is, those
     // with the same fields do, too, but for Adam's, which differ by their number.
     if (from >= rests_from_ && are_zero(accumulators, kept) && are_finite(row, n)) return;
-    if (to - from > some && only_decays(from, n, row, accumulators, zeros, before)) {
-      decay(accumulators, n, steady_.beta1, to - from, before);
-      return decay(accumulators + n, n, steady_.beta2, to - from, before);
+    if (to - from > some && only_decays(from, to, n, row, accumulators)) {
+      decay(accumulators, n, decay_.beta1, to - from - 1);
+      decay(accumulators + n, n, decay_.beta2, to - from - 1);
+      from = to - 1;                             // the last step gives zeros their sign
     }
     if (row_of(function_).family != optimizer_family::adam && std::equal(row, row + n, before) &&
         std::equal(accumulators, accumulators + kept, before + n))

@@ -56,8 +56,8 @@ class row_optimizer {
   struct fields_in_effect { const void* fields; uint64_t until; };
   fields_in_effect fields_at(uint64_t steps_before) const;
   void note_rest(uint64_t steps_before, const void* fields);         // of the newest fields
-  bool only_decays(uint64_t from, size_t n, const float* row, const float* accumulators, const float* zeros,
-                   float* before) const;
+  void note_decay(uint64_t steps_before, const void* fields, bool rests);
+  bool only_decays(uint64_t from, uint64_t to, size_t n, const float* row, const float* moments) const;
   const row_step& missed_step(uint64_t steps_before);
 
   const uint32_t function_;
@@ -70,8 +70,9 @@ class row_optimizer {
   std::byte* fields_ = nullptr;
   static constexpr uint64_t never = ~uint64_t{0};
   uint64_t rests_from_ = never;                  // rows whose accumulators are 0 stay as they are after so many steps
-  uint64_t steady_from_ = 0;                     // only the rate of Adam has changed since,
-  optimizer_adam_fields steady_{};               // and this is the greatest
+  // Steps of Adam, after so many, that add to a row without gradients what its moments say, and nothing else. The rate
+  // is the greatest one.
+  struct { uint64_t from = never; float beta1, beta2, epsilon, rate; } decay_;
   struct missed { uint64_t steps_before; row_step step; };
   std::array<std::optional<missed>, 1024> missed_;         // most rows have missed some of the last ones
 };

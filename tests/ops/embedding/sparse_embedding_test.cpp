@@ -170,27 +170,32 @@ TEST(SparseEmbedding, LearnsWhatDenseTrainingDoes) {
 
 // Rows that rest leave out steps, which must go unnoticed, also where a weight is nearly 0. The rate is the highest one
 // until momentum has settled, then it changes in each step, and once another field does.
-TEST(SparseEmbedding, KeepsTheBitsOfRowsThatRest) {
-  for (const uint32_t function : {1u, 2u, 3u, 4u, 5u, 6u}) {
-    optimizer how{function};
-    how.adam.regularization_scale = 0;
-    how.sgd = {0, 0.9f, 1, 1e-9f, false, 0, 0, false, VELTOptimizerRegularizationL1, 0};
-    values start = random_values(rows * width, 1);
-    start[0] = 1e-30f;
-    Sparse sparse(how, start);
-    Dense dense{start};
-    for (int step = 0; step < 1500; ++step) {
-      const std::vector<int32_t> in = step % 700 < 40 ? batch_of(step % 20) : std::vector<int32_t>{38, 38, 38};
-      const values delta = random_values(in.size() * width, 100 + static_cast<uint32_t>(step));
-      const float rate = 0.01f * static_cast<float>(step < 600 ? 5 : 1 + step % 5);
-      how.adam.learning_rate = how.rmsprop.learning_rate = how.sgd.learning_rate = rate;
-      if (step == 1000) how.adam.beta2 = 0.999f, how.sgd.regularization_scale = 0;
-      how.adam.time_step = static_cast<float>(step + 1);
-      ASSERT_EQ(sparse.train(in, delta, how.fields()), 0);
-      dense.train(how, in, delta);
-    }
-    EXPECT_EQ(learned(sparse, how.accumulators()), dense.learned(how.accumulators())) << function;
+void expect_bits_of_dense_training(optimizer how) {
+  values start = random_values(rows * width, 1);
+  start[0] = 1e-30f;
+  Sparse sparse(how, start);
+  Dense dense{start};
+  for (int step = 0; step < 1500; ++step) {
+    const std::vector<int32_t> in = step % 700 < 40 ? batch_of(step % 20) : std::vector<int32_t>{38, 38, 38};
+    const values delta = random_values(in.size() * width, 100 + static_cast<uint32_t>(step));
+    const float rate = 0.01f * static_cast<float>(step < 600 ? 5 : 1 + step % 5);
+    how.adam.learning_rate = how.rmsprop.learning_rate = how.sgd.learning_rate = rate;
+    if (step == 1000) how.adam.beta2 = 0.999f, how.sgd.regularization_scale = 0;
+    how.adam.time_step = static_cast<float>(step + 1);
+    ASSERT_EQ(sparse.train(in, delta, how.fields()), 0);
+    dense.train(how, in, delta);
   }
+  EXPECT_EQ(learned(sparse, how.accumulators()), dense.learned(how.accumulators())) << how.function;
+}
+
+TEST(SparseEmbedding, KeepsTheBitsOfRowsThatRest) {
+  optimizer how{};
+  how.adam.regularization_scale = 0;
+  how.sgd = {0, 0.9f, 1, 1e-9f, false, 0, 0, false, VELTOptimizerRegularizationL1, 0};
+  for (how.function = 1; how.function <= 6; ++how.function) expect_bits_of_dense_training(how);
+  // The second moment vanishes before the first one does, and rows that have stayed as they are move again.
+  how.function = 2, how.adam.beta1 = 0.6f, how.adam.beta2 = 0.5f, how.adam.epsilon = 1e-30f;
+  expect_bits_of_dense_training(how);
 }
 
 TEST(SparseEmbedding, GoesOnFromWhatWasSaved) {
