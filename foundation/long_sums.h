@@ -25,8 +25,9 @@ class long_sums {
   }
   // Takes in the sums of a part, or of `parts` that lie one behind the other. They begin with 0 again.
   void end_part(size_t parts = 1) const {
-    for (size_t i = 0; i < parts * count_; ++i)
-      totals_[i % count_] += static_cast<double>(std::exchange(sums_[i], 0.0f));
+    for (size_t part = 0; part < parts; ++part)
+      for (size_t i = 0; i < count_; ++i)
+        totals_[i] += static_cast<double>(std::exchange(sums_[part * count_ + i], 0.0f));
   }
   void finish() const {
     for (size_t i = 0; i < count_; ++i) sums_[i] = static_cast<float>(totals_[i]);
@@ -44,18 +45,16 @@ class long_sums {
 };
 
 // Forms `count` sums over `members` elements each: f(range) adds the members with these numbers to `sums`, which begin
-// with 0. With `together`, f(range, parts) may be asked for so many parts, whose sums lie one behind the other. Up to
-// `longest` members are one part.
+// with 0. With `together`, f(range, parts) may be asked for so many parts, whose sums lie one behind the other.
 inline constexpr size_t most_sums = 1024;      // the largest `count`
-template <size_t longest = longest_plain_sum, class F>
-void add_members(float* sums, size_t count, size_t members, F&& f, size_t together = 1) {
-  constexpr size_t several = std::min<size_t>(longest, 1024);
+template <class F> void add_members(float* sums, size_t count, size_t members, F&& f, size_t together = 1) {
+  constexpr size_t several = 1024;
   std::fill_n(sums, count * together, 0.0f);
   const auto add = [&](range part, size_t parts) {
     if constexpr (std::is_invocable_v<F, range, size_t>) f(part, parts);
     else f(part);
   };
-  if (members <= longest) return add(range{0, members}, 1);
+  if (members <= longest_plain_sum) return add(range{0, members}, 1);
   double totals[most_sums];
   const long_sums all(sums, count, totals);
   for (range part; part.begin < members; part.begin = part.end) {

@@ -5,6 +5,8 @@
 #include "kernels/data_movement/lines.h"
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <numeric>
 #include <vector>
 
@@ -55,6 +57,25 @@ int32_t times(int32_t a, int32_t b) {      // wraps
 template <class T> void round_all(float* x, size_t n) {
   for (size_t i = 0; i < n; ++i) x[i] = to_float(from_float<T>(x[i]));
 }
+
+// Four members of each group, which tell whether all lie closely together.
+struct sampled_members {
+  const float* members[4];
+  uint32_t last_bits;                      // that some have where sums aren't exact
+
+  // Not 0 if they do, in the group so far from the first one.
+  uint32_t are_close(ptrdiff_t i) const {
+    const float a = members[0][i], b = members[1][i], c = members[2][i], d = members[3][i];
+    const float near = 0x1p-8f * std::abs(a);
+    const uint32_t bits = std::bit_cast<uint32_t>(a) | std::bit_cast<uint32_t>(b) | std::bit_cast<uint32_t>(c);
+    return std::abs(a - b) < near && std::abs(a - c) < near && std::abs(a - d) < near ? bits & last_bits : 0;
+  }
+  bool any_is_close(size_t groups, ptrdiff_t first, ptrdiff_t step) const {
+    uint32_t any = 0;
+    for (size_t i = 0; i < groups; ++i) any |= are_close(first + static_cast<ptrdiff_t>(i) * step);
+    return any != 0;
+  }
+};
 
 }  // namespace
 
@@ -165,14 +186,54 @@ void group_fold::fold_part(group_states& states, const group_line& groups, reduc
   // Those have to follow each other, as kernels read more than their columns.
   const bool are_few = takes_columns(groups) && groups.count <= 8 && groups.items == 1 && !shifts &&
                        plan_.members.rank == 1 && member_step(0) > 0;
-  // Means of places or prices lie far from 0, and closely together: parts are short.
-  add_members<256>(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
+  add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
     const size_t lines = (part.end - part.begin) / parts * length, first = members.begin + part.begin * length;
     group_line some = groups;
     some.count *= parts, some.items *= parts;
     if (parts > 1) some.item_step = static_cast<ptrdiff_t>(lines) * member_step(0);
     fold_some(states, some, step, shifts, {first, first + lines});
   }, are_few ? 9 : 1);
+  const bool are_few_terms = count <= (adds_in_parts(step, groups) ? 512 : 64);
+  if (type_ == VELTDataTypeFloat32 && !are_few_terms) mend_sums(states.as<float>(), groups, step, shifts, members);
+}
+
+// Terms that lie closely together, far from 0, such as places or prices, are all rounded in one direction by a running
+// sum, which loses them in the end. Then short parts are added up in double precision. Whole numbers that are small
+// enough have exact sums.
+void group_fold::mend_sums(float* sums, const group_line& groups, reduction_step step, const float* shifts,
+                           range members) const {
+  sampled_members some{{}, step == reduction_step::sum ? 0xfff : ~0u};
+  for (size_t i = 0; i < 4; ++i) {
+    ptrdiff_t at = groups.first[0];
+    for (size_t k = 0; k < plan_.members.rank; ++k)
+      at += static_cast<ptrdiff_t>((plan_.members.size[k] - 1) * i / 3) * plan_.members.stride[0][k];
+    some.members[i] = static_cast<const float*>(work_.input.data) + at;
+  }
+  const size_t neighbours = groups.count / groups.items;
+  bool any = false;
+  for (size_t item = 0; item < groups.items && !any; ++item) {
+    const ptrdiff_t first = static_cast<ptrdiff_t>(item) * groups.item_step;
+    any = groups.step[0] == 1 ? some.any_is_close(neighbours, first, 1)
+                              : some.any_is_close(neighbours, first, groups.step[0]);
+  }
+  if (!any) return;
+
+  group_states found;
+  std::fill_n(found.as<float>(), groups.count, 0.0f);
+  std::fill_n(found.numbers, neighbours + 8, 0);
+  double totals[most_groups];
+  long_sums(found.as<float>(), groups.count, totals)
+      .add(members, adds_in_parts(step, groups) ? 128 : 16,
+           [&](range part) { fold_some(found, groups, step, shifts, part); });
+  for (size_t i = 0; i < groups.count; ++i) {
+    const auto item = static_cast<ptrdiff_t>(i / neighbours), neighbour = static_cast<ptrdiff_t>(i % neighbours);
+    if (some.are_close(item * groups.item_step + neighbour * groups.step[0])) sums[i] = found.as<float>()[i];
+  }
+}
+
+// Whether eight or more sums share the elements of a group.
+bool group_fold::adds_in_parts(reduction_step step, const group_line& groups) const {
+  return !takes_columns(groups) && folds_rows(step);
 }
 
 bool group_fold::takes_columns(const group_line& groups) const {

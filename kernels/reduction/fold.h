@@ -56,6 +56,8 @@ class group_fold {
   void fold_shared(group_states& states, const group_line& group, reduction_step step, const float* shifts) const;
   void fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                  range members) const;
+  void mend_sums(float* sums, const group_line& groups, reduction_step step, const float* shifts, range members) const;
+  bool adds_in_parts(reduction_step step, const group_line& groups) const;
   void fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                  range members) const;
   VELTDataType wide_type() const;

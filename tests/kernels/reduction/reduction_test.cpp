@@ -228,19 +228,30 @@ TEST(Reduction, BuildsAgree) {
         }
 }
 
-// Places in metres, 100 m apart: a running sum loses more than that.
-TEST(Reduction, MeansOfColumnsFarFromZeroAreExact) {
-  constexpr size_t places = 4000;
-  std::vector<float> x(3 * places), mean(3);
-  double sum = 0;
-  for (size_t i = 0; i < x.size(); ++i) {
-    x[i] = 5'247'000 + static_cast<float>(i * 2654435761 % 4294967296 >> 25);
-    sum += x[i];
+// Places in metres, side by side: each addition to a running sum rounds in the same direction, and loses metres.
+TEST(Reduction, TermsFarFromZeroKeepTheirLastBits) {
+  constexpr float place = 5'247'001.5f;
+  std::vector<float> x(12'000, place), result(12'000);
+  constexpr struct { std::array<size_t, 3> size; uint32_t covered; } cases[] = {
+      {{1, 4000, 3}, 2}, {{3, 4000, 1}, 2}, {{40, 100, 3}, 3}, {{40, 3, 100}, 5}, {{2, 2000, 3}, 2}, {{1, 12000, 1}, 2},
+  };
+  const std::pair<VELTReductionFunction, double> powers_of_length[] = {
+      {VELTReductionMean, 0}, {VELTReductionSum, 1}, {VELTReductionL2Norm, 0.5}};
+  for (const auto& [size, covered] : cases) {
+    view in{.rank = 3, .data = x.data(), .data_type = VELTDataTypeFloat32};
+    std::copy_n(size.begin(), 3, in.size);
+    in.stride[0] = static_cast<ptrdiff_t>(size[1] * size[2]), in.stride[1] = static_cast<ptrdiff_t>(size[2]);
+    in.stride[2] = 1;
+    view out = in;
+    out.data = result.data();
+    double members = 1;
+    for (size_t k = 0; k < 3; ++k)
+      if (covered >> k & 1) members *= static_cast<double>(std::exchange(out.size[k], 1));
+    for (const auto& [function, power] : powers_of_length) {
+      reduce({function, 0, reduction_order::graph, fastest::last, covered, in, out, {}, 0});
+      EXPECT_NEAR(result[0] / (place * std::pow(members, power)), 1, 2.5e-7) << function << " of " << size[1];
+    }
   }
-  const view in{.rank = 2, .size = {places, 3}, .stride = {3, 1}, .data = x.data(), .data_type = VELTDataTypeFloat32},
-      out{.rank = 2, .size = {1, 3}, .stride = {3, 1}, .data = mean.data(), .data_type = VELTDataTypeFloat32};
-  reduce({VELTReductionMean, 0, reduction_order::graph, fastest::last, 1, in, out, {}, 0});
-  for (const float each : mean) EXPECT_NEAR(each, sum / static_cast<double>(x.size()), 8);
 }
 
 // Neighbours beside many short columns are folded together: as many as fit, and the last ones, where memory ends.
