@@ -190,30 +190,23 @@ void normalize_whole_rows(const normalization& how, const normalized_groups& gro
   groups.for_each(how.threads, normalize_some, true);
 }
 
-// Numbers that lie close together, far from 0, differ by less than a running fp32 sum of many of them loses. Those of
-// such groups are summed again, in short parts. Answers whether there are any.
+// Numbers that lie close together, far from 0, differ by less than a running fp32 sum of many of them loses. But their
+// squared distances from any place grow with its own from the mean, squared, and those from two places tell where that
+// is. Answers whether there are such groups.
 [[gnu::noinline]] bool mend_means(const normalized_groups& groups, const neighbours& some, const input_elements& x,
                                   const group_statistics& statistics, const float* variances, float* means) {
   const auto is_far = [=](size_t i) { return variances[i] > 0 && means[i] * means[i] > 0x1p16f * variances[i]; };
   size_t first = 0;
   while (first < some.n && !is_far(first)) ++first;
   if (first == some.n) return false;
-  alignas(64) float sums[normalized_groups::most];
-  double totals[normalized_groups::most];
-  const long_sums all(sums, some.n, totals);
-  if (groups.has_fixed_statistics()) {
-    std::fill_n(sums, some.n, 0.0f);
-    groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
-      for (size_t done = 0, part; done < n; done += part, all.end_part())
-        x.add_rows(sums, at[at_x] + static_cast<ptrdiff_t>(done), part = std::min<size_t>(n - done, 64), runs,
-                   step[at_x], nullptr);
-    });
-    all.finish();
-  } else {
-    all.add(some.runs, 32, [&](range runs) { groups.sum(x, {some.first, some.n, runs}, nullptr, sums); });
+  alignas(64) float places[normalized_groups::most] = {}, squares[normalized_groups::most];
+  for (size_t i = 0; i < some.n; ++i) places[i] = means[i] + std::sqrt(variances[i]);
+  groups.sum(x, some, places, squares);
+  for (size_t i = first; i < some.n; ++i) {
+    const double distance = double{places[i]} - double{means[i]},
+                 nearer = (double{variances[i]} / statistics.variance_share - squares[i]) * statistics.mean_share;
+    if (is_far(i) && distance > 0) means[i] += static_cast<float>((distance + nearer / distance) / 2);
   }
-  for (size_t i = first; i < some.n; ++i)
-    if (is_far(i)) means[i] = statistics.mean(sums[i]);
   return true;
 }
 

@@ -69,16 +69,19 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     return [mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
   }
   float squares(size_t k, float mean) const { return row_sum(r_.n, square_from(mean), run<E>{x(k)}); }
-  // Of row k, which is written next. Numbers that lie close together, far from 0, differ by less than a running fp32
-  // sum of them loses: what their distances from the mean sum up to corrects it.
+  // Of row k, which is written next.
   float inverse_deviation(size_t k, float squares) {
-    float variance = r_.statistics.variance(squares), &mean = means_[0];
-    if (variance > 0 && mean * mean > 0x1p24f * variance) [[unlikely]] {
-      const auto distance = [mean]<class V>(V v) { return v - V(mean); };
-      mean += r_.statistics.mean(row_sum(r_.n, distance, run<E>{x(k)}));
-      variance = r_.statistics.variance(this->squares(k, mean));
-    }
+    float variance = r_.statistics.variance(squares);
+    if (means_[0] * means_[0] > 0x1p24f * variance) [[unlikely]] variance = mend_mean(k, variance);
     return r_.statistics.inverse_deviation(variance);
+  }
+  // Numbers that lie close together, far from 0, differ by less than a running fp32 sum of them loses: what their
+  // distances from the mean sum up to corrects it. Answers the variance.
+  [[gnu::noinline]] float mend_mean(size_t k, float variance) {
+    if (variance == 0) return variance;
+    const auto distance = [mean = means_[0]]<class V>(V v) { return v - V(mean); };
+    means_[0] += r_.statistics.mean(row_sum(r_.n, distance, run<E>{x(k)}));
+    return r_.statistics.variance(squares(k, means_[0]));
   }
 
   template <class V> V result(V x, V gamma, V beta) const {

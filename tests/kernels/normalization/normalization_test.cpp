@@ -10,7 +10,6 @@
 
 #include <cmath>
 #include <cstring>
-#include <numeric>
 #include <random>
 
 namespace velt {
@@ -94,15 +93,22 @@ TEST(Normalization, CoversAnyAxesOfStridedTensors) {
   check_all_axes<half>(4e-3);
 }
 
-// Such as prices. Their running fp32 sum is off by more than half of their deviation.
-TEST(Normalization, RowsFarFromZeroHaveExactMeans) {
-  const std::vector<size_t> sizes{4, 4000};
-  operand<float> x(sizes, everywhere, 100'000, 100'001), y(sizes, everywhere, 0, 0), nothing(sizes, everywhere, 0, 0);
-  for (const view& addend : {view{}, nothing.tensor}) {
-    normalize({}, {x.tensor, y.tensor, {}, {}, addend}, 2);
-    for (auto row = y.data.begin(); row != y.data.end(); row += 4000)
-      EXPECT_NEAR(std::accumulate(row, row + 4000, 0.0) / 4000, 0, 0.03);
-  }
+// Such as prices. Their running fp32 sum is off by more than half of their deviation, or by one that equal ones lack.
+TEST(Normalization, GroupsFarFromZeroHaveExactMeans) {
+  constexpr size_t many = 4000;
+  for (const auto& [sizes, covered] : {std::pair(std::vector<size_t>{4, many}, 2), {{many, 4}, 1}})
+    for (const float most : {100'000.3f, 100'001.0f}) {
+      const operand<float> x(sizes, everywhere, 100'000.3f, most), nothing(sizes, everywhere, 0, 0);
+      for (const view& addend : {view{}, nothing.tensor}) {
+        operand<float> y(sizes, everywhere, 0, 0);
+        normalize({.epsilon = 1e-5f}, {x.tensor, y.tensor, {}, {}, addend}, static_cast<uint32_t>(covered));
+        for (size_t group = 0; group < 4; ++group) {
+          double sum = 0;
+          for (size_t i = 0; i < many; ++i) sum += y.data[covered == 2 ? group * many + i : i * 4 + group];
+          EXPECT_NEAR(sum / many, 0, most == 100'000.3f ? 0 : 0.03);
+        }
+      }
+    }
 }
 
 static void by_squares(const spatial_norm& how, const view& x, const view& out, const view& scale, uint32_t covered) {
