@@ -118,17 +118,20 @@ int work_in_parts(const indexed_access& access, const indexed_tensors& tensors, 
   return result;
 }
 
-// Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once.
+// Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once. Gaps between
+// them stay as they are.
 int add_widened(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
   const view& to = tensors.indexed;
-  const size_t elements = element_count(to);
-  const std::unique_ptr<float[]> sums(new (std::nothrow) float[elements]);
+  const auto plan = plan_copy(to, to);
+  const size_t spanned = spanned_elements(to).value_or(~size_t{0});
+  const bool has_room = plan && spanned <= element_count(tensors.packed);
+  const std::unique_ptr<float[]> sums(has_room ? new (std::nothrow) float[spanned] : nullptr);
   if (!sums) return work(access, tensors);
-  convert_elements(elements, to.data_type, to.data, VELTDataTypeFloat32, sums.get());
+  run_copy(*plan, true, sums.get(), VELTDataTypeFloat32, to.data, to.data_type);
   view wide = to;
   wide.data = sums.get(), wide.data_type = VELTDataTypeFloat32;
   const int result = add_slices(access, {wide, tensors.indices, tensors.packed}, work);
-  convert_elements(elements, VELTDataTypeFloat32, sums.get(), to.data_type, to.data);
+  run_copy(*plan, true, to.data, to.data_type, sums.get(), VELTDataTypeFloat32);
   return result;
 }
 
@@ -141,8 +144,8 @@ int add_slices(const indexed_access& access, const indexed_tensors& tensors, con
   if (!is_floating(to.data_type) || (is_wide && access.positions.rows() <= most)) return work(access, tensors);
   const size_t elements = element_count(to);
   if (element_count(tensors.packed) / (is_wide ? longest_plain_sum : 16) < elements) return work(access, tensors);
+  if (!is_wide) return add_widened(access, tensors, work);
   const auto whole = plan_copy(to, to);
-  if (!is_wide) return whole && whole->rank == 0 ? add_widened(access, tensors, work) : work(access, tensors);
   const std::unique_ptr<double[]> totals(new (std::nothrow) double[elements]);
   if (!whole || whole->rank != 0 || !totals) return work(access, tensors);
   const long_sums sums(static_cast<float*>(to.data), elements, totals.get());
