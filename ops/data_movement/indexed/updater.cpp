@@ -118,13 +118,38 @@ int work_in_parts(const indexed_access& access, const indexed_tensors& tensors, 
   return result;
 }
 
-// Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once. Gaps between
-// them stay as they are.
+// Counts how often places are named. Some share a counter.
+struct name_counter final : slice_mover {
+  mutable std::array<uint32_t, 1024> counts{};
+
+  void move(const named_places& places) const override {
+    places.for_each([&](const index_place& place) {
+      ++counts[static_cast<uint64_t>(place[indexed_side]) * 0x9e3779b97f4a7c15 >> 54];
+    });
+  }
+};
+// Whether one place is named hundreds of times, though most are not. Every seventh name tells.
+bool has_frequent_place(const indexed_access& access, const view& indices) {
+  constexpr size_t step = 7;
+  const size_t positions = access.positions.rows();
+  if (positions <= 256) return false;
+  indexed_access some = access;
+  const auto sizes = some.positions.size.begin();
+  const auto k = static_cast<size_t>(std::max_element(sizes, sizes + some.positions.rank) - sizes);
+  some.positions.size[k] = (some.positions.size[k] - 1) / step + 1;
+  for (auto& stride : some.positions.stride) stride[k] *= step;
+  const name_counter names;
+  for_each_index(some, indices, index_rule::first, names);
+  return step * *std::ranges::max_element(names.counts) > 256 + 2 * positions / names.counts.size();
+}
+
+// Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once. What lies
+// between them stays as it is.
 int add_widened(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
   const view& to = tensors.indexed;
   const auto plan = plan_copy(to, to);
   const size_t spanned = spanned_elements(to).value_or(~size_t{0});
-  const bool has_room = plan && spanned <= element_count(tensors.packed);
+  const bool has_room = plan && spanned <= std::max(element_count(tensors.packed), 2 * element_count(to));
   const std::unique_ptr<float[]> sums(has_room ? new (std::nothrow) float[spanned] : nullptr);
   if (!sums) return work(access, tensors);
   run_copy(*plan, true, sums.get(), VELTDataTypeFloat32, to.data, to.data_type);
@@ -143,8 +168,10 @@ int add_slices(const indexed_access& access, const indexed_tensors& tensors, con
   const bool is_wide = to.data_type == VELTDataTypeFloat32;
   if (!is_floating(to.data_type) || (is_wide && access.positions.rows() <= most)) return work(access, tensors);
   const size_t elements = element_count(to);
-  if (element_count(tensors.packed) / (is_wide ? longest_plain_sum : 16) < elements) return work(access, tensors);
-  if (!is_wide) return add_widened(access, tensors, work);
+  const size_t terms = elements == 0 ? 0 : element_count(tensors.packed) / elements;         // of each, on average
+  if (!is_wide && (terms >= 16 || has_frequent_place(access, tensors.indices)))
+    return add_widened(access, tensors, work);
+  if (!is_wide || terms < longest_plain_sum) return work(access, tensors);
   const auto whole = plan_copy(to, to);
   const std::unique_ptr<double[]> totals(new (std::nothrow) double[elements]);
   if (!whole || whole->rank != 0 || !totals) return work(access, tensors);

@@ -163,17 +163,17 @@ TEST(IndexedCopy, AddsVeryManyElements) {
 template <class T> void expect_counted() {
   constexpr size_t many = 8192, width = 3;
   for (const bool has_slices : {false, true})
-    for (const size_t gap : {0, 2}) {
+    for (const auto& [rows, gap] : {std::pair<size_t, size_t>{2, 0}, {2, 2}, {20'000, 0}}) {
       const size_t n = has_slices ? width : 1, row = n + gap;
-      std::vector<T> sums(2 * row, from_float<T>(0)), ones(many * n, from_float<T>(1));
+      std::vector<T> sums(rows * row, from_float<T>(0)), ones(many * n, from_float<T>(1));
       std::vector<int32_t> places(many, 1);
-      const view indexed{0, 2, {2, n}, {static_cast<ptrdiff_t>(row), 1}, sums.data(), code_of<T>},
+      const view indexed{0, 2, {rows, n}, {static_cast<ptrdiff_t>(row), 1}, sums.data(), code_of<T>},
           packed{0, 2, {many, n}, {static_cast<ptrdiff_t>(n), 1}, ones.data(), code_of<T>},
           indices{0, 1, {many}, {1}, places.data(), VELTDataTypeInt32};
       const indexed_tensors tensors{indexed, indices, packed};
       ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
-      for (size_t i = 0; i < 2 * row; ++i)
-        EXPECT_EQ(to_float(sums[i]), i / row == 1 && i % row < n ? many : 0) << i;
+      for (size_t i = 0; i < rows * row; ++i)
+        ASSERT_EQ(to_float(sums[i]), i / row == 1 && i % row < n ? many : 0) << i;
     }
 }
 
