@@ -278,7 +278,8 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
   if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out) ||
       !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
     return 0;
-  return run({work.out, std::max<size_t>(work.blocks[0], 1),
+  const size_t block = work.blocks[0];
+  return run({work.out, block < work.out.size[0] ? std::max(block, size_t{1}) : 1,
               [&](auto... rows) { return dequantize_rows(work, rows...); },
               is_byte(work.codes.data_type) ? &work : nullptr});
 }

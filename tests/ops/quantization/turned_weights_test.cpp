@@ -99,6 +99,7 @@ TEST(TurnedWeights, AreRestoredPartByPart) {
   model_settings settings = small_graph();
   settings.single_thread = true;
   for (const char* weights : {"dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 1)",
+                              "constexpr_blockwise_shift_scale(data: int4[1024, 1024]{4}, scale: fp32[32, 1]{0.5})",
                               "constexpr_lut_to_dense(indices: uint4[1024, 1024]{4}, lut: fp32[1, 1, 16, 1]{2.0})"}) {
     text_model model(std::string("function main(x: fp32[1, 1024]) opset tza18 {\n w = ") + weights +
                          "\n y = matmul(x: x, y: w)\n return y\n}",
