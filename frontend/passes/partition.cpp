@@ -301,14 +301,17 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
 }
 
 // The products of a few rows in blocks inside, such as those of a loop that generates text. To restore weights there
-// takes about as long as to read them at full size, unless the caches would keep these.
-std::vector<Operation*> find_inner_products(const Subgraph& block, const Tensor& weights) {
+// takes about as long as to read them at full size, unless the caches would keep these, or they come as columns.
+std::vector<Operation*> find_inner_products(const Subgraph& block, const Operation& restoring) {
   constexpr int64_t more_than_caches_keep = 1 << 20;   // elements
+  const Tensor& weights = *restoring.output("output");
   if (weights.num_elements() < more_than_caches_keep || block.hands_on(&weights)) return {};
   std::vector<Operation*> readers = block.bound_by(&weights);
+  const bool can_be_rows = can_turn_apart(restoring);
   std::erase_if(readers, [&](const Operation* reader) {
     const auto* product = dynamic_cast<const op::matvec*>(reader);
-    return !product || product->owner == &block || product->input("matrix") != &weights;
+    return !product || product->owner == &block || product->input("matrix") != &weights ||
+           (product->transpose && !can_be_rows);
   });
   return readers;
 }
@@ -322,7 +325,7 @@ void restore_apart(Subgraph& block) {
     if (!restores_constants(*op) || !get_target_hardware(target_of(*op)).host) return 0;
     const Tensor& weights = *op->output("output");
     std::vector<Operation*> readers = find_lookups(block, weights);
-    std::ranges::copy(find_inner_products(block, weights), std::back_inserter(readers));
+    std::ranges::copy(find_inner_products(block, *op), std::back_inserter(readers));
     found.emplace_back(op, std::move(readers));
     return 0;
   });

@@ -35,14 +35,7 @@ void read_rows(Operation& reader) {
 }
 
 bool can_turn(const Operation& op) {
-  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
-  if (!op.restores_weights() || !op::can_turn_weights(op) || !std::ranges::all_of(op.inputs(), is_constant) ||
-      !get_target_hardware(target_of(op)).host)
-    return false;
-  const Tensor& weights = *op.output("output");
-  const auto& readers = op.owner->users_of(&weights);
-  return !weights.has_dynamic_shape() && op.owner->keeps_to_itself(&weights) &&
-         std::ranges::all_of(readers, [&](const Operation* reader) { return reads_columns(*reader, weights); });
+  return can_turn_apart(op) && op.owner->keeps_to_itself(op.output("output"));
 }
 
 const ConstantSource* codes_of(const Operation& op) {
@@ -65,6 +58,19 @@ template <class F> void each_operation(Program& program, F&& f) {
 }
 
 }  // namespace
+
+bool can_turn_apart(const Operation& op) {
+  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
+  if (!op.restores_weights() || !op::can_turn_weights(op) || !std::ranges::all_of(op.inputs(), is_constant) ||
+      !get_target_hardware(target_of(op)).host)
+    return false;
+  const Tensor& weights = *op.output("output");
+  const auto fits = [&](const Operation* other) {
+    return other == &op || !other->carried_tensors().empty() || reads_columns(*other, weights);
+  };
+  return !weights.has_dynamic_shape() && !op.owner->hands_on(&weights) &&
+         std::ranges::all_of(op.owner->bound_by(&weights), fits);
+}
 
 void turn_weights(Program& program) {
   std::unordered_map<const ConstantSource*, use, same_source, same_source> uses;

@@ -9,4 +9,8 @@ namespace velt::graph_compiler {
 // constants, so weights that somebody needs as they are stay so for all.
 void turn_weights(Program& program);
 
+// Whether all who read what the operation restores, also in blocks inside, could get it the other way round if each of
+// these blocks restored it.
+bool can_turn_apart(const Operation& restoring);
+
 }  // namespace velt::graph_compiler

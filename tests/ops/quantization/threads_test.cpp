@@ -189,5 +189,19 @@ TEST(RestoredWeights, OfLoopsAreNotKept) {
   EXPECT_LT(VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"), 6u << 20);
 }
 
+// But if each step had to restore all of them, as columns that something else needs as they are.
+TEST(RestoredWeights, OfLoopsAreKeptAsColumns) {
+  const text_model model(R"(function main(x: fp32[1, 1024], n: int32) opset tza18 {
+    w = dequantize(input: int8[1024, 1024]{1}, scale: fp32{0.5})
+    k, y = while_loop(loop_vars: (n, x))
+      do (k: int32, h: fp32[1, 1024]) { more = greater(x: k, y: 0) return more }
+      do (k: int32, h: fp32[1, 1024]) { p = matmul(x: h, y: w) left = sub(x: k, y: 1) return left, p }
+    z = reduce_max(x: w, axes: [0])
+    return y, z })");
+  const std::string kernels = model.kernels();
+  ASSERT_NE(kernels.find("DEQUANTIZE"), kernels.npos) << model.error;
+  EXPECT_EQ(kernels.find("DEQUANTIZE"), kernels.rfind("DEQUANTIZE")) << kernels;
+}
+
 }  // namespace
 }  // namespace velt::test
