@@ -303,7 +303,7 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
 // The products of a few rows in blocks inside, such as those of a loop that generates text. To restore weights there
 // takes about as long as to read them at full size, unless the caches would keep these, or they come as columns.
 std::vector<Operation*> find_inner_products(const Subgraph& block, const Operation& restoring) {
-  constexpr int64_t more_than_caches_keep = 1 << 20;   // elements
+  constexpr int64_t more_than_caches_keep = 1 << 22;   // elements
   const Tensor& weights = *restoring.output("output");
   if (weights.num_elements() < more_than_caches_keep || block.hands_on(&weights)) return {};
   std::vector<Operation*> readers = block.bound_by(&weights);

@@ -175,27 +175,27 @@ TEST(RestoredWeights, GiveTheSameResultsPartByPart) {
 
 // A loop that generates text reads all weights of a model in turn: one after the other they share their place.
 TEST(RestoredWeights, OfLoopsAreNotKept) {
-  const text_model model(R"(function main(x: fp32[1, 1024], n: int32) opset tza18 {
-    a = dequantize(input: int8[1024, 1024]{1}, scale: fp32{0.5})
-    b = dequantize(input: int8[1024, 1024]{1}, scale: fp32{0.25})
+  const text_model model(R"(function main(x: fp32[1, 2048], n: int32) opset tza18 {
+    a = dequantize(input: int8[2048, 2048]{1}, scale: fp32{0.5})
+    b = dequantize(input: int8[2048, 2048]{1}, scale: fp32{0.25})
     k, y = while_loop(loop_vars: (n, x))
-      do (k: int32, h: fp32[1, 1024]) { more = greater(x: k, y: 0) return more }
-      do (k: int32, h: fp32[1, 1024]) {
+      do (k: int32, h: fp32[1, 2048]) { more = greater(x: k, y: 0) return more }
+      do (k: int32, h: fp32[1, 2048]) {
         p = linear(x: h, weight: a) q = tanh(x: p)
         next = cond(pred: true) do { r = linear(x: q, weight: b) return r } do { return q }
         left = sub(x: k, y: 1) return left, next }
     return y })");
   ASSERT_TRUE(model.ready()) << model.error;
-  EXPECT_LT(VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"), 6u << 20);
+  EXPECT_LT(VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"), 24u << 20);
 }
 
 // But if each step had to restore all of them, as columns that something else needs as they are.
 TEST(RestoredWeights, OfLoopsAreKeptAsColumns) {
-  const text_model model(R"(function main(x: fp32[1, 1024], n: int32) opset tza18 {
-    w = dequantize(input: int8[1024, 1024]{1}, scale: fp32{0.5})
+  const text_model model(R"(function main(x: fp32[1, 2048], n: int32) opset tza18 {
+    w = dequantize(input: int8[2048, 2048]{1}, scale: fp32{0.5})
     k, y = while_loop(loop_vars: (n, x))
-      do (k: int32, h: fp32[1, 1024]) { more = greater(x: k, y: 0) return more }
-      do (k: int32, h: fp32[1, 1024]) { p = matmul(x: h, y: w) left = sub(x: k, y: 1) return left, p }
+      do (k: int32, h: fp32[1, 2048]) { more = greater(x: k, y: 0) return more }
+      do (k: int32, h: fp32[1, 2048]) { p = matmul(x: h, y: w) left = sub(x: k, y: 1) return left, p }
     z = reduce_max(x: w, axes: [0])
     return y, z })");
   const std::string kernels = model.kernels();
