@@ -79,13 +79,12 @@ void spread_few_elements(const convolution& of) {
   });
 }
 
-// Larger than the input, at least in one direction. A single element has no gap behind it.
-bool has_wide_windows(const convolution& of) {
+// A single element has no gap behind it.
+bool takes_plain_windows(const convolution& of) {
   const auto is_plain = [](const window_axis& axis, int64_t gap) {
     return axis.in > 0 && axis.step == 1 && axis.dilation == 1 && (gap == 1 || axis.in == 1);
   };
-  return (of.columns.window > of.columns.in || of.rows.window > of.rows.in) && is_plain(of.rows, of.row_gap) &&
-         is_plain(of.columns, of.column_gap);
+  return lie_mostly_outside(of) && is_plain(of.rows, of.row_gap) && is_plain(of.columns, of.column_gap);
 }
 
 float time_of_few_elements(const convolution& of, const layer_size& size) {
@@ -99,7 +98,7 @@ float time_of_few_elements(const convolution& of, const layer_size& size) {
 }  // namespace
 
 constexpr convolution_way few_elements{"few elements", spread_few_elements, takes_gaps | takes_turned,
-                                       time_of_few_elements, has_wide_windows};
+                                       time_of_few_elements, takes_plain_windows};
 
 bool sees_few_elements(const convolution& given) {
   convolution of = simplified(given);

@@ -347,11 +347,12 @@ class panel_convolution : bands {
   std::atomic<bool> is_right_ = true;
 };
 
-// Of windows that are larger than the input: the part of their places that lies inside, and that of the weights which
-// any of them reads. What is outside is left out.
+// Of windows that lie mostly outside, which is left out: the part of their places inside, and that of the weights which
+// any of them reads.
 struct parts_seen { float places = 1, weights = 1; };
 parts_seen parts_of_windows(const convolution& of) {
   parts_seen parts;
+  if (!lie_mostly_outside(of)) return parts;
   for (const window_axis& axis : {of.rows, of.columns}) {
     if (axis.window <= axis.in || axis.in < 1 || axis.dilation > 1) continue;
     const auto in = static_cast<float>(axis.in), window = static_cast<float>(axis.window),

@@ -80,6 +80,11 @@ extern const convolution_way interleaved;                // groups in the lanes
 extern const convolution_way points, depthwise, single_windows, upsampling, long_steps, few_elements;
 extern const convolution_way parts_between_gaps, blocks_between_gaps;  // other convolutions
 
+// Whether windows have many times the places of the input.
+inline bool lie_mostly_outside(const convolution& of) {
+  return of.rows.window * of.columns.window >= 16 * of.rows.in * of.columns.in;
+}
+
 using way_table = std::span<const convolution_way* const>;
 way_table convolution_ways();
 const convolution_way& fastest_way(const convolution& of, way_table ways = convolution_ways());
