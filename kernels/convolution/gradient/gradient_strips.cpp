@@ -1,6 +1,7 @@
 #include "kernels/convolution/gradient/gradient_strips.h"
 
 #include "foundation/thread_memory.h"
+#include "foundation/work_split.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,5 +1,6 @@
 #include "foundation/config.h"
 #include "foundation/thread_memory.h"
+#include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 #include "kernels/convolution/gradient/gradient_ways.h"

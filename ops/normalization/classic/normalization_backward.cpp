@@ -1,4 +1,5 @@
 #include "foundation/layout.h"
+#include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "kernels/normalization/float_tensor.h"
 #include "kernels/normalization/groups.h"

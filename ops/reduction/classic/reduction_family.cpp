@@ -1,6 +1,7 @@
 // The gradients of reduction layers, and what the interface's entry points need of them.
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
+#include "foundation/work_split.h"
 #include "kernels/reduction/gradient.h"
 #include "ops/arithmetic/classic/wide_gradient.h"
 #include "ops/reduction/classic/reduction_filter.h"
