@@ -128,9 +128,10 @@ struct name_counter final : slice_mover {
     });
   }
 };
-// Whether one place is named hundreds of times, though most are not. Every seventh name tells.
+// Whether one place is named hundreds of times, though most are not. Every eleventh name tells: hardly any indices come
+// in rows of 11, 22 or 33, where these would all be of one column.
 bool has_frequent_place(const indexed_access& access, const view& indices) {
-  constexpr size_t step = 7;
+  constexpr size_t step = 11;
   const size_t positions = access.positions.rows();
   if (positions <= 256) return false;
   indexed_access some = access;
@@ -144,12 +145,13 @@ bool has_frequent_place(const indexed_access& access, const view& indices) {
 }
 
 // Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once. What lies
-// between them stays as it is.
+// between them stays as it is. Large tensors that get few terms would take a hundred times longer so, and thrice the
+// memory.
 int add_widened(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
   const view& to = tensors.indexed;
   const auto plan = plan_copy(to, to);
   const size_t spanned = spanned_elements(to).value_or(~size_t{0});
-  const bool has_room = plan && spanned <= std::max(element_count(tensors.packed), 2 * element_count(to));
+  const bool has_room = plan && spanned <= std::max(element_count(tensors.packed) / 16, size_t{1} << 22);
   const std::unique_ptr<float[]> sums(has_room ? new (std::nothrow) float[spanned] : nullptr);
   if (!sums) return work(access, tensors);
   run_copy(*plan, true, sums.get(), VELTDataTypeFloat32, to.data, to.data_type);

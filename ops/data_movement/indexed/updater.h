@@ -36,7 +36,7 @@ element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
 // Does work(access, tensors), which adds the packed slices to those that are named. Where fp32 elements get very many
 // on average, these come in parts, whose sums are joined in double precision; where fp16 or bf16 ones get more than a
-// few, or one of them very many, `work` adds to fp32 instead. Answers the first failure, which ends it.
+// few, or one of at most 4 million very many, `work` adds to fp32 instead. Answers the first failure, which ends it.
 int add_slices(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work);
 
 // Scatters with any mode; threads share it as `share_indexed` says. Answers as `copy_indexed`, and -1, with nothing

@@ -1,6 +1,7 @@
 #include "ops/data_movement/indexed/updater.h"
 
 #include "tests/support/any_tensor.h"
+#include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>
 
@@ -180,6 +181,34 @@ template <class T> void expect_counted() {
 TEST(IndexedCopy, CountsIn16Bits) {
   expect_counted<half>();
   expect_counted<bf16>();
+}
+
+// One of seven columns names the same element.
+TEST(IndexedCopy, CountsIn16BitsWhatOneColumnNames) {
+  constexpr size_t rows = 4096, all = 7 * rows;
+  std::vector<half> sums(all, to_half(0)), ones(all, to_half(1));
+  std::vector<int32_t> places(all);
+  for (size_t i = 0; i < all; ++i) places[i] = i % 7 == 3 ? 3 : static_cast<int32_t>(i);
+  const view indexed{0, 1, {all}, {1}, sums.data(), VELTDataTypeFloat16},
+      packed{0, 1, {all}, {1}, ones.data(), VELTDataTypeFloat16},
+      indices{0, 1, {all}, {1}, places.data(), VELTDataTypeInt32};
+  const indexed_tensors tensors{indexed, indices, packed};
+  ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+  EXPECT_EQ(to_float(sums[3]), rows);
+}
+
+// Only the first two rows have memory.
+TEST(IndexedCopy, TouchesOnlyWhatIsNamedInLargeTables) {
+  constexpr size_t rows = 5'000'000, many = 1000;
+  const test::PageEnd<half> sums(2);
+  std::vector<half> ones(many, to_half(1));
+  std::vector<int32_t> places(many, 1);
+  const view indexed{0, 1, {rows}, {1}, sums.data(), VELTDataTypeFloat16},
+      packed{0, 1, {many}, {1}, ones.data(), VELTDataTypeFloat16},
+      indices{0, 1, {many}, {1}, places.data(), VELTDataTypeInt32};
+  const indexed_tensors tensors{indexed, indices, packed};
+  ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+  EXPECT_EQ(to_float(sums[1]), many);
 }
 
 template <class T> void expect_combined(VELTScatterMode mode, T a, T b, T result) {
