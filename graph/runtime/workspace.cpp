@@ -8,6 +8,7 @@
 #include "graph/ir/memory_plan.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/context_memory.h"
+#include "graph/runtime/execute.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shapes.h"
@@ -213,8 +214,11 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
   return CallTree().walk({&context, &function}, [&](const Callee& callee, bool outermost, bool is_known) {
     const uint64_t needed = bytes_ahead(callee, outermost, is_known);
     if (needed == IR::none) return -1;
-    if (!next) return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
     const uint64_t skipped = -reinterpret_cast<uintptr_t>(next) % page_size;
+    // Whoever has asked for the size before somebody wanted to see every result was told less.
+    const bool was_told_less = size < needed + skipped && callee.context->memory->leaves_out_results &&
+                               !joins_operations(*callee.context, callee.function->top_subgraph);
+    if (!next || was_told_less) return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
     size -= std::min(size, skipped);
     if (size < needed)
       return refuse(*callee.context,

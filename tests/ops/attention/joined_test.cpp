@@ -1,4 +1,5 @@
 #include "graph/runtime/context.h"
+#include "tests/support/page_end.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -232,9 +233,11 @@ TEST(JoinedAttention, LargeScoresHaveNoPlace) {
     const std::vector<double> last = a.row(1, 1, queries - 1);
     for (size_t e = 0; e < 8; ++e) EXPECT_NEAR(static_cast<double>(y.values[y.values.size() - 8 + e]), last[e], 1e-5);
 
+    const PageEnd<std::byte> told(align_up(static_cast<size_t>(size()), size_t{4096}));
     VELTGraphContextEnableSignposts(model.context(), 1);
     EXPECT_GE(size(), all);
     EXPECT_EQ(model.run(a.arguments())["y"], y);
+    EXPECT_EQ(model.run(a.arguments(), "main", told)["y"], y) << model.error;
     VELTGraphContextEnableSignposts(model.context(), 0);
     EXPECT_LT(size(), little);
 
