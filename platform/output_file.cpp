@@ -119,7 +119,9 @@ output_file::outcome output_file::reserve(uint64_t size) {
   }
   if (is_in_place()) {
     struct stat status;
-    if (fstat(descriptor_, &status) != 0) return failure{step::resize, errno};
+    // Without bytes to map, this tells first whether the file can be emptied: no device can.
+    if (fstat(descriptor_, &status) != 0 || retry([&] { return ftruncate(descriptor_, status.st_size); }) != 0)
+      return failure{step::resize, errno};
     old_size_ = status.st_size;
   }
   return allocate();

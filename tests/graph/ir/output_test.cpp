@@ -166,10 +166,10 @@ TEST_F(OutputFiles, KeepTheOldPairUnlessBothCanBeWritten) {
   const std::string places[] = {options.output_path, options.weights_path};
   const std::string old[] = {read(places[0]), read(places[1])};
   const int open_files[] = {::open(places[0].c_str(), O_RDWR), ::open(places[1].c_str(), O_RDWR)};
-  const auto fails = [&](int graph, int weights) {
+  const auto fails = [&](int graph, int weights, size_t count = 100'000) {
     options.output_descriptor = graph;
     options.weights_descriptor = weights;
-    EXPECT_FALSE(write(2));
+    EXPECT_FALSE(write(2, count));
     EXPECT_TRUE(read(places[0]) == old[0] && read(places[1]) == old[1]) << messages;
   };
   {
@@ -179,6 +179,8 @@ TEST_F(OutputFiles, KeepTheOldPairUnlessBothCanBeWritten) {
   }
   options.weights_path = folder / "missing" / "weights";
   fails(open_files[0], -1);
+  options.weights_path = "/dev/null";
+  fails(-1, -1, 0);
   for (const int file : open_files) close(file);
 }
 
