@@ -14,11 +14,13 @@ namespace {
 bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 bool lists_slowest_first(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
 
-bool is_contiguous(const VELTNDArrayDescriptor& d) {
+// Strides of dimensions with fewer places than `least` don't matter.
+bool is_contiguous(const VELTNDArrayDescriptor& d, size_t least = 0) {
   size_t packed = 1;
   for (size_t k = 0, rank = listed_rank(d.layout); k < rank && d.size[k] != 0; ++k) {
-    if (d.stride[k] > packed) return false;
-    packed *= std::max<size_t>(d.size[lists_slowest_first(d.layout) ? rank - 1 - k : k], 1);
+    const size_t places = d.size[lists_slowest_first(d.layout) ? rank - 1 - k : k];
+    if (d.stride[k] > packed && places >= least) return false;
+    packed *= std::max<size_t>(places, 1);
   }
   return true;
 }
@@ -128,7 +130,7 @@ bool check_delta(const char* who, const char* name, const char* illegal, const V
     return complain("%s: Error %s must have the type of the input", who, name);
   const bool is_item =
       delta.layout == item.layout && std::equal(item.size, item.size + listed_rank(item.layout), delta.size);
-  return (delta.stride[0] <= 1 && (!is_item || is_contiguous(delta))) ||
+  return (delta.stride[0] <= 1 && (!is_item || is_contiguous(delta, 2))) ||
          complain("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", who, name);
 }
 

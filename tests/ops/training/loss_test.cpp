@@ -440,6 +440,13 @@ TEST(Loss, RefusesWhatDoesNotFit) {
                                                1), -1);
     EXPECT_THAT(log.take(), HasSubstr(says));
   }
+
+  // A single row may say how far the next one would be.
+  const layer row = layer_of(VELTLossFunctionMeanSquareError, VELTLossReductionSum, {4, 1});
+  VELTNDArrayDescriptor delta = row.i_desc;
+  delta.data = x.data(), delta.stride[1] = 12;
+  EXPECT_EQ(VELTLossFilterApplyBatch(Filter(VELTFilterCreateLayerLoss(&row, nullptr)).get(), 1, x.data(), 4, x.data(), 4,
+                                     nullptr, 0, out.data(), &delta, 4), 0);
 }
 
 }  // namespace
