@@ -120,10 +120,12 @@ bool has_countable_inputs(const lstm_layer_parameters& layer) {
   return layer.input_size <= PTRDIFF_MAX / sizeof(double) / rows;
 }
 
-// Nobody needs to name their type, and that of the other tensors will do. But int64 would give other numbers.
-bool are_integers_of_32_bits(const VELTNDArrayDescriptor& steps) {
-  const VELTDataType type = steps.data_type;
-  return !steps.data || !find_element(type) || is_floating(type) || element_bits(type) == 32;
+// Nobody needs to name their type, and that of the other tensors will do. But int64 would give other numbers from the
+// second step on.
+bool has_readable_lengths(const lstm_layer_parameters& layer) {
+  const VELTDataType type = layer.batch_sizes_desc.data_type;
+  if (!layer.batch_sizes_desc.data || !find_element(type) || is_floating(type)) return true;
+  return element_bits(type) == 32 || (element_bits(type) == 64 && layer.seq_len == 1);
 }
 
 bool are_steps_shrinking(const lstm_layer_parameters& layer) {
@@ -138,7 +140,7 @@ int lstm_init(lstm_layer_parameters& layer) {
   if (layer.lstm_flags & VELTLSTMFlagDefaultActivations) set_default_activations(layer);
   layer.num_layers = std::max<uint64_t>(layer.num_layers, 1);
   layer.seq_len = std::max<uint64_t>(layer.seq_len, 1);
-  if (!are_integers_of_32_bits(layer.batch_sizes_desc)) return refuse("VELT LSTM init: batch sizes must be uint32");
+  if (!has_readable_lengths(layer)) return refuse("VELT LSTM init: batch sizes must be uint32");
   if (layer.batch_sizes_desc.data) layer.batch_size = *static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   else layer.batch_size = std::max<uint64_t>(layer.batch_size, 1);
   if (!(layer.dropout >= 0 && layer.dropout <= 1))

@@ -339,6 +339,12 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
     EXPECT_THAT(log.take(), testing::HasSubstr(each.says));
   }
 
+  lstm_layer_parameters single = net.describe(net.values);       // whose length is the same in both
+  place_results(single, results);
+  single.seq_len = 1, single.batch_sizes_desc.data_type = VELTDataTypeInt64;
+  single.batch_sizes_desc.data = const_cast<uint64_t*>(wide);
+  EXPECT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&single, nullptr, nullptr, 0), 0);
+
   lstm_layer_parameters layer = net.describe(net.values), delta{};
   std::vector<float> cache(VELTComputeLSTMTrainingCacheCapacity(&layer) / 4);
   EXPECT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, nullptr, cache.data(), 4 * cache.size()), -1);
