@@ -9,6 +9,7 @@
 #include "ops/embedding/classic/frequent_rows.h"
 
 #include <algorithm>
+#include <limits>
 #include <new>
 
 namespace velt {
@@ -29,9 +30,11 @@ const embedding_filter& as_embedding(const filter_record& filter) {
   return static_cast<const embedding_filter&>(filter);
 }
 
-// A negative index counts from the end, once.
-constexpr int64_t item_of(size_t items, int64_t index) {
-  return index < 0 ? index + static_cast<int64_t>(items) : index;
+// A negative index counts from the end, once. Those of uint64 that look negative lie behind all items.
+int64_t item_of(const embedding_filter& filter, int64_t index) {
+  if (index >= 0) return index;
+  if (filter.indices.data_type == VELTDataTypeUInt64) return std::numeric_limits<int64_t>::max();
+  return index + static_cast<int64_t>(filter.item_count());
 }
 
 int apply(const filter_record& record, const filter_call& call) {
@@ -40,11 +43,11 @@ int apply(const filter_record& record, const filter_call& call) {
   const item_reader items(filter);
   const size_t count = filter.item_count();
   const auto fetch = [&](int64_t index) {
-    const auto place = static_cast<size_t>(item_of(count, index));
+    const auto place = static_cast<size_t>(item_of(filter, index));
     if (place < count) items.fetch(place);
   };
   return for_each_output_item(filter, call, fetch, [&, padding = filter.padding_index](int64_t index, void* to) {
-    const int64_t place = item_of(count, index);
+    const int64_t place = item_of(filter, index);
     if (place == padding) return items.clear(to);
     if (static_cast<uint64_t>(place) < count) return items.read(static_cast<size_t>(place), to);
     return refuse_when_dumping<index_out_of_range>("VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
@@ -137,9 +140,9 @@ class backward_pass {
   template <class F> void for_each_index(const F& f) const {
     for (size_t b = 0; b < call_.batch_size; ++b)
       for_each_position(filter_.indices, element_at(call_.in, filter_.indices.data_type, b * call_.in_stride),
-                        positions_, [&, items = items_, padding = filter_.padding_index,
+                        positions_, [&, padding = filter_.padding_index,
                                      first = static_cast<ptrdiff_t>(b * delta_stride_)](int64_t index, ptrdiff_t at) {
-                          const int64_t place = item_of(items, index);
+                          const int64_t place = item_of(filter_, index);
                           if (place != padding) f(static_cast<size_t>(place), first + at);
                         });
   }

@@ -8,9 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 #include <optional>
-#include <utility>
 
 namespace velt {
 
@@ -59,11 +57,6 @@ inline copy_terms terms_of(const view& from, bool accumulate = false) {
   return {{from.data_scale, from.data_bias}, 1, accumulate};
 }
 
-// An index, where numbers that only uint64 holds are no item at all.
-template <std::integral T> constexpr int64_t item_index(T index) {
-  return std::in_range<int64_t>(index) ? static_cast<int64_t>(index) : std::numeric_limits<int64_t>::max();
-}
-
 // Calls f(index, offset) for each position, the first dimension fastest: the index as it is stored, and where the
 // position lies in a tensor with these strides. Rows lie anywhere in memory, and waiting for them takes longer than all
 // that is done with them: fetch(index) comes some positions earlier, for most.
@@ -80,8 +73,8 @@ void for_each_position(const view& indices, const void* data, const ptrdiff_t* s
       for_each_line(nest, all_rows(nest), [&](std::array<ptrdiff_t, 2> at, size_t n) {
         const T* index = static_cast<const T*>(data) + at[0];
         for (auto left = static_cast<ptrdiff_t>(n); left > 0; --left, index += step, at[1] += next) {
-          if (left > ahead) fetch(item_index(index[ahead * step]));
-          f(item_index(*index), at[1]);
+          if (left > ahead) fetch(static_cast<int64_t>(index[ahead * step]));
+          f(static_cast<int64_t>(*index), at[1]);
         }
       });
   });

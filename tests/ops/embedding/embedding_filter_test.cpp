@@ -58,10 +58,12 @@ TEST(Embedding, LooksUpItems) {
   Embedding unsigned_ones([](embedding_layer_parameters& p) { p.i_desc.data_type = VELTDataTypeUInt64; });
   const uint64_t missing[] = {1, UINT64_MAX, 0};
   EXPECT_EQ(VELTFilterApplyBatch(unsigned_ones.filter, 1, missing, 3, out.data(), 6), -1005);
-  unsigned_ones.p.padding_index = -1;                // none
+  // Where rows are trained one by one, they may be the padding.
+  unsigned_ones.p.padding_index = static_cast<int64_t>(UINT64_MAX);
   const optimizer_sgd_fields fields{};
   VELTFilter by_rows = VELTFilterCreateLayerSparseEmbedding(&unsigned_ones.p, 1, &fields, nullptr);
-  EXPECT_EQ(VELTFilterApplyBatch(by_rows, 1, missing, 3, out.data(), 6), -1);
+  ASSERT_EQ(VELTFilterApplyBatch(by_rows, 1, missing, 3, out.data(), 6), 0);
+  EXPECT_EQ(values(out.begin() + 2, out.begin() + 4), values(2));
   VELTFilterDestroy(by_rows);
 }
 
