@@ -18,8 +18,8 @@ typedef struct embedding_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor dictionary; /* its data stay with the caller, who keeps them as long as the layer lives */
   int64_t padding_index;                   /* gives zeros and gets no gradient; -1: none does */
-  float max_item_norm;                     /* longer items are shortened, in a dictionary of floats too; 0: none are, as
-                                              outputs of integers need it */
+  float max_item_norm;                     /* longer items are shortened, in a dictionary of floats too; 0: none are.
+                                              Outputs of integers refuse such items */
   float norm_power;                        /* 0 means 2; infinity: the largest element */
 } embedding_layer_parameters;
 /* VELTFilterApplyBatch answers -1005 for an index outside the dictionary. The backward call writes the gradient of the

@@ -36,9 +36,6 @@ bool load_embedding(const embedding_layer_parameters& layer, const char* name, e
     return refuse_layer("Last dim(i_desc) dimensions of o_desc and i_desc must have consistent shapes.");
   if (!element_conversion(dictionary.data_type, output.data_type))
     return refuse_layer("Unsupported output data type.");
-  // A factor below 1 leaves whole numbers of nothing.
-  if (layer.max_item_norm != 0 && !is_floating(output.data_type))
-    return refuse_layer("Only floating-point outputs can have a greatest norm.");
   filter.padding_index = layer.padding_index;
   filter.max_item_norm = layer.max_item_norm;
   filter.norm_power = layer.norm_power == 0 ? 2 : layer.norm_power;
@@ -102,12 +99,16 @@ int item_reader::clear(void* to) const {
   return 0;
 }
 
-void item_reader::read_shortened(void* item, void* to) const {
-  if (multiply_ && multiply_(item, item, elements_.run) < short_squares_) return copy_(to, item);
+int item_reader::read_shortened(void* item, void* to) const {
+  if (multiply_ && multiply_(item, item, elements_.run) < short_squares_) return copy_(to, item), 0;
   const float norm = norm_of(item);
-  if (!(norm > filter_.max_item_norm)) return copy_(to, item);
+  if (!(norm > filter_.max_item_norm)) return copy_(to, item), 0;
+  // A factor below 1 leaves whole numbers of nothing.
+  if (!is_floating(filter_.output.data_type))
+    return refuse("VELT Embedding: Only floating-point outputs can take items that are shortened.");
   copy_(to, item, filter_.max_item_norm / norm);
   if (is_floating(filter_.dictionary.data_type)) (*copy_back_)(item, to);          // codes would become 0
+  return 0;
 }
 
 }  // namespace velt

@@ -107,17 +107,16 @@ class item_reader {
  public:
   explicit item_reader(const embedding_filter& filter);
   void fetch(size_t place) const { rows_.fetch(place); }
-  int clear(void* to) const;                     // both answer 0
-  int read(size_t place, void* to) const {       // an item that is too long is shortened in the dictionary too
+  int clear(void* to) const;                     // answers 0
+  // An item that is too long is shortened in the dictionary too. -1, after a message, where the output has integers.
+  int read(size_t place, void* to) const {
     void* const item = rows_[place];
-    if (copy_back_) read_shortened(item, to);
-    else copy_(to, item);
-    return 0;
+    return copy_back_ ? read_shortened(item, to) : (copy_(to, item), 0);
   }
 
  private:
   float norm_of(const void* item) const;
-  void read_shortened(void* item, void* to) const;
+  int read_shortened(void* item, void* to) const;
 
   const embedding_filter& filter_;
   const item_rows rows_;

@@ -169,13 +169,22 @@ TEST(Embedding, RefusesWhatDoesNotFit) {
                {[](auto& p) { p.dictionary.data = nullptr; }, "the dictionary has no data"},
                {[](auto& p) { p.o_desc.layout = VELTDataLayoutVector; }, "o_desc dimension must be"},
                {[](auto& p) { p.o_desc.size[0] = 3; }, "First dim(dictionary)-1 dimensions"},
-               {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"},
-               {[](auto& p) { p.o_desc.data_type = VELTDataTypeInt32, p.max_item_norm = 5; }, "a greatest norm"}};
+               {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"}};
   LogCapture log;
   for (const auto& each : cases) {
     EXPECT_EQ(Embedding(each.change).filter, nullptr);
     EXPECT_THAT(log.take(), ::testing::HasSubstr(each.says));
   }
+
+  // Half of a whole number may be none.
+  Embedding whole([](auto& p) { p.o_desc.data_type = VELTDataTypeInt32, p.max_item_norm = 5; });
+  const int32_t is_short[] = {0, 1, 3}, is_long[] = {0, 2, 3};
+  std::vector<int32_t> out(6);
+  EXPECT_EQ(VELTFilterApplyBatch(whole.filter, 1, is_short, 3, out.data(), 6), 0);
+  EXPECT_EQ(out, std::vector<int32_t>({3, 4, 1, 2, 0, 1}));
+  EXPECT_EQ(VELTFilterApplyBatch(whole.filter, 1, is_long, 3, out.data(), 6), -1);
+  EXPECT_THAT(log.take(), ::testing::HasSubstr("Only floating-point outputs"));
+  EXPECT_EQ(whole.table[4], 5);
 }
 
 }  // namespace
