@@ -119,10 +119,13 @@ struct inner_parts {
   std::vector<size_t> unseen;            // places of the kernel that are outside in every window
 };
 
+// With few channels, lists of terms take longer than they win.
+bool may_leave_out(const convolution& of) { return of.inputs >= 32 && !has_gaps(of) && of.start == sum_start::zero; }
+
 // A part takes as long as if it had two more positions for each set that is summed at once, and 32 more terms. Each
 // band lists the terms of all parts first, which takes as long as three products of each.
 inner_parts parts_without_outside(const convolution& of) {
-  if (of.inputs < 32 || has_gaps(of) || of.start != sum_start::zero) return {};
+  if (!may_leave_out(of)) return {};
   const size_t images = images_together(of), all = images * static_cast<size_t>(of.rows.out * of.columns.out),
                sets = pieces_of(all, most_positions), width = static_cast<size_t>(of.columns.window);
   // Parts have more results where sums go row by row of the kernel.
@@ -352,7 +355,7 @@ class panel_convolution : bands {
 struct parts_seen { float places = 1, weights = 1; };
 parts_seen parts_of_windows(const convolution& of) {
   parts_seen parts;
-  if (!lie_mostly_outside(of)) return parts;
+  if (!may_leave_out(of) || !lie_mostly_outside(of)) return parts;
   for (const window_axis& axis : {of.rows, of.columns}) {
     if (axis.window <= axis.in || axis.in < 1 || axis.dilation > 1) continue;
     const auto in = static_cast<float>(axis.in), window = static_cast<float>(axis.window),

@@ -341,6 +341,10 @@ TEST(Convolution, FewElementsGoToAllTheirResults) {
     of.outputs = 64;                                       // which fill the lanes
     EXPECT_FALSE(sees_few_elements(of));
   }
+  // Lanes of output channels multiply the zeros, unless there are many inputs.
+  const convolution apart{
+      .outputs = 2, .rows = {4, 10, 16, 2, 1, 8}, .columns = {4, 130, 256, 2, 1, 255}, .threads = 1};
+  EXPECT_NE(fastest_way(simplified(apart)).name, many_outputs.name);
 }
 
 // The orders as their tables say, written out for one result.
