@@ -80,10 +80,14 @@ output_file::~output_file() {
 output_file::outcome output_file::open(const std::string& path, int mode) {
   const std::string target = follow_links(path).string();
   struct stat status;
-  // Its folder's rights would do to replace a file that its own protect.
-  if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES) return failure{step::open, errno};
+  const bool exists = stat(path.c_str(), &status) == 0;
+  // Its folder's rights would do to replace a file that its own protect. But whoever asks for a read-only one has made
+  // the last one so.
+  const bool makes_read_only = !(mode & S_IWUSR) && exists && status.st_uid == geteuid();
+  if (!makes_read_only && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
+    return failure{step::open, errno};
   // /dev/fd/3 may lead to a file without a name.
-  if (stat(path.c_str(), &status) != 0 || (S_ISREG(status.st_mode) && access(target.c_str(), F_OK) == 0)) {
+  if (!exists || (S_ISREG(status.st_mode) && access(target.c_str(), F_OK) == 0)) {
     descriptor_ = open_nameless(target, mode);
     if (descriptor_ < 0) {
       temporary_ = temporary_name(target);

@@ -205,6 +205,11 @@ TEST_F(OutputFiles, ReportWhatFailed) {
   const uid_t user = geteuid();
   ASSERT_EQ(seteuid(user ? user : 65534), 0);                  // root may write everywhere
   EXPECT_FALSE(write(2));
+  const std::string protected_path = std::exchange(options.output_path, folder / "read-only");
+  options.output_mode = 0400;
+  for (const int32_t each : {3, 4}) EXPECT_TRUE(write(each) && value() == each) << messages;
+  fs::remove(std::exchange(options.output_path, protected_path));
+  options.output_mode = 0600;
   ASSERT_EQ(seteuid(user), 0);
   fs::permissions(options.output_path, fs::perms{0600});
   EXPECT_EQ(messages, "VELT Graph Compile: failed to open file for writing with error: Permission deniedfor path: " +
