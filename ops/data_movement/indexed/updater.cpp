@@ -86,7 +86,11 @@ struct combining_mover final : slice_mover {
  private:
   // f(terms, n) for all of them, or for as many at a time as are widened together.
   template <class F> void for_each_block(size_t count, const std::byte* terms, F f) const {
-    if (!widened) return f(terms, count);
+    if (!widened) f(terms, count);
+    else for_each_wide_block(count, terms, f);
+  }
+  // Apart, since what has such an array is no part of a short loop.
+  template <class F> [[gnu::noinline]] void for_each_wide_block(size_t count, const std::byte* terms, F& f) const {
     float wide[1024];
     for (size_t n; count != 0; count -= n, terms += n * widened.source_size()) {
       n = std::min(count, std::size(wide));
