@@ -91,8 +91,9 @@ float time_of_few_elements(const convolution& of, const layer_size& size) {
   const auto elements = static_cast<float>(of.rows.in * of.columns.in),
              rows = static_cast<float>(std::min(of.rows.window, of.rows.out)),
              columns = static_cast<float>(std::min(of.columns.window, of.columns.out));
-  return size.planes * size.outputs * (size.inputs * elements * rows * (0.08f * columns + 14) + size.positions) +
-         0.05f * size.groups * size.outputs * size.weights + 500;
+  const float line = of.output.type == VELTDataTypeFloat32 ? 27 : 42,
+              each = size.inputs * elements * rows * (0.04f * columns + 16) + line * size.rows + 0.5f * size.positions;
+  return size.planes * size.outputs * each + 0.17f * size.groups * size.outputs * size.weights + 500;
 }
 
 }  // namespace

@@ -125,14 +125,16 @@ bool has_small_planes(const convolution& of) {
 }
 
 // A set of channels keeps one thread busy. With a few of them, others would have nothing to do. What the first cache
-// doesn't hold is brought again for each few results.
+// doesn't hold is brought again for each few results. Rows outside are left out.
 float time_of_interleaved(const convolution& of, const layer_size& size) {
   constexpr int64_t most_near = 768;                     // staged elements of a plane in the first cache
+  const float inside = of.start == sum_start::zero && lie_mostly_outside(of) ? part_inside(of.rows) : 1;
   const auto elements = static_cast<float>(of.rows.in * of.columns.in),
-             read = size.positions * static_cast<float>(of.rows.window * (of.columns.window + 7)),
+             read = size.positions * inside * static_cast<float>(of.rows.window * (of.columns.window + 7)),
              copies = of.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
              far = staged_length(of.rows) * staged_length(of.columns) > most_near ? 2.1f * elements + 0.05f * read : 0,
-             each = 2.2f * elements + size.positions * (0.26f * size.weights + 5.4f) + 1.4f * size.weights + 72,
+             each = 2.2f * elements + size.positions * (0.26f * inside * size.weights + 5.4f) +
+                    1.4f * size.weights + 72,
              shares = size.planes * size.outputs * size.positions * size.weights / (2 * worth_sharing);
   auto sets = static_cast<float>(of.images * pieces_of(of.groups * of.outputs, interleaved_channels));
   if (shares > sets)

@@ -357,10 +357,10 @@ parts_seen parts_of_windows(const convolution& of) {
   parts_seen parts;
   if (!may_leave_out(of) || !lie_mostly_outside(of)) return parts;
   for (const window_axis& axis : {of.rows, of.columns}) {
-    if (axis.window <= axis.in || axis.in < 1 || axis.dilation > 1) continue;
-    const auto in = static_cast<float>(axis.in), window = static_cast<float>(axis.window),
-               out = static_cast<float>(axis.out);
-    parts.places *= in / std::max(window, out), parts.weights *= std::min(1.0f, (in + out - 1) / window);
+    if (axis.window <= axis.in || axis.in < 1) continue;
+    parts.places *= part_inside(axis);
+    parts.weights *= std::min(1.0f, static_cast<float>(axis.in + axis.out - 1) /
+                                        static_cast<float>(axis.window * axis.dilation));
   }
   return parts;
 }

@@ -6,6 +6,7 @@
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/term_kernels.h"
 
+#include <algorithm>
 #include <limits>
 #include <span>
 
@@ -83,6 +84,11 @@ extern const convolution_way parts_between_gaps, blocks_between_gaps;  // other 
 // Whether windows have many times the places of the input.
 inline bool lie_mostly_outside(const convolution& of) {
   return of.rows.window * of.columns.window >= 16 * of.rows.in * of.columns.in;
+}
+// How much of a longer window lies inside the input, on average.
+inline float part_inside(const window_axis& axis) {
+  if (axis.window <= axis.in) return 1;
+  return static_cast<float>(axis.in) / static_cast<float>(std::max(axis.window * axis.dilation, axis.out));
 }
 
 using way_table = std::span<const convolution_way* const>;
