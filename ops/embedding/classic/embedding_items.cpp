@@ -100,7 +100,6 @@ int item_reader::clear(void* to) const {
 }
 
 int item_reader::read_shortened(void* item, void* to) const {
-  if (multiply_ && multiply_(item, item, elements_.run) < short_squares_) return copy_(to, item), 0;
   const float norm = norm_of(item);
   if (!(norm > filter_.max_item_norm)) return copy_(to, item), 0;
   // A factor below 1 leaves whole numbers of nothing.

@@ -111,7 +111,10 @@ class item_reader {
   // An item that is too long is shortened in the dictionary too. -1, after a message, where the output has integers.
   int read(size_t place, void* to) const {
     void* const item = rows_[place];
-    return copy_back_ ? read_shortened(item, to) : (copy_(to, item), 0);
+    if (copy_back_ && !(multiply_ && multiply_(item, item, elements_.run) < short_squares_))
+      return read_shortened(item, to);
+    copy_(to, item);
+    return 0;
   }
 
  private:
