@@ -14,7 +14,7 @@ namespace velt {
 namespace {
 
 using element_types = type_list<float, half, bf16, int32_t, boolean>;
-static_assert(element_types::size == reduced_elements);
+static_assert(element_types::size == static_cast<size_t>(reduced_element::fp32_in_fp64));
 
 double lowest(VELTDataType type) {
   switch (type) {
@@ -58,23 +58,49 @@ template <class T> void round_all(float* x, size_t n) {
   for (size_t i = 0; i < n; ++i) x[i] = to_float(from_float<T>(x[i]));
 }
 
-// Four members of each group, which tell whether all lie closely together.
-struct sampled_members {
-  const float* members[4];
-  uint32_t last_bits;                      // that some have where sums aren't exact
+// Four members of each group, which tell whether all lie closely together, far from 0.
+class sampled_members {
+ public:
+  sampled_members(const reduction& work, const loop_nest<3>& all, const group_line& groups, reduction_step step)
+      : groups_(groups), neighbours_(groups.count / groups.items),
+        last_bits_(step == reduction_step::sum ? 0xfff : ~0u) {
+    for (size_t i = 0; i < 4; ++i) {
+      ptrdiff_t at = groups.first[0];
+      for (size_t k = 0; k < all.rank; ++k)
+        at += static_cast<ptrdiff_t>((all.size[k] - 1) * i / 3) * all.stride[0][k];
+      members_[i] = static_cast<const float*>(work.input.data) + at;
+    }
+  }
+  bool are_close(size_t group) const {
+    const size_t item = group / neighbours_, neighbour = group % neighbours_;
+    return are_close_at(static_cast<ptrdiff_t>(item) * groups_.item_step +
+                        static_cast<ptrdiff_t>(neighbour) * groups_.step[0]);
+  }
+  // In how many groups they are.
+  size_t count_close() const {
+    const auto count = [&](auto step) {
+      uint32_t close = 0;
+      for (size_t item = 0; item < groups_.items; ++item) {
+        const ptrdiff_t first = static_cast<ptrdiff_t>(item) * groups_.item_step;
+        for (size_t i = 0; i < neighbours_; ++i) close += are_close_at(first + static_cast<ptrdiff_t>(i) * step);
+      }
+      return close;
+    };
+    return groups_.step[0] == 1 ? count(std::integral_constant<ptrdiff_t, 1>{}) : count(groups_.step[0]);
+  }
 
-  // Not 0 if they do, in the group so far from the first one.
-  uint32_t are_close(ptrdiff_t i) const {
-    const float a = members[0][i], b = members[1][i], c = members[2][i], d = members[3][i];
+ private:
+  bool are_close_at(ptrdiff_t i) const {
+    const float a = members_[0][i], b = members_[1][i], c = members_[2][i], d = members_[3][i];
     const float near = 0x1p-8f * std::abs(a);
     const uint32_t bits = std::bit_cast<uint32_t>(a) | std::bit_cast<uint32_t>(b) | std::bit_cast<uint32_t>(c);
-    return std::abs(a - b) < near && std::abs(a - c) < near && std::abs(a - d) < near ? bits & last_bits : 0;
+    return std::abs(a - b) < near && std::abs(a - c) < near && std::abs(a - d) < near && (bits & last_bits_) != 0;
   }
-  bool any_is_close(size_t groups, ptrdiff_t first, ptrdiff_t step) const {
-    uint32_t any = 0;
-    for (size_t i = 0; i < groups; ++i) any |= are_close(first + static_cast<ptrdiff_t>(i) * step);
-    return any != 0;
-  }
+
+  const group_line& groups_;
+  const size_t neighbours_;
+  const float* members_[4];
+  const uint32_t last_bits_;               // that some have where sums aren't exact
 };
 
 }  // namespace
@@ -105,7 +131,10 @@ reduction_plan plan_reduction(const reduction& work) {
 }
 
 group_fold::group_fold(const reduction& work, const reduction_plan& plan)
-    : work_(work), type_(work.input.data_type), element_(element_types::index(type_)),
+    : group_fold(work, plan, static_cast<reduced_element>(element_types::index(work.input.data_type))) {}
+
+group_fold::group_fold(const reduction& work, const reduction_plan& plan, reduced_element element)
+    : work_(work), type_(work.input.data_type), element_(static_cast<size_t>(element)),
       weighted_(is_weighted(work)), kernels_(for_this_processor(reductions)), plan_(plan),
       members_(plan.members.rows()),
       has_short_rows_(plan.has_rows && plan.members.rank == 1 && members_ != 0 && members_ <= most_split) {}
@@ -179,6 +208,27 @@ void group_fold::fold_part(group_states& states, const group_line& groups, reduc
     start(states, step, groups.count);
     return fold_some(states, groups, step, shifts, members);
   }
+  // Eight or more sums share the elements of a row.
+  const size_t few = !takes_columns(groups) && folds_rows(step) ? 512 : 64;
+  if (type_ != VELTDataTypeFloat32 || members.end - members.begin <= few)
+    return add_up(states, groups, step, shifts, members);
+
+  // Terms that lie closely together, far from 0, such as places or prices, are all rounded in one direction by a
+  // running sum, which loses them in the end. Theirs is kept in double precision. Whole numbers that are small enough
+  // have exact sums.
+  const sampled_members some(work_, plan_.members, groups, step);
+  const size_t close = some.count_close();
+  if (close != groups.count || weighted_) add_up(states, groups, step, shifts, members);
+  if (close == 0) return;
+  group_states exact;
+  group_fold(work_, plan_, reduced_element::fp32_in_fp64).fold_part(exact, groups, step, shifts, members);
+  for (size_t i = 0; i < groups.count; ++i)
+    if (close == groups.count || some.are_close(i)) states.as<float>()[i] = static_cast<float>(exact.as<double>()[i]);
+}
+
+// Sums of fp32, of very many terms by parts.
+void group_fold::add_up(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
+                        range members) const {
   // Rows in a graph's order are one member each: their kernel takes any length.
   const size_t count = members.end - members.begin,
                length = adds_rows(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
@@ -193,47 +243,6 @@ void group_fold::fold_part(group_states& states, const group_line& groups, reduc
     if (parts > 1) some.item_step = static_cast<ptrdiff_t>(lines) * member_step(0);
     fold_some(states, some, step, shifts, {first, first + lines});
   }, are_few ? 9 : 1);
-  const bool are_few_terms = count <= (adds_in_parts(step, groups) ? 512 : 64);
-  if (type_ == VELTDataTypeFloat32 && !are_few_terms) mend_sums(states.as<float>(), groups, step, shifts, members);
-}
-
-// Terms that lie closely together, far from 0, such as places or prices, are all rounded in one direction by a running
-// sum, which loses them in the end. Then short parts are added up in double precision. Whole numbers that are small
-// enough have exact sums.
-void group_fold::mend_sums(float* sums, const group_line& groups, reduction_step step, const float* shifts,
-                           range members) const {
-  sampled_members some{{}, step == reduction_step::sum ? 0xfff : ~0u};
-  for (size_t i = 0; i < 4; ++i) {
-    ptrdiff_t at = groups.first[0];
-    for (size_t k = 0; k < plan_.members.rank; ++k)
-      at += static_cast<ptrdiff_t>((plan_.members.size[k] - 1) * i / 3) * plan_.members.stride[0][k];
-    some.members[i] = static_cast<const float*>(work_.input.data) + at;
-  }
-  const size_t neighbours = groups.count / groups.items;
-  bool any = false;
-  for (size_t item = 0; item < groups.items && !any; ++item) {
-    const ptrdiff_t first = static_cast<ptrdiff_t>(item) * groups.item_step;
-    any = groups.step[0] == 1 ? some.any_is_close(neighbours, first, 1)
-                              : some.any_is_close(neighbours, first, groups.step[0]);
-  }
-  if (!any) return;
-
-  group_states found;
-  std::fill_n(found.as<float>(), groups.count, 0.0f);
-  std::fill_n(found.numbers, neighbours + 8, 0);
-  double totals[most_groups];
-  long_sums(found.as<float>(), groups.count, totals)
-      .add(members, adds_in_parts(step, groups) ? 128 : 16,
-           [&](range part) { fold_some(found, groups, step, shifts, part); });
-  for (size_t i = 0; i < groups.count; ++i) {
-    const auto item = static_cast<ptrdiff_t>(i / neighbours), neighbour = static_cast<ptrdiff_t>(i % neighbours);
-    if (some.are_close(item * groups.item_step + neighbour * groups.step[0])) sums[i] = found.as<float>()[i];
-  }
-}
-
-// Whether eight or more sums share the elements of a group.
-bool group_fold::adds_in_parts(reduction_step step, const group_line& groups) const {
-  return !takes_columns(groups) && folds_rows(step);
 }
 
 bool group_fold::takes_columns(const group_line& groups) const {
@@ -241,8 +250,8 @@ bool group_fold::takes_columns(const group_line& groups) const {
 }
 
 bool group_fold::adds_rows(reduction_step step, const group_line& groups) const {
-  return step == reduction_step::sum && work_.order == reduction_order::graph && is_floating(type_) &&
-         !takes_columns(groups) && folds_rows(step);
+  return step == reduction_step::sum && work_.order == reduction_order::graph &&
+         state(step) == reduction_state::fp32 && !takes_columns(groups) && folds_rows(step);
 }
 
 void group_fold::fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
@@ -272,12 +281,16 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
 VELTDataType group_fold::wide_type() const {
   return type_ == VELTDataTypeInt32 || type_ == VELTDataTypeBoolean ? VELTDataTypeInt32 : VELTDataTypeFloat32;
 }
+fold_table::fold_columns group_fold::wide_columns(reduction_step step) const {
+  const bool is_exact = element_ == static_cast<size_t>(reduced_element::fp32_in_fp64);
+  return kernels_.columns[static_cast<size_t>(step)][is_exact ? element_ : element_types::index(wide_type())];
+}
 
 // Groups and their weights that lie side by side, some lines at a time.
 void group_fold::fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
                                        fold_details details, range members) const {
   constexpr size_t room = 8 * most_groups;
-  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
+  const auto kernel = wide_columns(step);
   for_each_line(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
     for (size_t done = 0, n; done < length; done += n) {
       n = std::min(length - done, room / groups.count);
@@ -336,7 +349,7 @@ bool group_fold::reduce_short_rows(float* results, const group_line& groups, red
 void group_fold::fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
                                  fold_details details) const {
   const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
-  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
+  const auto kernel = wide_columns(step);
   each_short_rows(groups, rows_together, [&](size_t first, const short_rows& some) {
     float lines[most_split * rows_together];
     for_this_processor(short_rows_of).split(lines, some);
@@ -348,7 +361,7 @@ void group_fold::fold_short_rows(group_states& states, const group_line& groups,
 void group_fold::fold_tiles(group_states& states, const group_line& groups, reduction_step step,
                             fold_details details, range members) const {
   const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
-  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
+  const auto kernel = wide_columns(step);
   for_each_line(plan_.members, members, [&](std::array<ptrdiff_t, 3> member, size_t length) {
     for (size_t n; length != 0; length -= n) {
       n = std::min(length, sizeof(tile) / (8 * sizeof(float)));

@@ -48,6 +48,8 @@ class group_fold {
  private:
   using tile = float[64 * 8];              // lines of eight groups, in fp32 or int32
 
+  group_fold(const reduction& work, const reduction_plan& plan, reduced_element element);
+
   double start_of(reduction_step step) const;
   void start(group_states& states, reduction_step step, size_t count) const;
   bool folds_rows(reduction_step step) const;
@@ -56,11 +58,12 @@ class group_fold {
   void fold_shared(group_states& states, const group_line& group, reduction_step step, const float* shifts) const;
   void fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                  range members) const;
-  void mend_sums(float* sums, const group_line& groups, reduction_step step, const float* shifts, range members) const;
-  bool adds_in_parts(reduction_step step, const group_line& groups) const;
+  void add_up(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
+              range members) const;
   void fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                  range members) const;
   VELTDataType wide_type() const;
+  fold_table::fold_columns wide_columns(reduction_step step) const;           // of elements in that type
   void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
                              fold_details details, range members) const;
   template <class F> void each_short_rows(const group_line& groups, size_t most, F&& f) const;
@@ -77,7 +80,7 @@ class group_fold {
 
   const reduction& work_;
   const VELTDataType type_;
-  const size_t element_;                   // the type's place in the tables
+  const size_t element_;                   // its place in the tables
   const bool weighted_;
   const fold_table& kernels_;
   const reduction_plan& plan_;

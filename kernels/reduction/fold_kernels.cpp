@@ -338,6 +338,12 @@ template <class Step, class... E> constexpr void add_folds(fold_table& table, re
 template <class Step> constexpr void add_numbers(fold_table& table, reduction_step step) {
   add_folds<Step, f32, f16, b16, integers<int32_t>>(table, step);
 }
+template <class Step> constexpr void add_sums(fold_table& table, reduction_step step) {
+  constexpr auto element = static_cast<size_t>(reduced_element::fp32_in_fp64);
+  add_numbers<Step>(table, step);
+  table.columns[static_cast<size_t>(step)][element] = fold_columns<exact<Step>, f32>;
+  table.rows[static_cast<size_t>(step)][element] = fold_rows<exact<Step>, f32>;
+}
 template <class Step, class... E> constexpr void add_positions(fold_table& table, reduction_step step) {
   size_t element = 0;
   ((table.columns[static_cast<size_t>(step)][element] = find_in_columns<Step, E>,
@@ -348,13 +354,13 @@ constexpr fold_table make_table() {
   fold_table table{.columns = {},
                    .rows = {},
                    .add_rows = {add_rows<f32>, add_rows<f16>, add_rows<b16>},
-                   .turn = {turn<f32>, turn<f16>, turn<b16>, turn<integers<int32_t>>, turn<bytes>}};
-  add_numbers<sum>(table, reduction_step::sum);
-  add_numbers<squares>(table, reduction_step::squares);
+                   .turn = {turn<f32>, turn<f16>, turn<b16>, turn<integers<int32_t>>, turn<bytes>, turn<f32>}};
+  add_sums<sum>(table, reduction_step::sum);
+  add_sums<squares>(table, reduction_step::squares);
   add_folds<squares_in_bf16, f32, f16, b16>(table, reduction_step::squares_in_bf16);
-  add_numbers<logarithms>(table, reduction_step::logarithms);
-  add_numbers<magnitudes>(table, reduction_step::magnitudes);
-  add_numbers<exponentials>(table, reduction_step::exponentials);
+  add_sums<logarithms>(table, reduction_step::logarithms);
+  add_sums<magnitudes>(table, reduction_step::magnitudes);
+  add_sums<exponentials>(table, reduction_step::exponentials);
   add_numbers<product>(table, reduction_step::product);
   add_numbers<maximum>(table, reduction_step::maximum);
   add_numbers<minimum>(table, reduction_step::minimum);

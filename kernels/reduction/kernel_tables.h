@@ -20,13 +20,14 @@ constexpr bool shows_order(reduction_step step) { return step < reduction_step::
 constexpr bool finds_place(reduction_step step) { return step >= reduction_step::argmax; }
 
 // Numbers of 16 bits are folded as fp32. Whole numbers are added and multiplied in double precision, and compared as
-// they are.
-enum class reduced_element : uint8_t { fp32, fp16, bf16, int32, boolean };
-inline constexpr size_t reduced_elements = 5;
+// they are. The last one is fp32, too, whose sums are kept in double precision.
+enum class reduced_element : uint8_t { fp32, fp16, bf16, int32, boolean, fp32_in_fp64 };
+inline constexpr size_t reduced_elements = 6;
 
 enum class reduction_state : uint8_t { fp32, fp64, int32 };
 constexpr reduction_state state_of(reduction_step step, reduced_element element) {
   if (step == reduction_step::any || step == reduction_step::all) return reduction_state::int32;
+  if (element == reduced_element::fp32_in_fp64) return reduction_state::fp64;
   if (element != reduced_element::int32) return reduction_state::fp32;
   return shows_order(step) ? reduction_state::fp64 : reduction_state::int32;
 }

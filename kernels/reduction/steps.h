@@ -36,6 +36,10 @@ struct exponentials : sum {
   }
   static double_lanes of(int_lanes x, lanes shift) { return to_double(of(to_lanes(x), shift)); }
 };
+// Sums of fp32 terms in double precision.
+template <class Step> struct exact : Step {
+  static double_lanes of(lanes x, lanes parameter) { return to_double(Step::of(x, parameter)); }
+};
 struct product : sum {
   template <class V> static V join(V state, V x) { return state * x; }
   template <class V> static V start(V) { return V(1); }

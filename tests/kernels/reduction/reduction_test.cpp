@@ -207,7 +207,7 @@ TEST(Reduction, BuildsAgree) {
           std::vector<std::vector<uint64_t>> places;
           std::vector<std::byte> data(x.size() * sizeof(float));
           constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
-                                            VELTDataTypeInt32, VELTDataTypeBoolean};
+                                            VELTDataTypeInt32, VELTDataTypeBoolean, VELTDataTypeFloat32};
           convert_elements(x.size(), VELTDataTypeFloat32, x.data(), types[element], data.data());
           for (const fold_table* table : tables) {
             if (!table->columns[step][element]) continue;
