@@ -57,45 +57,59 @@ struct combining_mover final : slice_mover {
                     : element_conversion(tensors.packed.data_type, tensors.indexed.data_type)) {}
 
   void move(const named_places& places) const override {
-    const bool are_single = slice.rank == 0 && slice.run == 1 && (!widened || places.packed_step == 1);
-    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && are_single) {
-      for (size_t r = 0; r < places.rows; ++r) {
-        const auto [packed, indexed] = places.row(r);
-        const ptrdiff_t* named = places.named.data();
-        for_each_block(places.named.size(), from + packed * from_element, [&](const std::byte* terms, size_t n) {
-          kernel->combine(to + indexed * to_element, named, terms, places.packed_step, n);
-          named += n;
+    if (slice.rank != 0)
+      return places.for_each([&](const index_place& place) {
+        for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) {
+          std::byte* const target = to + (place[indexed_side] + offset[0]) * to_element;
+          const std::byte* const terms = from + (place[packed_side] + offset[1]) * from_element;
+          widened ? combine_wide_run(target, terms, run) : update(target, terms, run);
         });
-      }
-      return;
-    }
-    const auto combine = [&](const index_place& place, const std::array<ptrdiff_t, 2>& offset, size_t run) {
-      std::byte* target = to + (place[indexed_side] + offset[0]) * to_element;
-      const std::byte* const source = from + (place[packed_side] + offset[1]) * from_element;
-      for_each_block(run, source, [&](const std::byte* terms, size_t n) {
-        update(target, terms, n);
-        target += static_cast<ptrdiff_t>(n) * to_element;
       });
-    };
-    places.for_each([&](const index_place& place) {
-      if (slice.rank == 0) return combine(place, {}, slice.run);
-      for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) { combine(place, offset, run); });
-    });
+    for (size_t r = 0; r < places.rows; ++r) {
+      const auto [packed, indexed] = places.row(r);
+      std::byte* const target = to + indexed * to_element;
+      const std::byte* const terms = from + packed * from_element;
+      widened ? combine_wide_runs(target, places.named, terms, places.packed_step)
+              : combine_runs(target, places.named, terms, places.packed_step);
+    }
   }
 
  private:
-  // f(terms, n) for all of them, or for as many at a time as are widened together.
-  template <class F> void for_each_block(size_t count, const std::byte* terms, F f) const {
-    if (!widened) f(terms, count);
-    else for_each_wide_block(count, terms, f);
+  // Runs that are `step` elements apart, with those that are named from `target` on.
+  void combine_runs(std::byte* target, std::span<const ptrdiff_t> named, const std::byte* terms,
+                    ptrdiff_t step) const {
+    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.run == 1)
+      return kernel->combine(target, named.data(), terms, step, named.size());
+    for (const ptrdiff_t place : named) {
+      update(target + place * to_element, terms, slice.run);
+      terms += step * to_element;
+    }
   }
-  // Apart, since what has such an array is no part of a short loop.
-  template <class F> [[gnu::noinline]] void for_each_wide_block(size_t count, const std::byte* terms, F& f) const {
-    float wide[1024];
-    for (size_t n; count != 0; count -= n, terms += n * widened.source_size()) {
-      n = std::min(count, std::size(wide));
+
+  // The same for narrower terms, many of which are widened together. Apart, since what has such an array is no part of
+  // a short loop.
+  static constexpr size_t most_widened = 1024;
+  [[gnu::noinline]] void combine_wide_runs(std::byte* target, std::span<const ptrdiff_t> named, const std::byte* terms,
+                                           ptrdiff_t step) const {
+    const size_t run = slice.run, together = step == static_cast<ptrdiff_t>(run) ? most_widened / run : 0;
+    if (together < 2) {
+      for (size_t i = 0; i < named.size(); ++i, terms += step * from_element)
+        combine_wide_run(target + named[i] * to_element, terms, run);
+      return;
+    }
+    alignas(64) float wide[most_widened];
+    for (size_t n; !named.empty(); named = named.subspan(n), terms += n * run * widened.source_size()) {
+      n = std::min(together, named.size());
+      widened.run(n * run, terms, wide);
+      combine_runs(target, named.first(n), reinterpret_cast<const std::byte*>(wide), step);
+    }
+  }
+  [[gnu::noinline]] void combine_wide_run(std::byte* target, const std::byte* terms, size_t count) const {
+    alignas(64) float wide[most_widened];
+    for (size_t n; count != 0; count -= n, terms += n * widened.source_size(), target += n * sizeof(float)) {
+      n = std::min(count, most_widened);
       widened.run(n, terms, wide);
-      f(reinterpret_cast<const std::byte*>(wide), n);
+      update(target, wide, n);
     }
   }
 };
@@ -156,13 +170,15 @@ int add_widened(const indexed_access& access, const indexed_tensors& tensors, co
   const auto plan = plan_copy(to, to);
   const size_t spanned = spanned_elements(to).value_or(~size_t{0});
   const bool has_room = plan && spanned <= std::max(element_count(tensors.packed) / 16, size_t{1} << 22);
-  const std::unique_ptr<float[]> sums(has_room ? new (std::nothrow) float[spanned] : nullptr);
-  if (!sums) return work(access, tensors);
-  run_copy(*plan, true, sums.get(), VELTDataTypeFloat32, to.data, to.data_type);
+  struct alignas(64) line { float x[16]; };              // of the cache: rows that lie across two take longer
+  const std::unique_ptr<line[]> lines(has_room ? new (std::nothrow) line[spanned / 16 + 1] : nullptr);
+  if (!lines) return work(access, tensors);
+  float* const sums = reinterpret_cast<float*>(lines.get());
+  run_copy(*plan, true, sums, VELTDataTypeFloat32, to.data, to.data_type);
   view wide = to;
-  wide.data = sums.get(), wide.data_type = VELTDataTypeFloat32;
+  wide.data = sums, wide.data_type = VELTDataTypeFloat32;
   const int result = add_slices(access, {wide, tensors.indices, tensors.packed}, work);
-  run_copy(*plan, true, to.data, to.data_type, sums.get(), VELTDataTypeFloat32);
+  run_copy(*plan, true, to.data, to.data_type, sums, VELTDataTypeFloat32);
   return result;
 }
 

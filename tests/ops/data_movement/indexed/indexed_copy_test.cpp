@@ -160,21 +160,25 @@ TEST(IndexedCopy, AddsVeryManyElements) {
   for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(sums[i], i % 3 == 2 ? -99'999 : 1, i % 3 == 2 ? 100 : 0) << i;
 }
 
-// A running sum would end at 2048 in fp16, and at 256 in bf16.
+// A running sum would end at 2048 in fp16, and at 256 in bf16. Every fourth slice has twice as large terms, for row 0.
 template <class T> void expect_counted() {
   constexpr size_t many = 8192, width = 3;
   for (const bool has_slices : {false, true})
     for (const auto& [rows, gap] : {std::pair<size_t, size_t>{2, 0}, {2, 2}, {20'000, 0}}) {
       const size_t n = has_slices ? width : 1, row = n + gap;
-      std::vector<T> sums(rows * row, from_float<T>(0)), ones(many * n, from_float<T>(1));
-      std::vector<int32_t> places(many, 1);
+      std::vector<T> sums(rows * row, from_float<T>(0)), terms(many * n);
+      std::vector<int32_t> places(many);
+      for (size_t i = 0; i < many; ++i) places[i] = i % 4 == 0 ? 0 : 1;
+      for (size_t i = 0; i < many * n; ++i)
+        terms[i] = from_float<T>(static_cast<float>((places[i / n] == 0 ? 2 : 1) * (i % n + 1)));
       const view indexed{0, 2, {rows, n}, {static_cast<ptrdiff_t>(row), 1}, sums.data(), code_of<T>},
-          packed{0, 2, {many, n}, {static_cast<ptrdiff_t>(n), 1}, ones.data(), code_of<T>},
+          packed{0, 2, {many, n}, {static_cast<ptrdiff_t>(n), 1}, terms.data(), code_of<T>},
           indices{0, 1, {many}, {1}, places.data(), VELTDataTypeInt32};
       const indexed_tensors tensors{indexed, indices, packed};
       ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+      constexpr size_t expected[] = {many / 4 * 2, many / 4 * 3, 0};
       for (size_t i = 0; i < rows * row; ++i)
-        ASSERT_EQ(to_float(sums[i]), i / row == 1 && i % row < n ? many : 0) << i;
+        ASSERT_EQ(to_float(sums[i]), i % row < n ? expected[std::min<size_t>(i / row, 2)] * (i % row + 1) : 0) << i;
     }
 }
 
@@ -183,31 +187,30 @@ TEST(IndexedCopy, CountsIn16Bits) {
   expect_counted<bf16>();
 }
 
+void add_ones(half* sums, size_t elements, std::vector<int32_t> places) {
+  std::vector<half> ones(places.size(), to_half(1));
+  const view indexed{0, 1, {elements}, {1}, sums, VELTDataTypeFloat16},
+      packed{0, 1, {ones.size()}, {1}, ones.data(), VELTDataTypeFloat16},
+      indices{0, 1, {places.size()}, {1}, places.data(), VELTDataTypeInt32};
+  const indexed_tensors tensors{indexed, indices, packed};
+  ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+}
+
 // One of seven columns names the same element.
 TEST(IndexedCopy, CountsIn16BitsWhatOneColumnNames) {
   constexpr size_t rows = 4096, all = 7 * rows;
-  std::vector<half> sums(all, to_half(0)), ones(all, to_half(1));
+  std::vector<half> sums(all, to_half(0));
   std::vector<int32_t> places(all);
   for (size_t i = 0; i < all; ++i) places[i] = i % 7 == 3 ? 3 : static_cast<int32_t>(i);
-  const view indexed{0, 1, {all}, {1}, sums.data(), VELTDataTypeFloat16},
-      packed{0, 1, {all}, {1}, ones.data(), VELTDataTypeFloat16},
-      indices{0, 1, {all}, {1}, places.data(), VELTDataTypeInt32};
-  const indexed_tensors tensors{indexed, indices, packed};
-  ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+  add_ones(sums.data(), all, places);
   EXPECT_EQ(to_float(sums[3]), rows);
 }
 
-// Only the first two rows have memory.
+// Only the first two elements have memory.
 TEST(IndexedCopy, TouchesOnlyWhatIsNamedInLargeTables) {
-  constexpr size_t rows = 5'000'000, many = 1000;
+  constexpr size_t many = 1000;
   const test::PageEnd<half> sums(2);
-  std::vector<half> ones(many, to_half(1));
-  std::vector<int32_t> places(many, 1);
-  const view indexed{0, 1, {rows}, {1}, sums.data(), VELTDataTypeFloat16},
-      packed{0, 1, {many}, {1}, ones.data(), VELTDataTypeFloat16},
-      indices{0, 1, {many}, {1}, places.data(), VELTDataTypeInt32};
-  const indexed_tensors tensors{indexed, indices, packed};
-  ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+  add_ones(sums.data(), 5'000'000, std::vector<int32_t>(many, 1));
   EXPECT_EQ(to_float(sums[1]), many);
 }
 
