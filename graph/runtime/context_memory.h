@@ -104,6 +104,7 @@ struct ContextMemory {
   SizeChoices* choices = nullptr;              // while somebody is told sizes
   bool may_not_run = false;                    // the function whose sizes are deduced: a branch calls it
   bool has_asked_for_too_much = false;         // the same function, for estimates that together exceed all memory
+  bool counts_on_joined_operations = false;    // the deduction of sizes: some would else ask for too much memory
   std::vector<uint32_t> operand_counts;        // by tensor, once somebody has asked
   std::vector<KeptPlan> plans;                 // by operation; none in a brief context
   std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks; some read its plan

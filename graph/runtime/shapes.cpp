@@ -345,10 +345,16 @@ Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   const Restored<uint32_t> unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
   // A branch may call a function of the same context, which has a list of its own.
   const Restored<std::vector<uint64_t>> awaited{context.memory->awaited, std::exchange(context.memory->awaited, {})};
-  const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
-  const uint32_t count = context.subgraphs[subgraph].nested_end - subgraph + 1;
-  std::ranges::fill(context.shape_deduction_needed.subspan(subgraph, count), deduced.is_open);
+  const auto needed =
+      context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].nested_end - subgraph + 1);
+  bool& counts_on_joined = context.memory->counts_on_joined_operations;
+  const Restored<bool> before{counts_on_joined, std::exchange(counts_on_joined, false)};
+  std::ranges::fill(needed, false);
+  Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
+  std::ranges::fill(needed, deduced.is_open);
+  // Then each operation runs on its own, and leaves out nothing.
+  if (deduced.is_open && counts_on_joined) deduced = rededuce_subgraph_shapes(context, subgraph);
   return deduced;
 }
 
@@ -429,17 +435,53 @@ static int run_shape_pass(const GraphInternal& context, const IR::SerializedOper
   return 2;
 }
 
+static int deduce_sizes(const ShapeCall& call) {
+  const KernelRow* row = find_kernel(call.op.kernel_id);
+  if (!row || !row->shapes)
+    return call.fail(unsupported, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
+  const int result = row->shapes(call);
+  if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(call.context, call.op))
+    return call.fail(error, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
+  return result;
+}
+
+// Large results ask for no memory where operations that run as one leave them out. That follows from the sizes of all:
+// deduces them, and answers how many are left out, from that of the first operation on.
+static size_t count_left_out_results(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
+  constexpr size_t most = 16;                    // no operation waits for sizes of very many others
+  const KernelRow* const row = find_kernel(operations[0].kernel_id);
+  if (!row || !row->plan_join || context.memory->has_asked_for_too_much) return 0;
+  const auto runs_others = [](const IR::SerializedOperationV3& op) {
+    return op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_CALL;
+  };
+  for (size_t i = 0; i < std::min(operations.size(), most) && !runs_others(operations[i]); ++i) {
+    const IR::SerializedOperationV3& op = operations[i];
+    const bool is_known = !shapes_of_op(context, op).are_deduced || deduce_sizes({context, op, false, true}) == 0;
+    if (!is_known || has_unknown_outputs(context, op)) break;
+    if (const size_t joined = plan_joined_operations(context, context, operations.first(i + 1)).operations) {
+      context.memory->counts_on_joined_operations = true;
+      return joined - 1;
+    }
+  }
+  for (size_t i = 0; i < operations[0].output_count; ++i) leave_unknown({context, operations[0], false, true}, i);
+  return 0;
+}
+
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   Deduction all;
   const bool may_not_run = context.subgraphs[subgraph].nested || context.memory->may_not_run;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
+  uint64_t left_out_end = begin;
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const bool is_estimated = reads_estimates(context, op), is_uncertain = is_estimated || may_not_run;
     // What the variables of a loop hold now tells its blocks nothing: each round changes them.
     if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) note_awaited(context, op);
-    int deduced = deduce_op_shapes(context, op, false, is_uncertain);
+    int deduced = i < left_out_end ? 0 : deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
+    if (deduced > 0 && is_uncertain)
+      if (const size_t left_out = count_left_out_results(context, context.operations.subspan(i, end - i)))
+        left_out_end = i + left_out, deduced = 0;
     if (op.shape_pass) {
       const int result = run_shape_pass(context, op, is_estimated, is_uncertain);
       if (result < 0) return {result, false, i, true};
@@ -451,16 +493,6 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
     all.is_open |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
   }
   return all;
-}
-
-static int deduce_sizes(const ShapeCall& call) {
-  const KernelRow* row = find_kernel(call.op.kernel_id);
-  if (!row || !row->shapes)
-    return call.fail(unsupported, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
-  const int result = row->shapes(call);
-  if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(call.context, call.op))
-    return call.fail(error, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
-  return result;
 }
 
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool is_uncertain) {

@@ -242,6 +242,31 @@ TEST(Shapes, ABranchThatIsNotTakenNeedsNoMemory) {
   EXPECT_EQ(model.execute({1, 1, n, n}), 0) << model.error;
 }
 
+// Attention leaves out its scores, of a third of all memory here. So it does in blocks, and where it may have to
+// write them since the run finds sizes on the way, nobody asks for their memory ahead.
+TEST(Shapes, LargeScoresInABlockNeedNoMemory) {
+  struct sysinfo machine;
+  ASSERT_EQ(sysinfo(&machine), 0);
+  const auto n = static_cast<uint64_t>(std::sqrt(0.075 * static_cast<double>(machine.totalram) * machine.mem_unit));
+  const std::string attention = R"(
+      s = matmul(x: x, y: x, transpose_y: true) t = mul(x: s, y: 0.5) w = softmax(x: t, axis: -1) a = matmul(x: w, y: x)
+      r = reduce_max(x: a, axes: [0, 1], keep_dims: true))";
+  const struct { std::string text; bool finds_sizes; } blocks[] = {
+      {"y = cond(pred: p) do {" + attention + " return r } do { r = exp(x: z) return r }", false},
+      {"q, y = while_loop(loop_vars: (p, z)) do (i: bool, h: fp32[1, 1]) { return i } do (i: bool, h: fp32[1, 1]) {" +
+           attention + " j = logical_not(x: i) return j, r }", false},
+      {"y = cond(pred: p) do {" + attention +
+           " return a } do { r = slice_by_index(x: x, begin: [0, 0], end: [1, 4]) return r }", true}};
+  for (const auto& [text, finds_sizes] : blocks) {
+    SCOPED_TRACE(text);
+    shaped_model model("function main(p: bool, x: fp32[?, 4], z: fp32[1, 1]) opset tza18 {" + text + " return y }");
+    std::vector<given_shape> shapes{{}, {}, {{n, 4}}, {}};
+    EXPECT_EQ(model.set(shapes), finds_sizes ? 2 : 0) << model.error;
+    EXPECT_GT(model.workspace(), 0) << model.error;
+    EXPECT_LT(model.workspace(), int64_t{1} << 30);
+  }
+}
+
 // Not the sizes that the other branch or an earlier run has had.
 TEST(Shapes, SizesThatOnlyTheRunCanTellAreZero) {
   shaped_model model(R"(
