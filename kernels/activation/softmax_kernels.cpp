@@ -20,17 +20,15 @@ template <class E> void normalise(softmax_kind kind, typename E::type* row, size
 }
 
 // Writes the exponentials of a row, or its distances from the largest element, and adds the exponentials to `start`.
-// Eight running sums of a row of more than a quarter of a million elements would stop growing: it comes in parts.
 template <class E>
 float add_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float most, size_t n,
                        float start) {
-  constexpr size_t longest_whole_row = 1 << 18, part = 1 << 15;
   const auto add = [&](auto row, size_t i, size_t count) {
     row.add(out + i, run<E>{in + i}, most, count);
     return row.sum(start);
   };
   for (size_t i = 0, count; i < n; i += count) {
-    count = n <= longest_whole_row ? n : std::min(part, n - i);
+    count = std::min(summed_together(n), n - i);
     start = kind == softmax_kind::softmax ? add(exponentials<E, softmax_kind::softmax>(), i, count)
                                           : add(exponentials<E, softmax_kind::log_softmax>(), i, count);
   }

@@ -52,6 +52,10 @@ class largest {
   lanes most_ = least;
 };
 
+// Eight running sums of a row of more than a quarter of a million elements would stop growing: it comes in parts of so
+// many, which are summed one after the other.
+constexpr size_t summed_together(size_t row) { return row <= 1 << 18 ? row : 1 << 15; }
+
 // Writes e^(x - most), or x - most, and sums the exponentials: blocks of eight from the start of the row, folded, then
 // the last n % 8 elements one by one. A row may be read from where it is written.
 template <class E, softmax_kind kind> class exponentials {

@@ -89,11 +89,16 @@ template <class E> size_t exponentials_of_rows(const score_rows& r, float* facto
     prepare<E>(r, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
   size_t without = 0;
   for (size_t query = 0; query < r.queries; ++query) {
-    exponentials<kept<E>, softmax_kind::softmax> row;
-    each_score_block(r, query, [&, most = factors[query]](float* x, size_t, size_t n) {
-      row.add(x, run<f32>{x}, most, n);
-    });
-    const float sum = row.sum(0);
+    float sum = 0;
+    score_rows part = r;
+    for (size_t first = 0; first < r.keys; first += part.keys, part.scores += part.keys / score_block * r.block) {
+      part.keys = std::min(summed_together(r.keys), r.keys - first);
+      exponentials<kept<E>, softmax_kind::softmax> row;
+      each_score_block(part, query, [&, most = factors[query]](float* x, size_t, size_t n) {
+        row.add(x, run<f32>{x}, most, n);
+      });
+      sum = row.sum(sum);
+    }
     without += sum == 0;
     factors[query] = sum == 0 ? 1 : 1 / sum;
   }

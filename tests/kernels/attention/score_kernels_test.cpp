@@ -67,5 +67,18 @@ TEST(ScoreKernels, AllBuildsGiveTheSameWeights) {
   weigh<bf16>(2, 2e-3);
 }
 
+// Running sums of equal numbers would round each of them the same way.
+TEST(ScoreKernels, SumsOfMillionsOfKeysAreExact) {
+  constexpr size_t keys = 2'000'100;
+  for (const auto* kernels : each_build(score_table)) {
+    std::vector<float> scores(keys + score_block, -0.03f);
+    scores[0] = 0;
+    float factor = 0;
+    const score_rows row{scores.data(), score_block, 1, keys, nullptr, false, {}, nullptr, false, {}};
+    EXPECT_EQ((*kernels)[0].exponentials(row, &factor), 0u);
+    EXPECT_NEAR(static_cast<double>(factor) * (1 + std::exp(-0.03) * (keys - 1)), 1, 1e-4);
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
