@@ -367,10 +367,17 @@ class joined_run {
 
 }  // namespace
 
+// Whether it pays to leave out the scores. Small heads have larger operands, and very many take long to list.
+static bool has_few_large_heads(const attention_steps& s) {
+  constexpr size_t smallest_head = 1 << 12, most_heads = 1 << 18;
+  const size_t scores = s.scores.rows * s.scores.columns;
+  return scores >= smallest_head && element_count(s.place) / scores <= most_heads;
+}
+
 JoinedRoom plan_joined_attention(const GraphInternal& context,
                                  std::span<const IR::SerializedOperationV3> operations) {
   attention_steps steps;
-  if (!may_be_attention(operations) || !read_steps(context, operations, steps, true) ||
+  if (!may_be_attention(operations) || !read_steps(context, operations, steps, true) || !has_few_large_heads(steps) ||
       !joins_operations(context, memory_of(context, get_op_outputs(context, operations[0])[0]).subgraph))
     return {};
   std::vector<attention_head> heads = list_heads(steps);

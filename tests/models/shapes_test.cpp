@@ -267,6 +267,16 @@ TEST(Shapes, LargeScoresInABlockNeedNoMemory) {
   }
 }
 
+// What a run would need that no machine can do.
+TEST(Shapes, AttentionOfAnyNumberOfHeadsIsTold) {
+  const std::string attention = "y = scaled_dot_product_attention(query: x, key: x, value: x)";
+  for (const std::string& text : {attention, "y = cond(pred: p) do {" + attention + " return y } do { return x }"}) {
+    shaped_model model("function main(p: bool, x: fp32[?, 64, 8]) opset tza18 {" + text + " return y }");
+    std::vector<given_shape> shapes{{}, {}, {{uint64_t{1} << 36, 64, 8}}};
+    EXPECT_GE(model.set(shapes), 0) << model.error;
+  }
+}
+
 // Not the sizes that the other branch or an earlier run has had.
 TEST(Shapes, SizesThatOnlyTheRunCanTellAreZero) {
   shaped_model model(R"(
