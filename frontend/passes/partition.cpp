@@ -10,6 +10,7 @@
 #include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/data_movement/shape_op.h"
 #include "ops/matvec/matvec_op.h"
+#include "ops/quantization/turned_weights.h"
 
 #include <algorithm>
 
@@ -301,7 +302,8 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
 }
 
 // The products of a few rows in blocks inside, such as those of a loop that generates text. To restore weights there
-// takes about as long as to read them at full size, unless the caches would keep these, or they come as columns.
+// takes about as long as to read them at full size, unless the caches would keep these, they come as columns, or few
+// neighbours share a scale.
 std::vector<Operation*> find_inner_products(const Subgraph& block, const Operation& restoring) {
   constexpr int64_t more_than_caches_keep = 1 << 22;   // elements
   const Tensor& weights = *restoring.output("output");
@@ -311,7 +313,7 @@ std::vector<Operation*> find_inner_products(const Subgraph& block, const Operati
   std::erase_if(readers, [&](const Operation* reader) {
     const auto* product = dynamic_cast<const op::matvec*>(reader);
     return !product || product->owner == &block || product->input("matrix") != &weights ||
-           (product->transpose && !can_be_rows);
+           (product->transpose && !can_be_rows) || !op::has_long_runs(restoring, product->transpose ? 0 : 1);
   });
   return readers;
 }

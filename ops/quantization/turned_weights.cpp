@@ -91,11 +91,24 @@ void turn(block_depalettize& op) {
 
 }  // namespace
 
+bool has_long_runs(const Operation& restoring, size_t k) {
+  constexpr uint64_t of_palettes = 512, of_scales = 32;
+  if (const auto* palette = dynamic_cast<const block_depalettize*>(&restoring)) {
+    const Tensor& table = *palette->input("lut");
+    return table.rank() == 1 || table.shape[k] == 1 || palette->block_sizes[k] >= of_palettes;
+  }
+  if (const auto* affine = dynamic_cast<const affine_dequantize*>(&restoring))
+    return affine->axis != k || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0;
+  const auto* scaled = dynamic_cast<const quantize*>(&restoring);
+  const uint64_t block = !scaled || scaled->block_sizes.empty() ? 0 : scaled->block_sizes[k];
+  return block == 0 || block >= of_scales || block == uint64_t(restoring.output("output")->shape[k]);
+}
+
 bool can_turn_weights(const Operation& restoring) {
   if (restoring.output("output")->rank() != 2) return false;
   if (const auto* palette = dynamic_cast<const block_depalettize*>(&restoring)) {
     const Tensor& table = *palette->input("lut");
-    return table.rank() == 1 || table.shape.back() == 1;
+    return (table.rank() == 1 || table.shape.back() == 1) && has_long_runs(restoring, 0);
   }
   const auto* scaled = dynamic_cast<const quantize*>(&restoring);
   return scaled ? scaled->is_dequantize : dynamic_cast<const affine_dequantize*>(&restoring) != nullptr;

@@ -5,7 +5,11 @@
 
 namespace velt::graph_compiler::op {
 
-// Whether `turn_weights` knows how. All operands have to be constants.
+// Whether many neighbours along this dimension of the result share a palette or a scale. Rows of others take several
+// times as long to restore.
+bool has_long_runs(const Operation& restoring, size_t k);
+
+// Whether `turn_weights` knows how, and makes no rows of short runs from palettes. All operands have to be constants.
 bool can_turn_weights(const Operation& restoring);
 
 // The operation gets constants that are turned, and its result is turned, too.

@@ -189,18 +189,22 @@ TEST(RestoredWeights, OfLoopsAreNotKept) {
   EXPECT_LT(VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"), 24u << 20);
 }
 
-// But if each step had to restore all of them, as columns that something else needs as they are.
-TEST(RestoredWeights, OfLoopsAreKeptAsColumns) {
-  const text_model model(R"(function main(x: fp32[1, 2048], n: int32) opset tza18 {
-    w = dequantize(input: int8[2048, 2048]{1}, scale: fp32{0.5})
-    k, y = while_loop(loop_vars: (n, x))
-      do (k: int32, h: fp32[1, 2048]) { more = greater(x: k, y: 0) return more }
-      do (k: int32, h: fp32[1, 2048]) { p = matmul(x: h, y: w) left = sub(x: k, y: 1) return left, p }
-    z = reduce_max(x: w, axes: [0])
-    return y, z })");
-  const std::string kernels = model.kernels();
-  ASSERT_NE(kernels.find("DEQUANTIZE"), kernels.npos) << model.error;
-  EXPECT_EQ(kernels.find("DEQUANTIZE"), kernels.rfind("DEQUANTIZE")) << kernels;
+// But if each step had to restore all of them, as columns that something else needs as they are, or if that took long,
+// as few neighbours in a row share a scale.
+TEST(RestoredWeights, OfLoopsAreKeptIfStepsWouldTakeLong) {
+  for (const auto& [scale, product] : {std::pair("fp32{0.5}", "matmul(x: h, y: w)"),
+                                       {"fp32[2048]{0.5}, axis: 1", "linear(x: h, weight: w)"}}) {
+    const text_model model(std::string(R"(function main(x: fp32[1, 2048], n: int32) opset tza18 {
+      w = dequantize(input: int8[2048, 2048]{1}, scale: )") + scale + R"()
+      k, y = while_loop(loop_vars: (n, x))
+        do (k: int32, h: fp32[1, 2048]) { more = greater(x: k, y: 0) return more }
+        do (k: int32, h: fp32[1, 2048]) { p = )" + product + R"( left = sub(x: k, y: 1) return left, p }
+      z = reduce_max(x: w, axes: [0])
+      return y, z })");
+    const std::string kernels = model.kernels();
+    ASSERT_NE(kernels.find("DEQUANTIZE"), kernels.npos) << model.error;
+    EXPECT_EQ(kernels.find("DEQUANTIZE"), kernels.rfind("DEQUANTIZE")) << kernels;
+  }
 }
 
 }  // namespace

@@ -94,20 +94,22 @@ TEST(TurnedWeights, MayBeAStream) {
   EXPECT_TRUE(got.at("y").values == expected);
 }
 
-// All of them would take 4 MB.
+// All of them would take 4 MB. With a palette for some rows each they stay, as rows of many palettes take far longer.
 TEST(TurnedWeights, AreRestoredPartByPart) {
   model_settings settings = small_graph();
   settings.single_thread = true;
-  for (const char* weights : {"dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 1)",
-                              "constexpr_blockwise_shift_scale(data: int4[1024, 1024]{4}, scale: fp32[32, 1]{0.5})",
-                              "constexpr_lut_to_dense(indices: uint4[1024, 1024]{4}, lut: fp32[1, 1, 16, 1]{2.0})"}) {
+  for (const auto& [is_turned, weights] :
+       {std::pair(true, "dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 1)"),
+        {true, "constexpr_blockwise_shift_scale(data: int4[1024, 1024]{4}, scale: fp32[32, 1]{0.5})"},
+        {true, "constexpr_lut_to_dense(indices: uint4[1024, 1024]{4}, lut: fp32[1, 1, 16, 1]{2.0})"},
+        {false, "constexpr_lut_to_dense(indices: uint4[1024, 1024]{4}, lut: fp32[32, 1, 16, 1]{2.0})"}}) {
     text_model model(std::string("function main(x: fp32[1, 1024]) opset tza18 {\n w = ") + weights +
                          "\n y = matmul(x: x, y: w)\n return y\n}",
                      settings);
     const text_model::arguments inputs{{"x", {{1, 1024}, std::vector<float>(1024, 1)}}};
     const auto touched = model.count_touched(inputs);
     ASSERT_TRUE(touched) << model.error;
-    EXPECT_LT(*touched, 1 << 20) << weights;
+    EXPECT_EQ(*touched < 1 << 20, is_turned) << weights;
     EXPECT_EQ(model.run(inputs).at("y").values, std::vector<float>(1024, 2048));
   }
 }
