@@ -200,9 +200,7 @@ template <class Element> void dots(const thin_layer& g) {
 // Codes of the first neuron and, where registers have room for two, of the fifth.
 template <class T> dot_rows load_codes(const T* const* codes, size_t k) {
 #ifdef __AVX512F__
-  const auto eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
-  const __m128i both = _mm_unpacklo_epi64(eight(codes[0] + k), eight(codes[4] + k));
-  return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(both) : _mm512_cvtepu8_epi32(both));
+  return widen_codes<T>(load_codes_of_two(codes[0] + k, codes[4] + k));
 #else
   return integers_as_lanes<T>::load(*codes + k);
 #endif

@@ -17,16 +17,9 @@ struct code_quarters {
 // Eight codes of four rows.
 template <class T> code_quarters load_code_quarters(const T* a, const T* b, const T* c, const T* d) {
 #ifdef __AVX512F__
-  const auto two = [](const T* lower, const T* upper) {
-    const auto eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
-    return _mm_castsi128_ps(_mm_unpacklo_epi64(eight(lower), eight(upper)));
-  };
-  const auto widened = [](__m128 codes) -> four_rows {
-    const __m128i raw = _mm_castps_si128(codes);
-    return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(raw) : _mm512_cvtepu8_epi32(raw));
-  };
-  const __m128 x = two(a, b), y = two(c, d);
-  return {widened(_mm_shuffle_ps(x, y, 0x88)), widened(_mm_shuffle_ps(x, y, 0xdd))};
+  const __m128 x = _mm_castsi128_ps(load_codes_of_two(a, b)), y = _mm_castsi128_ps(load_codes_of_two(c, d));
+  return {widen_codes<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0x88))),
+          widen_codes<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0xdd)))};
 #else
   const auto eight = [](const T* p) { return integers_as_lanes<T>::load(p); };
   const four_rows x(eight(a), eight(b)), y(eight(c), eight(d));

@@ -32,6 +32,17 @@ template <class V, bool has_zero, bool is_half> class weights_of_codes {
   V scale_, cut_, zero_;
 };
 
+#ifdef __AVX512F__
+// Eight codes of each row, and sixteen as numbers.
+template <class T> __m128i load_codes_of_two(const T* a, const T* b) {
+  const auto eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
+  return _mm_unpacklo_epi64(eight(a), eight(b));
+}
+template <class T> lane_pair widen_codes(__m128i codes) {
+  return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(codes) : _mm512_cvtepu8_epi32(codes));
+}
+#endif
+
 constexpr float cut_to(VELTDataType type) { return type == VELTDataTypeFloat16 ? 0x1p13f : 0x1p16f; }
 
 // Calls f<has_zero, is_half>() for these factors.
