@@ -34,8 +34,18 @@ void read_rows(Operation& reader) {
   else static_cast<op::matmul&>(reader).transpose_y = true;
 }
 
+// Runs blocks that may read the weights, but doesn't take them as the first value of a variable.
+bool hands_inside(const Operation& runner, const Tensor& weights) {
+  return !runner.carried_tensors().empty() && std::ranges::none_of(runner.inputs(), [&](const auto& input) {
+    return input.second == &weights && input.first.starts_with("loop_var");
+  });
+}
+
 bool can_turn(const Operation& op) {
-  return can_turn_apart(op) && op.owner->keeps_to_itself(op.output("output"));
+  if (!can_turn_apart(op)) return false;
+  const Tensor& weights = *op.output("output");
+  const auto fits = [&](const Operation* reader) { return reads_columns(*reader, weights); };
+  return op.owner->keeps_to_itself(&weights) && std::ranges::all_of(op.owner->users_of(&weights), fits);
 }
 
 const ConstantSource* codes_of(const Operation& op) {
@@ -66,7 +76,7 @@ bool can_turn_apart(const Operation& op) {
     return false;
   const Tensor& weights = *op.output("output");
   const auto fits = [&](const Operation* other) {
-    return other == &op || !other->carried_tensors().empty() || reads_columns(*other, weights);
+    return other == &op || reads_columns(*other, weights) || hands_inside(*other, weights);
   };
   return !weights.has_dynamic_shape() && !op.owner->hands_on(&weights) &&
          std::ranges::all_of(op.owner->bound_by(&weights), fits);

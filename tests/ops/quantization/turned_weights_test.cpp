@@ -114,6 +114,18 @@ TEST(TurnedWeights, AreRestoredPartByPart) {
   }
 }
 
+TEST(TurnedWeights, MayBeginALoop) {
+  text_model model(R"(function main(x: fp32[1, 2]) opset tza18 {
+    w = dequantize(input: int8[2, 2]{2, 4, 6, 8}, scale: 0.5)
+    k, y = while_loop(loop_vars: (2, w))
+      do (k: int32, v: fp32[2, 2]) { more = greater(x: k, y: 0) return more }
+      do (k: int32, v: fp32[2, 2]) { left = sub(x: k, y: 1) next = add(x: v, y: x) return left, next }
+    return y })");
+  const text_model::arguments got = model.run({{"x", {{1, 2}, {10, 20}}}});
+  ASSERT_TRUE(got.contains("y")) << model.error;
+  EXPECT_EQ(got.at("y").values, (std::vector<float>{21, 42, 23, 44}));
+}
+
 // Whoever else reads the same codes shares them: as they are, if it can't read them the other way round.
 TEST(TurnedWeights, AreStoredOnce) {
   for (const char* other : {"matmul(x: x, y: v)", "reduce_sum(x: v, axes: [0])"}) {
