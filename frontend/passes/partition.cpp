@@ -283,6 +283,9 @@ bool restores_constants(const Operation& op) {
   return op.restores_weights() && std::ranges::all_of(op.inputs(), is_constant);
 }
 
+// Whether a loop gains nothing by restoring these weights itself.
+bool fit_into_caches(const Tensor& weights) { return weights.num_elements() < 1 << 22; }
+
 // The operations that take rows of the weights, or some of several matrices, if they may get them without the others:
 // they want a small part, or one that the run tells, of so many weights that further operations cost little beside.
 std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weights) {
@@ -292,7 +295,7 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
   for (Operation* reader : block.bound_by(&weights)) {
     const auto* rows = dynamic_cast<const op::gather*>(reader);
     if (!rows || rows->input("input") != &weights || weights.rank() < 2 || rows->form != index_form::slices ||
-        rows->axis != 0 || rows->batch_dims != 0)
+        rows->axis != 0 || rows->batch_dims != 0 || (rows->owner != &block && fit_into_caches(weights)))
       continue;
     room -= cost_of_operation + std::clamp<int64_t>(rows->output("output")->num_elements(), 0, room);
     if (room < 0) return {};
@@ -305,9 +308,8 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
 // takes about as long as to read them at full size, unless the caches would keep these, they come as columns, or few
 // neighbours share a scale.
 std::vector<Operation*> find_inner_products(const Subgraph& block, const Operation& restoring) {
-  constexpr int64_t more_than_caches_keep = 1 << 22;   // elements
   const Tensor& weights = *restoring.output("output");
-  if (weights.num_elements() < more_than_caches_keep || block.hands_on(&weights)) return {};
+  if (fit_into_caches(weights) || block.hands_on(&weights)) return {};
   std::vector<Operation*> readers = block.bound_by(&weights);
   const bool can_be_rows = can_turn_apart(restoring);
   std::erase_if(readers, [&](const Operation* reader) {
