@@ -151,7 +151,8 @@ class piece {
     }
   }
 
-  void multiply_codes() {
+  // Apart: small layers of floats would feel what it needs.
+  [[gnu::noinline]] void multiply_codes() {
     thin_layer row = thin_inputs();
     row.w = of_.w.at(place_.rows.begin, 0), row.w_step = of_.w.stride[0], row.neurons = place_.height();
     kernels_.dots_of_codes[of_.w.data_type == VELTDataTypeUInt8](row, of_.factors->from(place_.rows.begin, of_.k));
@@ -450,7 +451,8 @@ size_t neurons_for(const layer& of, size_t most, size_t row_pieces, size_t threa
   return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, most);
 }
 
-int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
+// Small layers would feel the call.
+[[gnu::always_inline]] inline int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
   if (!is_gemm_float(of.y.type) || (of.bias.data && !is_gemm_float(of.bias.type))) return -1;
   if (!check_float_activation(of.activation)) return -1;
   if (of.neurons == 0 || of.rows == 0) return 0;
