@@ -76,13 +76,19 @@ class sampled_members {
     return are_close_at(static_cast<ptrdiff_t>(item) * groups_.item_step +
                         static_cast<ptrdiff_t>(neighbour) * groups_.step[0]);
   }
-  // In how many groups they are.
-  size_t count_close() const {
+  // In how many groups they are. Where hardly any is expected, two members of each tell that first.
+  size_t count_close(bool are_expected) const {
+    constexpr size_t some = 32;
     const auto count = [&](auto step) {
       uint32_t close = 0;
       for (size_t item = 0; item < groups_.items; ++item) {
-        const ptrdiff_t first = static_cast<ptrdiff_t>(item) * groups_.item_step;
-        for (size_t i = 0; i < neighbours_; ++i) close += are_close_at(first + static_cast<ptrdiff_t>(i) * step);
+        ptrdiff_t at = static_cast<ptrdiff_t>(item) * groups_.item_step;
+        for (size_t done = 0, n; done < neighbours_; done += n, at += static_cast<ptrdiff_t>(n) * step) {
+          n = std::min(some, neighbours_ - done);
+          uint32_t any = are_expected;
+          for (size_t i = 0; !are_expected && i < n; ++i) any |= begin_close_at(at + static_cast<ptrdiff_t>(i) * step);
+          for (size_t i = 0; any != 0 && i < n; ++i) close += are_close_at(at + static_cast<ptrdiff_t>(i) * step);
+        }
       }
       return close;
     };
@@ -90,6 +96,10 @@ class sampled_members {
   }
 
  private:
+  bool begin_close_at(ptrdiff_t i) const {
+    const float a = members_[0][i];
+    return std::abs(a - members_[1][i]) < 0x1p-8f * std::abs(a);
+  }
   bool are_close_at(ptrdiff_t i) const {
     const float a = members_[0][i], b = members_[1][i], c = members_[2][i], d = members_[3][i];
     const float near = 0x1p-8f * std::abs(a);
@@ -217,13 +227,22 @@ void group_fold::fold_part(group_states& states, const group_line& groups, reduc
   // running sum, which loses them in the end. Theirs is kept in double precision. Whole numbers that are small enough
   // have exact sums.
   const sampled_members some(work_, plan_.members, groups, step);
-  const size_t close = some.count_close();
-  if (close != groups.count || weighted_) add_up(states, groups, step, shifts, members);
-  if (close == 0) return;
+  const bool are_close = some.are_close(0) && some.count_close(true) == groups.count;
+  if (!are_close || weighted_) add_up(states, groups, step, shifts, members);
+  // By now the others lie in the cache.
+  if (!are_close && some.count_close(false) == 0) return;
+  add_up_exactly(states.as<float>(), groups, step, shifts, members,
+                 [&](size_t group) { return are_close || some.are_close(group); });
+}
+
+// The sums of the groups for which `is_wanted` answers true. Apart, since ordinary sums need no room for such states.
+template <class F>
+[[gnu::noinline]] void group_fold::add_up_exactly(float* sums, const group_line& groups, reduction_step step,
+                                                  const float* shifts, range members, const F& is_wanted) const {
   group_states exact;
   group_fold(work_, plan_, reduced_element::fp32_in_fp64).fold_part(exact, groups, step, shifts, members);
   for (size_t i = 0; i < groups.count; ++i)
-    if (close == groups.count || some.are_close(i)) states.as<float>()[i] = static_cast<float>(exact.as<double>()[i]);
+    if (is_wanted(i)) sums[i] = static_cast<float>(exact.as<double>()[i]);
 }
 
 // Sums of fp32, of very many terms by parts.

@@ -60,6 +60,9 @@ class group_fold {
                  range members) const;
   void add_up(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
               range members) const;
+  template <class F>
+  void add_up_exactly(float* sums, const group_line& groups, reduction_step step, const float* shifts, range members,
+                      const F& is_wanted) const;
   void fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
                  range members) const;
   VELTDataType wide_type() const;
