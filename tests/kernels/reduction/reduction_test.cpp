@@ -254,6 +254,30 @@ TEST(Reduction, TermsFarFromZeroKeepTheirLastBits) {
   }
 }
 
+// One of three columns holds places; the others keep their bits.
+TEST(Reduction, OnlyColumnsFarFromZeroHaveOtherSums) {
+  constexpr float place = 5'247'001.5f;
+  std::mt19937 random;
+  std::normal_distribution<float> numbers;
+  for (const size_t items : {1, 40}) {
+    const size_t members = 12'000 / items / 3;
+    std::vector<float> x(12'000), plain(items * 3), beside(items * 3);
+    for (float& value : x) value = numbers(random);
+    const auto add_up = [&](std::vector<float>& sums) {
+      const view in{0, 3, {items, members, 3}, {static_cast<ptrdiff_t>(members * 3), 3, 1}, x.data(),
+                    VELTDataTypeFloat32},
+          out{0, 3, {items, 1, 3}, {3, 3, 1}, sums.data(), VELTDataTypeFloat32};
+      reduce({VELTReductionSum, 0, reduction_order::graph, fastest::last, 2, in, out, {}, 0});
+    };
+    add_up(plain);
+    for (size_t i = 1; i < x.size(); i += 3) x[i] = place;
+    add_up(beside);
+    for (size_t i = 0; i < beside.size(); ++i)
+      if (i % 3 == 1) EXPECT_NEAR(beside[i] / (place * static_cast<double>(members)), 1, 1e-7) << i;
+      else EXPECT_EQ(beside[i], plain[i]) << i;
+  }
+}
+
 // Neighbours beside many short columns are folded together: as many as fit, and the last ones, where memory ends.
 TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
   constexpr struct {
