@@ -34,11 +34,13 @@ const loss_row& row_of(VELTLossFunction function) {
   }
 }
 
-// Classes stand on the third dimension. A vector is one position of softmax, and else many of one class.
+// Classes stand on the third dimension. A vector, with a layout or without, is one position of softmax, and else many
+// of one class.
 size_t count_classes(const loss_filter& filter) {
   const VELTNDArrayDescriptor& d = filter.layer.i_desc;
   const size_t rank = listed_rank(d.layout);
-  if (rank == 1) return filter.layer.function == VELTLossFunctionSoftmaxCrossEntropy ? filter.input_width : 1;
+  if (rank == 1 || (d.layout == 0 && filter.input_width == d.size[0]))
+    return filter.layer.function == VELTLossFunctionSoftmaxCrossEntropy ? filter.input_width : 1;
   return rank == 2 ? 1 : d.size[2];
 }
 

@@ -245,6 +245,20 @@ TEST(Loss, ClassesMayRepeatTheWeightOfTheirItem) {
   }
 }
 
+// Other layers take a size without a layout for a vector, too. As classes at many places it would have no loss at all.
+TEST(Loss, ClassesNeedNoLayout) {
+  loss_layer_parameters layer = layer_of(VELTLossFunctionSoftmaxCrossEntropy, VELTLossReductionMean, {4});
+  layer.i_desc.layout = 0;
+  layer.label_smoothing = 0;
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  const float x[4] = {}, labels[4] = {0, 1};
+  float loss = 0, gradient[4];
+  const VELTNDArrayDescriptor in_delta = with_data(gradient);
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x, 4, labels, 4, nullptr, 0, &loss, &in_delta, 4), 0);
+  EXPECT_NEAR(loss, std::log(4), 1e-6);
+  EXPECT_THAT(gradient, testing::Pointwise(testing::FloatNear(1e-6f), {0.25f, -0.75f, 0.25f, 0.25f}));
+}
+
 // The losses themselves, by hand: x = 0.5 and the label 1, alone.
 TEST(Loss, ValuesOfEachFunction) {
   const std::pair<VELTLossFunction, double> cases[] = {
