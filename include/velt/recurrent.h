@@ -47,8 +47,10 @@ typedef struct lstm_layer_parameters {
                                                    VELTInitGumbel gives its seed */
   uint32_t lstm_flags;
   VELTNDArrayDescriptor batch_sizes_desc;       /* data: how many sequences each step still has, seq_len uint32. The
-                                                   longest come first, and all keep their places to the last step;
-                                                   behind its end, no result or gradient of a sequence is written */
+                                                   first number takes the place of batch_size: leave out sequences
+                                                   without a step. The longest come first, and all keep their places to
+                                                   the last step; behind its end, no result or gradient of a sequence
+                                                   is written */
   lstm_descriptor input_descriptor, output_descriptor;
   lstm_gate_parameters input_gate, forget_gate, candidate_gate, output_gate;
   VELTActivation hidden_activation;             /* hidden state = output gate * activation(cell state) */

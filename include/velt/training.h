@@ -64,7 +64,8 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
    gradients have the type of the input. Weights: none, one, one for each item, or one for each element, packed. Without
    a reduction, losses of elements lie `in_stride` apart from one item to the next, as the inputs do; losses of
    positions, those of the two cross entropies over classes, are packed. But in a vector, the categorical one takes each
-   element for a position. Losses of cosine distance are the products that it takes from 1.
+   element for a position. Losses of cosine distance are the products that it takes from 1; weights multiply these, so
+   that an item with a weight of 0 counts as 1.
 
    The gradient of softmax cross entropy takes the labels of a position to add up to 1. One that has none is left out by
    a weight of 0. Any gradient may take the place of the input.
