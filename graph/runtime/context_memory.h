@@ -104,7 +104,6 @@ struct ContextMemory {
   SizeChoices* choices = nullptr;              // while somebody is told sizes
   bool may_not_run = false;                    // the function whose sizes are deduced: a branch calls it
   bool has_asked_for_too_much = false;         // the same function, for estimates that together exceed all memory
-  bool counts_on_joined_operations = false;    // the deduction of sizes: some would else ask for too much memory
   std::vector<uint32_t> operand_counts;        // by tensor, once somebody has asked
   std::vector<KeptPlan> plans;                 // by operation; none in a brief context
   std::vector<ReadyCall> ready;                // by operation, in graphs that have blocks; some read its plan
@@ -112,6 +111,7 @@ struct ContextMemory {
   std::vector<OpShapes> op_shapes;             // by operation, where some size is unknown
   std::vector<uint64_t> tensor_capacities;
   std::vector<uint64_t> awaited;               // tensors from around a part that is planned, which it writes itself
+  std::vector<uint64_t> left_out;              // operations whose sizes are deduced, if they run as one with the next
   std::pair<const IR::SerializedFunction*, uint64_t> asked;      // for sizes last, after so many changed contexts
   bool leaves_out_results = false;             // of operations that run as one, large ones: see `leave_out_results`
   std::vector<IR::SerializedTensor> own_tensors;       // of a graph without open sizes that is planned anew for that,

@@ -341,6 +341,10 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   return size == IR::none ? -1 : deduced.result;
 }
 
+static void leave_outputs_unknown(const ShapeCall& call) {
+  for (size_t i = 0; i < call.op.output_count; ++i) leave_unknown(call, i);
+}
+
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   const Restored<uint32_t> unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
   // A branch may call a function of the same context, which has a list of its own.
@@ -348,13 +352,14 @@ Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const auto needed =
       context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].nested_end - subgraph + 1);
-  bool& counts_on_joined = context.memory->counts_on_joined_operations;
-  const Restored<bool> before{counts_on_joined, std::exchange(counts_on_joined, false)};
+  std::vector<uint64_t>& left_out = context.memory->left_out;
+  const Restored<std::vector<uint64_t>> around{left_out, std::exchange(left_out, {})};
   std::ranges::fill(needed, false);
-  Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
+  const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   std::ranges::fill(needed, deduced.is_open);
-  // Then each operation runs on its own, and leaves out nothing.
-  if (deduced.is_open && counts_on_joined) deduced = rededuce_subgraph_shapes(context, subgraph);
+  // Then each operation runs on its own, and makes room for its results by then.
+  for (size_t i = 0; i < left_out.size() && deduced.is_open; ++i)
+    leave_outputs_unknown({context, context.operations[left_out[i]], false, true});
   return deduced;
 }
 
@@ -397,6 +402,13 @@ static void note_awaited(GraphInternal& context, const IR::SerializedOperationV3
       context.memory->awaited.push_back(memory.id.index());
 }
 
+// Behind the results of operations that run blocks lies memory for these, as large as the last planning made it.
+static size_t count_results(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  if (op.kernel_id == KERNEL_SUBGRAPH_COND) return op.output_count - 1;
+  if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) return op_params<while_params>(context, op).workspace();
+  return op.output_count;
+}
+
 // Estimates must not ask for all memory: the branch that they come from may never run. Whoever writes such a tensor
 // makes room for the size that it has by then, which no other tensor shares.
 static bool asks_for_too_much(const GraphInternal& context, const IR::SerializedOperationV3& op) {
@@ -404,7 +416,7 @@ static bool asks_for_too_much(const GraphInternal& context, const IR::Serialized
     if (bytes <= little) return false;
     return context.memory->has_asked_for_too_much || static_cast<uint64_t>(bytes) > all_memory() / 4;
   };
-  return std::ranges::any_of(get_op_outputs(context, op), [&](IR::TensorId id) {
+  return std::ranges::any_of(get_op_outputs(context, op).first(count_results(context, op)), [&](IR::TensorId id) {
     const IR::SerializedTensor& tensor = get_tensor(context, id);
     const int64_t bytes = get_tensor_byte_size(context, tensor);
     return is_too_much(bytes) || (bytes < 0 && !has_unknown_size(context, tensor));
@@ -458,12 +470,10 @@ static size_t count_left_out_results(GraphInternal& context, std::span<const IR:
     const IR::SerializedOperationV3& op = operations[i];
     const bool is_known = !shapes_of_op(context, op).are_deduced || deduce_sizes({context, op, false, true}) == 0;
     if (!is_known || has_unknown_outputs(context, op)) break;
-    if (const size_t joined = plan_joined_operations(context, context, operations.first(i + 1)).operations) {
-      context.memory->counts_on_joined_operations = true;
+    if (const size_t joined = plan_joined_operations(context, context, operations.first(i + 1)).operations)
       return joined - 1;
-    }
   }
-  for (size_t i = 0; i < operations[0].output_count; ++i) leave_unknown({context, operations[0], false, true}, i);
+  deduce_op_shapes(context, operations[0], false, true);
   return 0;
 }
 
@@ -482,6 +492,7 @@ Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
     if (deduced > 0 && is_uncertain)
       if (const size_t left_out = count_left_out_results(context, context.operations.subspan(i, end - i)))
         left_out_end = i + left_out, deduced = 0;
+    if (i < left_out_end) context.memory->left_out.push_back(i);
     if (op.shape_pass) {
       const int result = run_shape_pass(context, op, is_estimated, is_uncertain);
       if (result < 0) return {result, false, i, true};
@@ -501,7 +512,7 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   const int result = deduce_sizes(call);
   const bool may_be_less = is_uncertain && !context.shape_bounding;        // else the caller wants to know bounds
   if ((result < 0 && call.is_estimate()) || (may_be_less && asks_for_too_much(context, op))) {
-    for (size_t i = 0; i < op.output_count; ++i) leave_unknown(call, i);
+    leave_outputs_unknown(call);
     return 2;
   }
   return result == 0 && !executing && has_unknown_outputs(context, op) ? 2 : result;

@@ -261,9 +261,31 @@ TEST(Shapes, LargeScoresInABlockNeedNoMemory) {
     SCOPED_TRACE(text);
     shaped_model model("function main(p: bool, x: fp32[?, 4], z: fp32[1, 1]) opset tza18 {" + text + " return y }");
     std::vector<given_shape> shapes{{}, {}, {{n, 4}}, {}};
-    EXPECT_EQ(model.set(shapes), finds_sizes ? 2 : 0) << model.error;
+    EXPECT_EQ(model.set(shapes), finds_sizes ? 1 : 0) << model.error;
     EXPECT_GT(model.workspace(), 0) << model.error;
     EXPECT_LT(model.workspace(), int64_t{1} << 30);
+  }
+}
+
+// Blocks may need more memory than any of their results, and estimates that ask for too much tell other sizes.
+TEST(Shapes, LargeBlocksTellTheSameSizesEachTime) {
+  struct sysinfo machine;
+  ASSERT_EQ(sysinfo(&machine), 0);
+  const uint64_t n = machine.totalram / 100 * machine.mem_unit;
+  const struct { std::string text; std::vector<uint64_t> told; int result; } blocks[] = {
+      {"y = cond(pred: p) do { a = reverse(x: x, axes: [1]) b = reverse(x: a, axes: [0]) r = add(x: a, y: b) return r }"
+       " do { r = exp(x: x) return r } return y", {n, 4}, 0},
+      {"a = expand_dims(x: x, axes: [2]) b = add(x: a, y: z) c = matmul(x: b, y: w)"
+       " y = reduce_max(x: c, axes: [0, 1], keep_dims: false) return y", {5}, 2}};
+  for (const auto& [text, told, result] : blocks) {
+    SCOPED_TRACE(text);
+    shaped_model model("function main(p: bool, x: fp32[?, 4], z: fp32[1, ?], w: fp32[?, ?]) opset tza18 {"
+                       " y = cond(pred: p) do {" + text + " } do {" + text + " } return y }");
+    for (int i = 0; i < 2; ++i) {
+      std::vector<given_shape> shapes{{std::vector<uint64_t>(told.size())}, {}, {{9, 5}}, {{n, 4}}, {{1, 9}}};
+      EXPECT_EQ(model.set(shapes), result) << model.error;
+      EXPECT_EQ(shapes[0].sizes, told);
+    }
   }
 }
 
