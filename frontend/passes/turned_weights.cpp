@@ -21,11 +21,16 @@ bool reads_columns(const Operation& reader, const Tensor& weights) {
 }
 
 // From how many weights on such a product gains by it. Where the number of rows is open, a single one saves more than
-// some dozens lose. More rows that are known read restored weights faster as columns.
-int64_t least_to_turn(const Operation& reader) {
-  constexpr int64_t for_few_rows = 1 << 16, for_dozens = 1 << 22, dozens = 64;
+// some dozens lose. More rows that are known read restored weights faster as columns, and so does a single thread in
+// 16 bits if each element of a column has its own scale.
+int64_t least_to_turn(const Operation& reader, const Operation& restoring) {
+  constexpr int64_t for_few_rows = 1 << 16, for_single_scales = 1 << 18, for_dozens = 1 << 22, dozens = 64;
   const Tensor& out = *reader.output("output");
-  if (dynamic_cast<const op::matvec*>(&reader) || out.has_dynamic_shape()) return for_few_rows;
+  const bool has_single_scales = !op::has_long_runs(restoring, 0);
+  if (has_single_scales && is_single_threaded(reader) && element_bits(restoring.output("output")->data_type) == 16)
+    return size_overflow;
+  if (dynamic_cast<const op::matvec*>(&reader) || out.has_dynamic_shape())
+    return has_single_scales ? for_single_scales : for_few_rows;
   return out.num_elements() <= dozens * out.shape.back() ? for_dozens : size_overflow;
 }
 
@@ -88,7 +93,7 @@ void turn_weights(Program& program) {
     if (!can_turn(op)) return;
     const Tensor& weights = *op.output("output");
     uses[codes_of(op)].pays |= std::ranges::any_of(op.owner->users_of(&weights), [&](const Operation* reader) {
-      return weights.num_elements() >= least_to_turn(*reader);
+      return weights.num_elements() >= least_to_turn(*reader, op);
     });
   });
   if (uses.empty()) return;

@@ -89,19 +89,26 @@ void turn(block_depalettize& op) {
   std::swap(op.block_sizes[0], op.block_sizes[1]);
 }
 
+// How many neighbours along a dimension share a palette or a scale.
+uint64_t run_along(const Operation& restoring, size_t k) {
+  const auto all = uint64_t(restoring.output("output")->shape[k]);
+  if (const auto* palette = dynamic_cast<const block_depalettize*>(&restoring)) {
+    const Tensor& table = *palette->input("lut");
+    return table.rank() == 1 || table.shape[k] == 1 ? all : palette->block_sizes[k];
+  }
+  if (const auto* affine = dynamic_cast<const affine_dequantize*>(&restoring))
+    return affine->axis != k || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0 ? all : 1;
+  const auto* scaled = dynamic_cast<const quantize*>(&restoring);
+  return !scaled || scaled->block_sizes.empty() || scaled->block_sizes[k] == 0 ? all : scaled->block_sizes[k];
+}
+
 }  // namespace
 
 bool has_long_runs(const Operation& restoring, size_t k) {
   constexpr uint64_t of_palettes = 512, of_scales = 32;
-  if (const auto* palette = dynamic_cast<const block_depalettize*>(&restoring)) {
-    const Tensor& table = *palette->input("lut");
-    return table.rank() == 1 || table.shape[k] == 1 || palette->block_sizes[k] >= of_palettes;
-  }
-  if (const auto* affine = dynamic_cast<const affine_dequantize*>(&restoring))
-    return affine->axis != k || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0;
-  const auto* scaled = dynamic_cast<const quantize*>(&restoring);
-  const uint64_t block = !scaled || scaled->block_sizes.empty() ? 0 : scaled->block_sizes[k];
-  return block == 0 || block >= of_scales || block == uint64_t(restoring.output("output")->shape[k]);
+  const uint64_t run = run_along(restoring, k);
+  return run == uint64_t(restoring.output("output")->shape[k]) ||
+         run >= (dynamic_cast<const block_depalettize*>(&restoring) ? of_palettes : of_scales);
 }
 
 bool can_turn_weights(const Operation& restoring) {
@@ -111,7 +118,8 @@ bool can_turn_weights(const Operation& restoring) {
     return (table.rank() == 1 || table.shape.back() == 1) && has_long_runs(restoring, 0);
   }
   const auto* scaled = dynamic_cast<const quantize*>(&restoring);
-  return scaled ? scaled->is_dequantize : dynamic_cast<const affine_dequantize*>(&restoring) != nullptr;
+  return (scaled ? scaled->is_dequantize : dynamic_cast<const affine_dequantize*>(&restoring) != nullptr) &&
+         (has_long_runs(restoring, 0) || run_along(restoring, 0) == 1);
 }
 
 void turn_weights(Operation& restoring) {

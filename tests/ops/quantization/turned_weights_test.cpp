@@ -94,13 +94,15 @@ TEST(TurnedWeights, MayBeAStream) {
   EXPECT_TRUE(got.at("y").values == expected);
 }
 
-// All of them would take 4 MB. With a palette for some rows each they stay, as rows of many palettes take far longer.
+// All of them would take 4 MB. With a palette or a scale for a few rows each they stay, as rows of many such take far
+// longer.
 TEST(TurnedWeights, AreRestoredPartByPart) {
   model_settings settings = small_graph();
   settings.single_thread = true;
   for (const auto& [is_turned, weights] :
        {std::pair(true, "dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 1)"),
         {true, "constexpr_blockwise_shift_scale(data: int4[1024, 1024]{4}, scale: fp32[32, 1]{0.5})"},
+        {false, "constexpr_blockwise_shift_scale(data: int4[1024, 1024]{4}, scale: fp32[128, 1024]{0.5})"},
         {true, "constexpr_lut_to_dense(indices: uint4[1024, 1024]{4}, lut: fp32[1, 1, 16, 1]{2.0})"},
         {false, "constexpr_lut_to_dense(indices: uint4[1024, 1024]{4}, lut: fp32[32, 1, 16, 1]{2.0})"}}) {
     text_model model(std::string("function main(x: fp32[1, 1024]) opset tza18 {\n w = ") + weights +
