@@ -115,12 +115,17 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
   return std::ranges::all_of(operands, has_place);
 }
 
+// Those of a subgraph and of all that are nested in it.
+std::span<const IR::SerializedOperationV3> operations_within(const GraphInternal& context, uint32_t subgraph) {
+  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.nested_end];
+  return context.operations.subspan(first.first_operation, last.operations().end - first.first_operation);
+}
+
 // Whether what a subgraph and those nested in it write still fits where the last planning put it.
 bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
-  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.nested_end];
-  return std::ranges::all_of(
-      context.operations.subspan(first.first_operation, last.operations().end - first.first_operation),
-      [&](const IR::SerializedOperationV3& op) { return fits_last_plan(context, op); });
+  return std::ranges::all_of(operations_within(context, subgraph), [&](const IR::SerializedOperationV3& op) {
+    return fits_last_plan(context, op);
+  });
 }
 
 // The same of a whole function. Whoever begins with the largest sizes needs no other plan afterwards. A very large one
@@ -345,7 +350,17 @@ static void leave_outputs_unknown(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.output_count; ++i) leave_unknown(call, i);
 }
 
+// What was an estimate ahead of the run, or when a branch asked, may be certain now. Pieces of a tensor would hand on
+// what it was.
+static void forget_estimates(GraphInternal& context, uint32_t subgraph) {
+  std::vector<bool>& estimates = context.memory->estimates;
+  if (estimates.empty()) return;
+  for (const IR::SerializedOperationV3& op : operations_within(context, subgraph))
+    for (const IR::TensorId id : get_op_outputs(context, op)) estimates[memory_of(context, id).id.index()] = false;
+}
+
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
+  forget_estimates(context, subgraph);
   const Restored<uint32_t> unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
   // A branch may call a function of the same context, which has a list of its own.
   const Restored<std::vector<uint64_t>> awaited{context.memory->awaited, std::exchange(context.memory->awaited, {})};

@@ -25,9 +25,9 @@ class shaped_model : public text_model {
   using text_model::text_model;
 
   // The sizes of the outputs that were asked for with rows of 0.
-  int set(std::vector<given_shape>& given) {
+  int set(std::vector<given_shape>& given, const char* function = "main") {
     std::vector<velt_graph_shape_t> shapes(given.begin(), given.end());
-    return VELTGraphContextSetDynamicShapes_v2(context(), "main", shapes.size(), shapes.data());
+    return VELTGraphContextSetDynamicShapes_v2(context(), function, shapes.size(), shapes.data());
   }
   int64_t workspace() { return VELTGraphContextGetWorkspaceSize_v2(context(), "main"); }
   // With bare pointers to as many elements as are given, all of them 0.
@@ -287,6 +287,23 @@ TEST(Shapes, LargeBlocksTellTheSameSizesEachTime) {
       EXPECT_EQ(shapes[0].sizes, told);
     }
   }
+}
+
+// A branch may never call the function, whose large result it leaves unknown. Whoever runs it later knows better, also
+// where parts of the result are written straight into it.
+TEST(Shapes, AFunctionForgetsWhatABranchEstimated) {
+  struct sysinfo machine;
+  ASSERT_EQ(sysinfo(&machine), 0);
+  const uint64_t n = machine.totalram / 100 * machine.mem_unit;
+  shaped_model model(R"(
+    function twice(x: fp32[?, 4]) opset tza18 {
+      a = tanh(x: x) b = concat(values: (a, x), axis: 0) r = reverse(x: b, axes: [0]) return r }
+    function main(p: bool, x: fp32[?, 4]) opset tza18 {
+      y = cond(pred: p) do { r: fp32[?, 4] = call(x: x) with (function: "twice") return r } do { return x } return y })");
+  std::vector<given_shape> of_main{{}, {}, {{n, 4}}}, of_twice{{{0, 0}}, {{n, 4}}};
+  ASSERT_GE(model.set(of_main), 0) << model.error;
+  EXPECT_EQ(model.set(of_twice, "twice"), 0) << model.error;
+  EXPECT_EQ(of_twice[0].sizes, (std::vector<uint64_t>{2 * n, 4}));
 }
 
 // What a run would need that no machine can do.
