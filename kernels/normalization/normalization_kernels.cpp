@@ -153,7 +153,7 @@ template <class E> void scale(const scaled_rows& r) {
       operand<E>(r.scale, 1.0f).load(0, r.n).store(by);
       if (joins) std::fill_n(by, 8, 1.0f);
       return with_length(r.n, [&](auto n) {
-        each_sixteen_rows<n>(elements<E>(r.x), r.rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
+        each_sixteen_rows<n>(elements<E>(r.x), r.rows, [&](size_t first, auto& x, size_t count) {
           const sixteen_rows factors = sixteen_rows::load(r.factors + first) * sixteen_rows(joins ? single : 1.0f);
           for (size_t k = 0; k < n; ++k) x[k] = finish(x[k], factors, sixteen_rows(by[k]));
           store_rows(static_cast<float*>(r.out) + first * n, x, count);

@@ -31,7 +31,7 @@ template <class Step> void reduce(float* results, const short_rows& r) {
 template <class Step> void find(float* places, const short_rows& r) {
   with_length(r.length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(places, r, [](sixteen_rows best, const sixteen_rows (&x)[n]) {
+    reduce_rows<n>(places, r, [](sixteen_rows best, const auto& x) {
       sixteen_rows place(0.0f);
       for (size_t k = 0; k < n; ++k) {
         place = select(Step::better(x[k], best), sixteen_rows(static_cast<float>(k)), place);
@@ -49,7 +49,7 @@ void add(float* results, const short_rows& r) {
 }
 void split(float* lines, const short_rows& r) {
   with_length(r.length, [&](auto n) {
-    each_sixteen_rows<n>(r.x, r.rows, [&](size_t first, const sixteen_rows (&x)[n], size_t) {
+    each_sixteen_rows<n>(r.x, r.rows, [&](size_t first, const auto& x, size_t) {
       for (size_t k = 0; k < n; ++k) x[k].store(lines + k * rows_together + first);
     });
   });

@@ -126,7 +126,7 @@ template <class F>
   size_t r = 0;
   if (n <= longest_short_row && stride == static_cast<ptrdiff_t>(n))
     with_length(n, [&](auto length) {
-      each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, sixteen_rows (&lines)[length], size_t) {
+      each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& lines, size_t) {
         for (sixteen_rows& each : lines) each = f(each, sixteen_rows::load(means + first));
         add_rows_to(sixteen_rows::load(sums + first), lines).store(sums + first);
       });

@@ -156,7 +156,7 @@ void any_rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradi
     return;
   }
   with_length(n, [&](auto length) {
-    each_sixteen_rows<length>(x, rows, [&](size_t first, sixteen_rows (&elements)[length], size_t count) {
+    each_sixteen_rows<length>(x, rows, [&](size_t first, auto& elements, size_t count) {
       for (sixteen_rows& each : elements) each = square(each);
       const sixteen_rows found = add_rows_to(sixteen_rows(0.0f), elements);
       if (count == 16) return found.store(sums + first);
