@@ -2,6 +2,8 @@
 
 #include "qef/shape_rules.h"
 
+#include <iterator>
+
 namespace QEF::shape_rules {
 namespace {
 
