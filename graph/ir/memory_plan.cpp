@@ -360,7 +360,8 @@ class planner {
     });
   }
 
-  // Operations that run as one share what is left of their first result from the first to the last of them.
+  // Operations that run as one share what is left of their first result from the first to the last of them. Views that
+  // stand between them may be of other tensors, such as the values of an attention.
   void leave_out_results(uint32_t subgraph, uint64_t first_tensor) {
     const auto all = operations(subgraph);
     const auto result_of = [&](size_t i) { return storage_of(graph_, get_op_tensor(graph_, all[i], 0)).tensor; };
@@ -371,7 +372,8 @@ class planner {
       interval& life = lives_[result_of(i)->id.index() - first_tensor];
       life = {std::min(life.first, 2 * i + 1), std::max(life.last, 2 * last + 2)};
       left_out_.emplace(result_of(i)->id.index(), room.bytes);
-      while (++i < last) left_out_.emplace(result_of(i)->id.index(), 1);
+      while (++i < last)
+        if (!find_kernel(all[i].kernel_id)->is_alias) left_out_.emplace(result_of(i)->id.index(), 1);
       *planned_.leaves_out_results = true;
     }
   }

@@ -1,4 +1,4 @@
-#include "graph/runtime/context.h"
+#include "graph/runtime/context_memory.h"
 #include "tests/support/page_end.h"
 #include "tests/support/text_model.h"
 
@@ -245,6 +245,22 @@ TEST(JoinedAttention, LargeScoresHaveNoPlace) {
     static_cast<GraphInternal*>(model.context().data)->settings.signposts = 1;
     EXPECT_EQ(model.run(a.arguments())["y"], y) << model.error;
   }
+}
+
+// A view of the values stands between the steps. They have been computed before, and keep their place.
+TEST(JoinedAttention, LargeScoresLeaveTheirValuesWhereTheyAre) {
+  text_model model(R"(function main(q: fp32[1000, 8], k: fp32[?, 8]) opset tza18 {
+    m = abs(x: k)
+    queries = expand_dims(x: q, axes: [0])
+    keys = expand_dims(x: m, axes: [0])
+    scores = matmul(x: queries, y: keys, transpose_y: true)
+    weights = softmax(x: scores, axis: -1)
+    values = expand_dims(x: m, axes: [0])
+    y = matmul(x: weights, y: values)
+    return y
+})");
+  ASSERT_FALSE(model.run({{"q", random_tensor({1000, 8}, 1)}, {"k", random_tensor({17000, 8}, 2)}}).empty());
+  EXPECT_TRUE(static_cast<GraphInternal*>(model.context().data)->memory->outgrown_tensors.empty());
 }
 
 // With an open batch, the sum with such a mask goes elsewhere, and results take the place of the scores.
