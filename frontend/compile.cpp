@@ -121,7 +121,7 @@ LoadedProgram load_qef_program(const std::string& path, const GraphOptionsIntern
   const platform::output_target model{file, -1};
   if (platform::is_same_file({options.output_path, options.output_descriptor}, model) ||
       platform::is_same_file({options.weights_path, options.weights_descriptor}, model)) {
-    options.report(error, "VELT Graph Compile: an output can't replace the model");
+    options.report(error, "an output can't replace the model");
     return {};
   }
   std::shared_ptr<QEF::QEFContext> context;

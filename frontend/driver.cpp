@@ -44,7 +44,7 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
   // Now, while all of them are open: some constants need their file no more by the time when outputs are written.
   if (platform::is_read({options.output_path, options.output_descriptor}) ||
       platform::is_read({options.weights_path, options.weights_descriptor})) {
-    options.report(error, "VELT Graph Compile: an output can't replace a file from which constants are read");
+    options.report(error, "an output can't replace a file from which constants are read");
     return nullptr;
   }
   const uint64_t mark = make_mark_id(options, source);

@@ -122,7 +122,7 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
   if (options.has_output_file() && options.has_weights_file() &&
       platform::is_same_file({options.output_path, options.output_descriptor},
                              {options.weights_path, options.weights_descriptor})) {
-    options.report(error, "VELT Graph Compile: the graph and its weights cannot be written to the same file");
+    options.report(error, "the graph and its weights cannot be written to the same file");
     return nullptr;
   }
   if (options.has_output_file())
@@ -130,7 +130,7 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
                      align_up(size, unit));
   auto image = std::make_unique<MemoryImage>(size);
   if (image->data()) return image;
-  options.report(error, "VELT Graph Compile: failed to allocate memory");
+  options.report(error, "failed to allocate memory");
   return nullptr;
 }
 

@@ -137,7 +137,7 @@ TEST_F(OutputFiles, KeepWeightsApart) {
 
   options.weights_path = folder / "." / "graph";
   EXPECT_FALSE(write(6));
-  EXPECT_EQ(messages, "VELT Graph Compile: the graph and its weights cannot be written to the same file");
+  EXPECT_EQ(messages, "the graph and its weights cannot be written to the same file");
   EXPECT_EQ(read(folder / "weights"), weights);
 }
 
