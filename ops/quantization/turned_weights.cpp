@@ -112,14 +112,18 @@ bool has_long_runs(const Operation& restoring, size_t k) {
 }
 
 bool can_turn_weights(const Operation& restoring) {
-  if (restoring.output("output")->rank() != 2) return false;
+  const Tensor& out = *restoring.output("output");
+  const int64_t long_row = is_single_threaded(restoring) ? 128 : 32;   // with fewer scales of its own, columns win
+  if (out.rank() != 2) return false;
   if (const auto* palette = dynamic_cast<const block_depalettize*>(&restoring)) {
     const Tensor& table = *palette->input("lut");
     return (table.rank() == 1 || table.shape.back() == 1) && has_long_runs(restoring, 0);
   }
   const auto* scaled = dynamic_cast<const quantize*>(&restoring);
+  const bool are_shared = run_along(restoring, 1) == uint64_t(out.shape[1]);
   return (scaled ? scaled->is_dequantize : dynamic_cast<const affine_dequantize*>(&restoring) != nullptr) &&
-         (has_long_runs(restoring, 0) || run_along(restoring, 0) == 1);
+         (has_long_runs(restoring, 0) ||
+          (run_along(restoring, 0) == 1 && (are_shared || out.shape[0] >= long_row)));
 }
 
 void turn_weights(Operation& restoring) {

@@ -9,8 +9,8 @@ namespace velt::graph_compiler::op {
 // times as long to restore.
 bool has_long_runs(const Operation& restoring, size_t k);
 
-// Whether `turn_weights` knows how, and makes no rows of short runs, but for scales of single elements. All operands
-// have to be constants.
+// Whether `turn_weights` knows how, and makes no rows of short runs, but for scales of single elements where rows are
+// long or share them. All operands have to be constants.
 bool can_turn_weights(const Operation& restoring);
 
 // The operation gets constants that are turned, and its result is turned, too.

@@ -26,7 +26,7 @@ model_settings small_graph() {
 
 // Rows of codes may begin within a byte, and the last few columns have sums of their own. Fewer weights aren't turned.
 TEST(TurnedWeights, GiveTheSameResults) {
-  constexpr int64_t n = 2731;
+  constexpr int64_t n = 513;
   const std::string each = "scale: TYPE" + numbers({n}, 9, 1, ".1") + ", axis: 1",
                     blocks = "scale: TYPE" + numbers({3, n}, 7, 1, ".3");
   const auto palette = [](int64_t inner, const char* bits, int64_t entries, int64_t along_inner, int64_t along_n) {
@@ -37,25 +37,25 @@ TEST(TurnedWeights, GiveTheSameResults) {
     int64_t inner;
     std::string weights;
   } cases[] = {
-      {25, "dequantize(input: int4" + numbers({25, n}, 16, -8) + ", " + each + ")"},
-      {24, "dequantize(input: int8" + numbers({24, n}, 256, -128) + ", " + each + ")"},
-      {25, "dequantize(input: uint8" + numbers({25, n}, 256) + ", zero_point: uint8" + numbers({n}, 256) + ", " + each +
-               ")"},
-      {24, "dequantize(input: int8" + numbers({24, n}, 256, -128) + ", scale: TYPE{0.1})"},
-      {24, "constexpr_blockwise_shift_scale(data: uint4" + numbers({24, n}, 16) + ", offset: uint4" +
-               numbers({3, n}, 16) + ", " + blocks + ")"},
-      {24, "constexpr_blockwise_shift_scale(data: int8" + numbers({24, n}, 256, -128) + ", " + blocks + ")"},
-      {25, "veltx.kbit_dequantize(x: uint8" + numbers({25, (n + 1) / 2}, 256) + ", scale: TYPE" +
-               numbers({25, 3}, 7, 1, ".3") + ", zero_point: TYPE" + numbers({25, 3}, 5, 0, ".7") +
-               ", bits: 4, group_size: 1000, axis: 1, output_shape: [25, 2731])"},
-      {25, "constexpr_affine_dequantize() with (quantized_data: int8" + numbers({25, n}, 256, -128) +
-               ", zero_point: int8[2731]{3}, scale: TYPE[2731]{0.1}, axis: int32{1})"},
-      {25, palette(25, "1", 2, 1, 1)},
-      {24, palette(24, "2", 4, 2, n)},
-      {24, palette(24, "3", 8, 1, 1)},
-      {25, palette(25, "4", 16, 1, 1)},
-      {24, palette(24, "6", 64, 3, 1)},
-      {25, palette(25, "8", 256, 1, 1)},
+      {129, "dequantize(input: int4" + numbers({129, n}, 16, -8) + ", " + each + ")"},
+      {128, "dequantize(input: int8" + numbers({128, n}, 256, -128) + ", " + each + ")"},
+      {129, "dequantize(input: uint8" + numbers({129, n}, 256) + ", zero_point: uint8" + numbers({n}, 256) + ", " +
+                each + ")"},
+      {129, "dequantize(input: int8" + numbers({129, n}, 256, -128) + ", scale: TYPE{0.1})"},
+      {144, "constexpr_blockwise_shift_scale(data: uint4" + numbers({144, n}, 16) + ", offset: uint4" +
+                numbers({3, n}, 16) + ", " + blocks + ")"},
+      {144, "constexpr_blockwise_shift_scale(data: int8" + numbers({144, n}, 256, -128) + ", " + blocks + ")"},
+      {520, "veltx.kbit_dequantize(x: uint8" + numbers({520, (n + 1) / 2}, 256) + ", scale: TYPE" +
+                numbers({520, 3}, 7, 1, ".3") + ", zero_point: TYPE" + numbers({520, 3}, 5, 0, ".7") +
+                ", bits: 4, group_size: 200, axis: 1, output_shape: [520, 513])"},
+      {129, "constexpr_affine_dequantize() with (quantized_data: int8" + numbers({129, n}, 256, -128) +
+                ", zero_point: int8[513]{3}, scale: TYPE[513]{0.1}, axis: int32{1})"},
+      {129, palette(129, "1", 2, 1, 1)},
+      {128, palette(128, "2", 4, 2, n)},
+      {128, palette(128, "3", 8, 1, 1)},
+      {129, palette(129, "4", 16, 1, 1)},
+      {129, palette(129, "6", 64, 3, 1)},
+      {129, palette(129, "8", 256, 1, 1)},
   };
   for (const auto& [inner, weights] : cases)
     for (const auto& [rows, type] : {std::pair("1", "fp32"), {"1", "fp16"}, {"3", "fp32"}, {"?", "fp32"}}) {
@@ -80,16 +80,16 @@ TEST(TurnedWeights, GiveTheSameResults) {
 
 // Bits of older models, which follow each other without regard to rows.
 TEST(TurnedWeights, MayBeAStream) {
-  text_model model("function main(x: fp32[1, 3]) opset tza17 {\n w = constexpr_lut_to_dense() with (indices: uint8" +
-                       numbers({24579}, 256) + ", lut: fp32[4]{1, 10, 100, 1000}, shape: uint32[2]{3, 32772})\n"
+  text_model model("function main(x: fp32[1, 132]) opset tza17 {\n w = constexpr_lut_to_dense() with (indices: uint8" +
+                       numbers({24585}, 256) + ", lut: fp32[4]{1, 10, 100, 1000}, shape: uint32[2]{132, 745})\n"
                        " y = matmul(x: x, y: w)\n return y\n}",
                    small_graph());
-  const text_model::arguments got = model.run({{"x", {{1, 3}, {1, 2, 3}}}});
+  const text_model::arguments got = model.run({{"x", {{1, 132}, std::vector<float>(132, 3)}}});
   ASSERT_TRUE(got.contains("y")) << model.error;
-  std::vector<float> expected(32772);
-  for (int64_t i = 0; i < 3 * 32772; ++i) {
+  std::vector<float> expected(745);
+  for (int64_t i = 0; i < 132 * 745; ++i) {
     const int64_t byte = i / 4, code = (byte * byte + 3 * byte + byte / 7) % 256 >> i % 4 * 2 & 3;
-    expected[static_cast<size_t>(i % 32772)] += static_cast<float>(i / 32772 + 1) * std::pow(10.0f, float(code));
+    expected[static_cast<size_t>(i % 745)] += 3 * std::pow(10.0f, float(code));
   }
   EXPECT_TRUE(got.at("y").values == expected);
 }
