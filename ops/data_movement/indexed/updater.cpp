@@ -139,10 +139,11 @@ int work_in_parts(const indexed_access& access, const indexed_tensors& tensors, 
 // Counts how often places are named. Some share a counter.
 struct name_counter final : slice_mover {
   mutable std::array<uint32_t, 1024> counts{};
+  mutable uint32_t most = 0;
 
   void move(const named_places& places) const override {
     places.for_each([&](const index_place& place) {
-      ++counts[static_cast<uint64_t>(place[indexed_side]) * 0x9e3779b97f4a7c15 >> 54];
+      most = std::max(most, ++counts[static_cast<uint64_t>(place[indexed_side]) * 0x9e3779b97f4a7c15 >> 54]);
     });
   }
 };
@@ -159,7 +160,7 @@ bool has_frequent_place(const indexed_access& access, const view& indices) {
   for (auto& stride : some.positions.stride) stride[k] *= step;
   const name_counter names;
   for_each_index(some, indices, index_rule::first, names);
-  return step * *std::ranges::max_element(names.counts) > 256 + 2 * positions / names.counts.size();
+  return step * names.most > 256 + 2 * positions / names.counts.size();
 }
 
 // Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once. What lies
