@@ -93,8 +93,9 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
    VELTGraphContextGetTensor fill all in but for the data and what is open. */
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
 /* The constants of a graph compiled with separate weights. They stay the caller's, who keeps them with the context.
-   Those of another graph are refused only where they are too short. Set them before shapes, which may follow from
-   them. */
+   They must come from the same compilation, or from VELTRepackWeightsFromFile: another version of the library may store
+   those of an unchanged model in another order. Others are refused only where they are too short. Set them before
+   shapes, which may follow from them. */
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
 /* Elements by which the states of a streaming context move on after an execution, where the model leaves that open: the
    new steps times the stride of their axis, so 3 * 80 for three rows of a state [100, 80]. One count serves all.

@@ -12,7 +12,8 @@ extern "C" {
 #endif
 
 /* A serialized graph. It may be moved, stored and mapped anywhere 8-byte aligned, and may come from anybody: a
-   damaged one is refused, not read. */
+   damaged one is refused, not read. Later versions of the library run it, too. Earlier ones may refuse it, some only
+   when it runs: while a service has both, compile with the earlier one. */
 typedef struct { const void* data; size_t size; } velt_graph_t;
 
 /* An execution context; it refers to its graph, which must outlive it. */
