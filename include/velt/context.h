@@ -89,7 +89,8 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
    the outputs. Strides count where the model leaves them open, as in buffer(uint8[?, ?, 4], strides: [?, ?, ?]); all
    other inputs are read without gaps, pixels too. An open size of 0 in a descriptor is "as set before", or an empty
    batch once descriptors have brought sizes. Data types are those of the model, or 0; but integers and truth values of
-   one width may stand for each other, and uint16 for fp16 and bf16. VELTGraphContextGetTensorDescriptor_v2 and
+   one width may stand for each other, and uint16 for fp16 and bf16. An output's descriptor gets the type of its
+   elements: set it to 0 again before larger ones go into the same memory. VELTGraphContextGetTensorDescriptor_v2 and
    VELTGraphContextGetTensor fill all in but for the data and what is open. */
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
 /* The constants of a graph compiled with separate weights. They stay the caller's, who keeps them with the context.
