@@ -200,11 +200,9 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <class Record> int expand_input(const OpCall& call) {
+template <class Record> int expand_input(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<Record>(call);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (element_count(to) == 0) return 0;
-  if (!to.data || !from.data || !is_expansion(record.factor, to, from)) return -1;
+  if (!is_expansion(record.factor, to, from)) return -1;
   view spread = to;
   for (size_t k = 2; k < to.rank; ++k) {
     spread.size[k] = from.size[k];
@@ -214,11 +212,6 @@ template <class Record> int expand_input(const OpCall& call) {
   if (!move) return -1;
   canonical_zero_fill(to, to.data);
   return run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
-}
-
-int execute_conv_manipulate_input_op(const OpCall& call) { return expand_input<conv_transpose_expand_params>(call); }
-int execute_conv_manipulate_input_3d_op(const OpCall& call) {
-  return expand_input<conv_transpose_3d_expand_params>(call);
 }
 
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
@@ -239,8 +232,8 @@ template <class Record>
 constexpr KernelRow forward(KernelName name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
   return kernel<Record>(name, 1, 2, execute_convolution_op, shapes);
 }
-template <class Record> constexpr KernelRow expansion(KernelName name, int (*execute)(const OpCall&)) {
-  return kernel<Record>(name, 1, 1, execute, deduce_conv_manipulate_input_shape<Record>);
+template <class Record> constexpr KernelRow expansion(KernelName name) {
+  return kernel<Record>(name, 1, 1, with_views<expand_input<Record>>, deduce_conv_manipulate_input_shape<Record>);
 }
 
 constexpr KernelRow rows[] = {
@@ -253,10 +246,8 @@ constexpr KernelRow rows[] = {
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
-    joined(run_joined_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>,
-                                                                         execute_conv_manipulate_input_op)),
-    expansion<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>,
-                                               execute_conv_manipulate_input_3d_op),
+    joined(run_joined_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    expansion<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 
 }  // namespace

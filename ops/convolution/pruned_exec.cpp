@@ -60,12 +60,10 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
   return convolve(layer);
 }
 
-int execute_conv_sparse_dynamic_op(const OpCall& call) {
+int execute_conv_sparse_dynamic_op(const OpCall& call, const view& to, const view& from) {
   const auto& record = op_params<conv_sparse_params>(call);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (element_count(to) == 0) return 0;
-  if (!to.data || !from.data || to.size[0] != from.size[0] || from.size[1] != record.inputs ||
-      to.size[1] != record.outputs || record.stride[0] > 1 || record.stride[1] > 1 || record.groups > 1)
+  if (to.size[0] != from.size[0] || from.size[1] != record.inputs || to.size[1] != record.outputs ||
+      record.stride[0] > 1 || record.stride[1] > 1 || record.groups > 1)
     return -1;
   try {
     return run(call, record, from, to);
@@ -82,9 +80,9 @@ int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
 }
 
 constexpr KernelRow sparse_rows[] = {
-    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_NEON_DYNAMIC>, 1, 2, execute_conv_sparse_dynamic_op,
+    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_NEON_DYNAMIC>, 1, 2, with_views<execute_conv_sparse_dynamic_op>,
                                deduce_conv_sparse_dynamic_shape),
-    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_VXA2_DYNAMIC>, 1, 2, execute_conv_sparse_dynamic_op,
+    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_VXA2_DYNAMIC>, 1, 2, with_views<execute_conv_sparse_dynamic_op>,
                                deduce_conv_sparse_dynamic_shape),
 };
 

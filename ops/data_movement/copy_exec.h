@@ -51,6 +51,6 @@ int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool plans_a
 }
 
 int execute_copy_op(const OpCall& call);
-int execute_copy_interleave_dynamic_op(const OpCall& call);
+int execute_copy_interleave_dynamic_op(const OpCall& call, const view& to, const view& from);      // for `with_views`
 
 }  // namespace velt

@@ -60,11 +60,8 @@ int write_strides(const OpCall& call, const view& to) {
 
 }  // namespace
 
-int execute_copy_interleave_dynamic_op(const OpCall& call) {
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (!to.data || !from.data || !std::equal(to.size, to.size + to.rank, from.size, from.size + from.rank)) return -1;
+int execute_copy_interleave_dynamic_op(const OpCall& call, const view& to, const view& from) {
+  if (!same_sizes(to, from)) return -1;
   if (call.input_count() > 1 && write_strides(call, to) != 0) return -1;
   return grouped_copy(op_params<velt_graph_interleave_params>(call), to, from).run();
 }

@@ -407,7 +407,8 @@ constexpr KernelRow rows[] = {
     kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1,
                                               execute_sliding_windows_dynamic_op, deduce_sliding_windows_shape),
     reads_groups(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, 1, 1,
-                                                      execute_copy_interleave_dynamic_op, deduce_same_shape)),
+                                                      with_views<execute_copy_interleave_dynamic_op>,
+                                                      deduce_same_shape)),
 
     kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, execute_concat_dynamic_op,
                                   deduce_concat_shape),
