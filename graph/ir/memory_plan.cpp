@@ -239,20 +239,16 @@ storage storage_of(const GraphView& graph, const IR::SerializedTensor& operand) 
   return found;
 }
 
-// Subgraphs that live in the workspace tensor of an operation.
-struct control_flow { uint32_t blocks[2]; uint32_t workspace; };
-std::optional<control_flow> control_flow_of(const GraphView& graph, const IR::SerializedOperationV3& op) {
+// Subgraphs that live in the memory behind an operation's results.
+std::optional<std::array<uint32_t, 2>> blocks_of(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
     const auto& cond = op_params<cond_params>(graph, op);
-    return control_flow{{cond.then_branch, cond.else_branch}, op.output_count - 1};
+    return {{cond.then_branch, cond.else_branch}};
   }
-  if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) {
-    const auto& loop = op_params<while_params>(graph, op);
-    // A loop with a subgraph of its own is planned when it runs.
-    if (loop.own_subgraph == while_params::none)
-      return control_flow{{loop.cond_block, loop.body_block}, loop.workspace()};
-  }
-  return {};
+  if (op.kernel_id != KERNEL_SUBGRAPH_WHILE) return {};
+  const auto& loop = op_params<while_params>(graph, op);
+  if (loop.own_subgraph != while_params::none) return {};          // it is planned when it runs
+  return {{loop.cond_block, loop.body_block}};
 }
 
 struct block {
@@ -297,11 +293,11 @@ class planner {
     std::unordered_set<uint32_t> known{blocks_.front().subgraph};
     for (size_t i = 0; i < blocks_.size(); ++i)
       for (const IR::SerializedOperationV3& op : operations(blocks_[i].subgraph))
-        if (const auto flow = control_flow_of(graph_, op)) {
-          const IR::SerializedTensor& inside = get_op_tensor(graph_, op, flow->workspace);
+        if (const auto blocks = blocks_of(graph_, op)) {
+          const IR::SerializedTensor& inside = get_op_tensor(graph_, op, count_results(graph_, op));
           if (inside.id.storage() != IR::Storage::workspace || inside.rank != 1) return false;
           inner_bytes(planned_, inside) = 0;
-          for (uint32_t subgraph : flow->blocks) {
+          for (uint32_t subgraph : *blocks) {
             if (!known.insert(subgraph).second) return false;      // a block has one place only
             blocks_.push_back({subgraph, &inside, {}});
           }
@@ -477,6 +473,12 @@ class planner {
 
 }  // namespace
 
+uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op) {
+  if (op.kernel_id == KERNEL_SUBGRAPH_COND) return op.output_count - 1;
+  if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) return op_params<while_params>(graph, op).workspace();
+  return op.output_count;
+}
+
 JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& runner,
                                   std::span<const IR::SerializedOperationV3> operations) {
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
@@ -500,19 +502,17 @@ uint64_t plan_subgraph_workspace(const PlannedGraph& graph, uint32_t subgraph, u
   return planner(graph, subgraph).plan(mode);
 }
 
-int plan_while_workspace(const PlannedGraph& graph, const IR::SerializedOperationV3& op, uint32_t mode) {
+uint64_t plan_loop_workspace(const PlannedGraph& graph, const IR::SerializedOperationV3& op, uint32_t mode) {
   const auto& loop = op_params<while_params>(graph.view, op);
+  const IR::SerializedTensor& inside = get_op_tensor(graph.view, op, loop.workspace());
   const uint64_t cond = plan_subgraph_workspace(graph, loop.cond_block, mode);
   const uint64_t body = plan_subgraph_workspace(graph, loop.body_block, mode);
-  if (cond == failed || body == failed) return -1;
-  inner_bytes(graph, get_op_tensor(graph.view, op, loop.workspace())) = int64_t(std::max(cond, body));
-  return 0;
-}
-
-void rebase_subgraph_workspace_offsets(const PlannedGraph& graph, const IR::SerializedOperationV3& op,
-                                       std::initializer_list<uint32_t> subgraphs, uint32_t operand) {
-  const uint64_t base = get_op_tensor(graph.view, op, operand).data_offset;
-  for (uint32_t subgraph : subgraphs) rebase_subgraph_tree_workspace(graph, subgraph, base);
+  if (cond == failed || body == failed) return failed;
+  inner_bytes(graph, inside) = int64_t(std::max(cond, body));
+  const uint64_t size = plan_subgraph_workspace(graph, loop.own_subgraph, 0);
+  for (const uint32_t block : {loop.cond_block, loop.body_block})
+    rebase_subgraph_tree_workspace(graph, block, inside.data_offset);
+  return size;
 }
 
 // Dynamic parts among the nested subgraphs have memory of their own, and so has all that is nested in them.

@@ -6,7 +6,6 @@
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/messages.h"
 
-#include <initializer_list>
 #include <vector>
 
 namespace velt {
@@ -26,6 +25,10 @@ struct PlannedGraph {
   const GraphInternal* runner = nullptr;
   bool* leaves_out_results = nullptr;            // set when some do
 };
+// How many outputs are results. Behind those of operations that run blocks lies memory for these, as large as the last
+// planning made it.
+uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op);
+
 // How many operations, from the first one on, run as one in that context and leave out large results.
 JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& runner,
                                   std::span<const IR::SerializedOperationV3> operations);
@@ -38,19 +41,13 @@ PlannedGraph plan_in_image(const GraphView& image, std::vector<uint64_t>& capaci
 // that the subgraph needs, or `IR::none`. Mode 2 lets tensors share memory that are not in use together; mode 0
 // gives every tensor a place of its own.
 uint64_t plan_subgraph_workspace(const PlannedGraph& graph, uint32_t subgraph, uint32_t mode);
+// The same for a loop's own subgraph, in whose workspace tensor both blocks of the loop lie.
+uint64_t plan_loop_workspace(const PlannedGraph& graph, const IR::SerializedOperationV3& op, uint32_t mode);
 
 // What planning took once, for a function of n tensors and a subgraph of w; graphs still state it as scratch memory.
 constexpr uint64_t dynamic_plan_table_bytes(uint64_t n, uint64_t w, uint32_t mode) {
   return mode == 2 ? n * 16 + w * 216 : 0;
 }
-
-// Sizes the workspace tensor of a loop for the larger of its two blocks, which it plans. 0 or -1.
-int plan_while_workspace(const PlannedGraph& graph, const IR::SerializedOperationV3& op, uint32_t mode);
-
-// Adds the place of an operand, the workspace of a control-flow operation, to the workspace tensors of the
-// subgraphs that live in it.
-void rebase_subgraph_workspace_offsets(const PlannedGraph& graph, const IR::SerializedOperationV3& op,
-                                       std::initializer_list<uint32_t> subgraphs, uint32_t operand);
 
 // Adds `base` to the places of a subgraph's workspace tensors, and to those of the branches and blocks below it.
 void rebase_subgraph_tree_workspace(const PlannedGraph& graph, uint32_t subgraph, uint64_t base);

@@ -417,13 +417,6 @@ static void note_awaited(GraphInternal& context, const IR::SerializedOperationV3
       context.memory->awaited.push_back(memory.id.index());
 }
 
-// Behind the results of operations that run blocks lies memory for these, as large as the last planning made it.
-static size_t count_results(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  if (op.kernel_id == KERNEL_SUBGRAPH_COND) return op.output_count - 1;
-  if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) return op_params<while_params>(context, op).workspace();
-  return op.output_count;
-}
-
 // Estimates must not ask for all memory: the branch that they come from may never run. Whoever writes such a tensor
 // makes room for the size that it has by then, which no other tensor shares.
 static bool asks_for_too_much(const GraphInternal& context, const IR::SerializedOperationV3& op) {

@@ -148,11 +148,8 @@ class Loop {
 
   // The blocks lie in the loop's workspace tensor, which lies in a subgraph with memory of its own.
   int place_blocks() {
-    if (plan_while_workspace(context_, call_.op, context_.settings.workspace_planning_mode) != 0) return -1;
-    const uint64_t size = plan_subgraph_workspace(context_, loop_.own_subgraph, 0);
-    if (size == IR::none) return -1;
-    rebase_subgraph_workspace_offsets(context_, call_.op, {loop_.cond_block, loop_.body_block}, loop_.workspace());
-    return allocate_subgraph_workspace(context_, loop_.own_subgraph, size);
+    const uint64_t size = plan_loop_workspace(context_, call_.op, context_.settings.workspace_planning_mode);
+    return size == IR::none ? -1 : allocate_subgraph_workspace(context_, loop_.own_subgraph, size);
   }
 
   const OpCall& call_;
