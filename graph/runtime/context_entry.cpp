@@ -175,7 +175,7 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   // Contexts that run each other's functions may form a circle.
   GraphInternal*& runner = context.function_contexts[function->position];
   const auto is_sound = [&] {
-    const Restored<GraphInternal*> before{runner, std::exchange(runner, &other)};
+    const Restored before(runner, &other);
     return has_sound_calls({&other, replacement});
   };
   if (!is_sound()) return -1;

@@ -139,10 +139,11 @@ class BriefContext : public GraphInternal {
   short_list<uint64_t, 32> arrays_;
 };
 
-// Puts back what a variable held before, which takes no memory.
+// Gives a variable another value, and puts back the one before, which takes no memory.
 template <class T> struct Restored {
   T& variable;
   T before;
+  Restored(T& variable, T value) : variable(variable), before(std::exchange(variable, std::move(value))) {}
   ~Restored() { variable = std::move(before); }
 };
 

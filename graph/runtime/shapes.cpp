@@ -160,8 +160,7 @@ void tell_larger_sizes(GraphInternal& context, const IR::SerializedFunction& fun
   };
   const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
   // Such sizes need not fit each other: nothing fails.
-  bool& may_not_run = context.memory->may_not_run;
-  const Restored<bool> runs{may_not_run, std::exchange(may_not_run, true)};
+  const Restored runs(context.memory->may_not_run, true);
   // First, all choices take the first size, then every second one takes the other, then the rest, then all. If nothing
   // has grown by then, hardly anything does.
   uint32_t ways = choices.ways();
@@ -181,9 +180,8 @@ void tell_larger_sizes(GraphInternal& context, const IR::SerializedFunction& fun
 int deduce_told_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> results) {
   SizeChoices choices;
-  SizeChoices*& current = context.memory->choices;
-  const Restored<SizeChoices*> before{current, current};
-  if (std::ranges::any_of(results, is_given)) current = &choices;
+  SizeChoices* const before = context.memory->choices;
+  const Restored asked(context.memory->choices, std::ranges::any_of(results, is_given) ? &choices : before);
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shapes_supplied[function.position] = shapes_set;
@@ -340,7 +338,7 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   // Several estimates may need more memory than there is, though none does alone.
   bool& has_asked = context.memory->has_asked_for_too_much;
   if (!has_asked && size > uint64_t{little} && size > all_memory()) {
-    const Restored<bool> before{has_asked, std::exchange(has_asked, true)};
+    const Restored before(has_asked, true);
     return deduce_function_shapes(context, function);
   }
   return size == IR::none ? -1 : deduced.result;
@@ -361,14 +359,14 @@ static void forget_estimates(GraphInternal& context, uint32_t subgraph) {
 
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   forget_estimates(context, subgraph);
-  const Restored<uint32_t> unplanned{context.unplanned_from, std::exchange(context.unplanned_from, subgraph)};
+  const Restored unplanned(context.unplanned_from, subgraph);
   // A branch may call a function of the same context, which has a list of its own.
-  const Restored<std::vector<uint64_t>> awaited{context.memory->awaited, std::exchange(context.memory->awaited, {})};
+  const Restored awaited(context.memory->awaited, {});
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const auto needed =
       context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].nested_end - subgraph + 1);
   std::vector<uint64_t>& left_out = context.memory->left_out;
-  const Restored<std::vector<uint64_t>> around{left_out, std::exchange(left_out, {})};
+  const Restored around(left_out, {});
   std::ranges::fill(needed, false);
   const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
   std::ranges::fill(needed, deduced.is_open);

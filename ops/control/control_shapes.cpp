@@ -83,10 +83,8 @@ int deduce_call_shapes(const ShapeCall& call) {
   }
   // The run will forget these sizes and plan anew: what a user's sizes have left may need less.
   if (!call.executing) forget_workspace_plan(*callee.context, *callee.function);
-  bool& may_not_run = callee.context->memory->may_not_run;
-  const Restored<bool> called_before{may_not_run, std::exchange(may_not_run, call.is_uncertain)};
-  SizeChoices*& choices = callee.context->memory->choices;
-  const Restored<SizeChoices*> chosen_before{choices, std::exchange(choices, call.context.memory->choices)};
+  const Restored called_before(callee.context->memory->may_not_run, call.is_uncertain);
+  const Restored chosen_before(callee.context->memory->choices, call.context.memory->choices);
   const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), count});
   if (result < 0) return -1;
   callee.context->shapes_supplied[callee.function->position] = shapes_from_graph;
