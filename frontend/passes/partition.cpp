@@ -1,16 +1,11 @@
 // Shapes that depend on computed values. Such a function cannot be planned in one piece: it becomes a chain of parts,
 // each nested in the one before it, run by an operation of its own and planned right before that. What shape deduction
 // can compute by itself needs no new part.
-#include "foundation/target.h"
 #include "frontend/passes/passes.h"
-#include "frontend/passes/turned_weights.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
-#include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/data_movement/shape_op.h"
-#include "ops/matvec/matvec_op.h"
-#include "ops/quantization/turned_weights.h"
 
 #include <algorithm>
 
@@ -278,90 +273,6 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
   return partition(block, inputs, told, moves).run();
 }
 
-bool restores_constants(const Operation& op) {
-  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
-  return op.restores_weights() && std::ranges::all_of(op.inputs(), is_constant);
-}
-
-// Whether a loop gains nothing by restoring these weights itself.
-bool fit_into_caches(const Tensor& weights) { return weights.num_elements() < 1 << 22; }
-
-// The operations that take rows of the weights, or some of several matrices, if they may get them without the others:
-// they want a small part, or one that the run tells, of so many weights that further operations cost little beside.
-std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weights) {
-  constexpr int64_t cost_of_operation = 1 << 16;       // in elements
-  int64_t room = weights.num_elements() / 4;
-  std::vector<Operation*> lookups;
-  for (Operation* reader : block.bound_by(&weights)) {
-    const auto* rows = dynamic_cast<const op::gather*>(reader);
-    if (!rows || rows->input("input") != &weights || weights.rank() < 2 || rows->form != index_form::slices ||
-        rows->axis != 0 || rows->batch_dims != 0 || (rows->owner != &block && fit_into_caches(weights)))
-      continue;
-    room -= cost_of_operation + std::clamp<int64_t>(rows->output("output")->num_elements(), 0, room);
-    if (room < 0) return {};
-    lookups.push_back(reader);
-  }
-  return lookups;
-}
-
-// The products of a few rows in blocks inside, such as those of a loop that generates text. To restore weights there
-// takes about as long as to read them at full size, unless the caches would keep these, they come as columns, or few
-// neighbours share a scale.
-std::vector<Operation*> find_inner_products(const Subgraph& block, const Operation& restoring) {
-  const Tensor& weights = *restoring.output("output");
-  if (fit_into_caches(weights) || block.hands_on(&weights)) return {};
-  std::vector<Operation*> readers = block.bound_by(&weights);
-  const bool can_be_rows = can_turn_apart(restoring);
-  std::erase_if(readers, [&](const Operation* reader) {
-    const auto* product = dynamic_cast<const op::matvec*>(reader);
-    return !product || product->owner == &block || product->input("matrix") != &weights ||
-           (product->transpose && !can_be_rows) || !op::has_long_runs(restoring, product->transpose ? 0 : 1);
-  });
-  return readers;
-}
-
-// Language models look up rows in the table that is also the weights of their last layer, and read all weights in a
-// loop. Any reader alone takes what it wants part by part, where kernels of hosts restore it; for several together, or
-// outside of the loop, all would lie in memory.
-void restore_apart(Subgraph& block) {
-  std::vector<std::pair<Operation*, std::vector<Operation*>>> found;
-  block.visit_operations([&](Operation* op) {
-    if (!restores_constants(*op) || !get_target_hardware(target_of(*op)).host) return 0;
-    const Tensor& weights = *op->output("output");
-    std::vector<Operation*> readers = find_lookups(block, weights);
-    std::ranges::copy(find_inner_products(block, *op), std::back_inserter(readers));
-    found.emplace_back(op, std::move(readers));
-    return 0;
-  });
-  for (const auto& [restoring, readers] : found) {
-    Tensor* const weights = restoring->output("output");
-    for (Operation* const reader : readers) {
-      std::unique_ptr<Operation> again = sole_user(weights) ? nullptr : restoring->restore_again();
-      if (!again) break;
-      for (const auto& [name, tensor] : restoring->inputs()) again->set_input(name, tensor);
-      Tensor* const own = add_clone(*reader->owner, *weights);
-      again->set_output("output", own);
-      reader->owner->add_operation(std::move(again));
-      reader->rebind_inputs(weights, own);
-      op::release(*reader->owner, weights);
-    }
-    if (block.bound_by(weights).size() == 1 && !block.hands_on(weights)) block.drop_operation(restoring);
-  }
-}
-
-// Weights that are restored when the graph runs wait for what their only reader multiplies them with, also for the part
-// that it belongs to. Otherwise those of a whole model would come first, and all lie in memory at once.
-void restore_weights_late(Subgraph& block) {
-  block.visit_operations([&](Operation* op) {
-    if (!restores_constants(*op)) return 0;
-    const Tensor* weights = op->output("output");
-    if (const Operation* reader = sole_user(weights))
-      for (const auto& [name, tensor] : reader->inputs())
-        if (tensor != weights && !tensor->is_constant()) op->add_order_after(tensor);
-    return 0;
-  });
-}
-
 // Functions in an order in which each stands behind those that it calls.
 void add_in_order(const Program& program, Function& function, std::vector<Function*>& order) {
   if (std::ranges::count(order, &function)) return;
@@ -394,10 +305,8 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   uint64_t moves = 0;
   std::vector<Function*> order;
   for (const auto& function : program.functions) add_in_order(program, *function, order);
-  for (Function* function : order) post_order(*function, [](Subgraph& block) { return restore_apart(block), true; });
-  turn_weights(program);
+  place_restored_weights(program);
   for (Function* function : order) {
-    post_order(*function, [](Subgraph& block) { return restore_weights_late(block), true; });
     if (!function->has_dynamic_shapes()) continue;
     mark_calls(program, *function);
     const partition_result result = partition_subgraph(*function, function->inputs, {}, moves);

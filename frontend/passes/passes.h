@@ -49,4 +49,7 @@ int dead_code_elimination(Subgraph& root);
 int normalize(Function& function);
 int transform_precision(Function& function);
 
+// A step of the partition.
+void place_restored_weights(Program& program);
+
 }  // namespace velt::graph_compiler
