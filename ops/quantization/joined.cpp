@@ -45,25 +45,6 @@ struct stored_weights {
   }
 };
 
-// Calls multiply(columns, room for their weights) for all columns, which are rows of the weights. False, perhaps with
-// some of them computed, where one call is. Threads take several parts.
-template <class F> bool multiply_in_parts(const stored_weights& stored, size_t threads, F&& multiply) {
-  constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
-  const view& weights = stored.all;
-  // Each thread has about eight parts, so that the last ones end together.
-  const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
-               unit = std::lcm(group, stored.sharing), share = columns / (8 * thread_count_for(threads)),
-               together = std::max(std::clamp(share, small_part / row, large_part / row) / unit, size_t{1}) * unit;
-  threads = std::min(thread_count_for(threads), columns / together);
-  if (threads == 0) return false;
-  std::atomic<bool> is_done = true;
-  parallel_apply((columns - 1) / together + 1, threads, [&](size_t i, size_t thread) {
-    const range some{i * together, std::min(columns, (i + 1) * together)};
-    if (!multiply(some, static_cast<std::byte*>(weights.data) + thread * together * row)) is_done = false;
-  });
-  return is_done;
-}
-
 // Whether a product takes the weights as rows, one for each column.
 bool reads_rows(const view& weights, size_t columns, size_t inner, size_t stride) {
   return weights.size[0] == columns && weights.size[1] == inner && stride == inner;
@@ -92,7 +73,7 @@ bool read_factors(const dequantizer& of, const view& factors, range rows, size_t
 // restored rows. Nothing where they have to be restored.
 struct coded_rows { view codes; code_factors factors; };
 std::optional<coded_rows> read_codes(const stored_weights& weights, range rows, void* room) {
-  if (!weights.bytes) return {};
+  if (!weights.bytes || rows.begin == rows.end) return {};
   const dequantizer& of = *weights.bytes;
   const VELTDataType type = of.out.data_type;
   const size_t inner = of.out.size[1], length = of.blocks[1] == 0 ? inner : std::min<size_t>(of.blocks[1], inner),
@@ -112,33 +93,47 @@ std::optional<coded_rows> read_codes(const stored_weights& weights, range rows, 
   return coded_rows{codes, {scales, zeros, length, type}};
 }
 
+// Calls multiply(columns, room, codes) for all columns, which are rows of the weights, and restored into the room. For a
+// multiple of `alike` columns (0: none), whose sums have one order, it gets codes first: nonzero if it can't read them.
+// False, perhaps with some columns computed, where a call fails. Threads take several parts.
+template <class F> bool multiply_in_parts(const stored_weights& stored, size_t threads, size_t alike, F&& multiply) {
+  constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
+  const view& weights = stored.all;
+  // Each thread has about eight parts, so that the last ones end together.
+  const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
+               unit = std::lcm(group, stored.sharing), share = columns / (8 * thread_count_for(threads)),
+               together = std::max(std::clamp(share, small_part / row, large_part / row) / unit, size_t{1}) * unit;
+  threads = std::min(thread_count_for(threads), columns / together);
+  if (threads == 0) return false;
+  std::atomic<bool> is_done = true;
+  parallel_apply((columns - 1) / together + 1, threads, [&](size_t i, size_t thread) {
+    range some{i * together, std::min(columns, (i + 1) * together)};
+    void* const room = static_cast<std::byte*>(weights.data) + thread * together * row;
+    const range first{some.begin, alike == 0 ? some.begin : some.end - (some.end - some.begin) % alike};
+    if (const auto codes = read_codes(stored, first, room); codes && multiply(first, room, &*codes) == 0)
+      some.begin = first.end;
+    if (some.begin != some.end && !(stored.restore_rows(some, room) && multiply(some, room, nullptr) == 0))
+      is_done = false;
+  });
+  return is_done;
+}
+
 bool multiply_layer(const stored_weights& weights, const OpCall& product) {
   const auto found = find_layer(product);
   if (!found || found->x.size[1] > most_rows || is_softmax(found->activation.function) || found->w.stride[0] != 1 ||
       !reads_rows(weights.all, found->w.size[1], found->w.size[0], static_cast<size_t>(found->w.stride[1])))
     return false;
-  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* room) {
-    const auto part_of = [&](range some) {
-      matvec_layer part = *found;
-      part.w.data = room;
-      part.w.size[1] = part.y.size[0] = some.end - some.begin;
-      for (view* each : {&part.y, &part.bias})
-        if (each->data) advance(*each, static_cast<ptrdiff_t>(some.begin) * each->stride[0]);
-      return part;
-    };
-    // The last few may have sums of their own.
-    const size_t count = columns.end - columns.begin, equal = columns.end - (found->equal_sums ? 0 : count % 4);
-    if (found->x.size[1] == 1 && equal > columns.begin)
-      if (const auto rows = read_codes(weights, {columns.begin, equal}, room)) {
-        const matvec_layer part = part_of({columns.begin, equal});
-        if (fully_connected(part.x, turned(rows->codes), rows->factors, part.bias, part.y, part.activation, 1) == 0)
-          columns.begin = equal;
-      }
-    if (columns.begin == columns.end) return true;
-    const matvec_layer part = part_of(columns);
-    return weights.restore_rows(columns, room) &&
-           fully_connected(part.x, part.w, part.bias, part.y, part.activation, 1, part.equal_sums) == 0;
-  });
+  const auto multiply = [&](range columns, void* restored, const coded_rows* coded) {
+    view w = found->w, y = found->y, bias = found->bias;
+    w.data = restored;
+    w.size[1] = y.size[0] = columns.end - columns.begin;
+    for (view* each : {&y, &bias})
+      if (each->data) advance(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
+    return coded ? fully_connected(found->x, turned(coded->codes), coded->factors, bias, y, found->activation, 1)
+                 : fully_connected(found->x, w, bias, y, found->activation, 1, found->equal_sums);
+  };
+  const size_t alike = found->equal_sums ? 1 : 4;
+  return multiply_in_parts(weights, found->single_thread, found->x.size[1] == 1 ? alike : 0, multiply);
 }
 
 bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
@@ -148,28 +143,20 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
       !reads_rows(weights.all, found->columns, found->inner, found->right_row_stride) ||
       !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
     return false;
-  return multiply_in_parts(weights, found->single_thread, [&](range columns, void* room) {
+  const view row = matrix_at(left.data, left.data_type, found->inner, 1,
+                             found->transpose_x ? static_cast<ptrdiff_t>(found->left_row_stride) : 1, 0);
+  const auto multiply = [&](range columns, void* restored, const coded_rows* coded) {
     velt_graph_matmul_params part = *found;
+    part.columns = columns.end - columns.begin;
     part.single_thread = 1;
     view results = out, some = right, values = bias;
-    some.data = room;
-    const auto begin_at = [&](size_t column) {
-      part.columns = columns.end - column;
-      results.data = element_at(out, static_cast<ptrdiff_t>(column));
-      if (bias.data) values.data = element_at(bias, static_cast<ptrdiff_t>(column) * bias.stride[0]);
-    };
-    begin_at(columns.begin);
-    const view x = matrix_at(left.data, left.data_type, found->inner, 1,
-                             found->transpose_x ? static_cast<ptrdiff_t>(found->left_row_stride) : 1, 0);
-    // The last few have sums of their own.
-    const size_t equal = columns.end - (columns.end - columns.begin) % 8;
-    if (found->rows == 1 && equal > columns.begin)
-      if (const auto rows = read_codes(weights, {columns.begin, equal}, room);
-          rows && multiply_code_rows(rows->codes, rows->factors, x, results, values) == 0)
-        columns.begin = equal, begin_at(equal);
-    return columns.begin == columns.end ||
-           (weights.restore_rows(columns, room) && run_product(part, results, some, left, values) == 0);
-  });
+    some.data = restored;
+    advance(results, static_cast<ptrdiff_t>(columns.begin));
+    if (bias.data) advance(values, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
+    return coded ? multiply_code_rows(coded->codes, coded->factors, row, results, values)
+                 : run_product(part, results, some, left, values);
+  };
+  return multiply_in_parts(weights, found->single_thread, found->rows == 1 ? 8 : 0, multiply);
 }
 
 // Takes the place of a gather that looks up rows of a table, or some of several matrices: only these are restored,
