@@ -119,6 +119,7 @@ bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor&
 
 bool is_read_once(const GraphInternal& context, const IR::SerializedTensor& result,
                   const IR::SerializedOperationV3& first, size_t count) {
+  if (result.id.storage() != IR::Storage::workspace) return false;
   size_t reads = 0;
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count)) {
     if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;   // a view of it

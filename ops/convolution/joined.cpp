@@ -65,9 +65,7 @@ size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOp
                          behind[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))
     return 0;
   const OpCall layer{call.context, behind[0], call.scratch};
-  if (layer.input().id != spread.id || spread.id.storage() != IR::Storage::workspace ||
-      !is_read_once(call.context, spread, call.op, 2))
-    return 0;
+  if (layer.input().id != spread.id || !is_read_once(call.context, spread, call.op, 2)) return 0;
   const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, spread),
              results = make_tensor_view(call.context, layer.output());
   const auto& record = op_params<conv_transpose_expand_params>(call);

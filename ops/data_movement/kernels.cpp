@@ -428,9 +428,8 @@ size_t run_joined_permutation(const OpCall& call, following_operations behind) {
   if (behind.empty() || (behind[0].kernel_id != KERNEL_CAST_GENERIC && behind[0].kernel_id != KERNEL_CAST_DYNAMIC))
     return 0;
   const OpCall cast{call.context, behind[0], call.scratch};
-  if (cast.input().id != between.id || between.id.storage() != IR::Storage::workspace ||
-      get_tensor_byte_size(call.context, between) < least_bytes || may_join_arithmetic(cast, behind.subspan(1)) ||
-      !is_read_once(call.context, between, call.op, 2))
+  if (cast.input().id != between.id || get_tensor_byte_size(call.context, between) < least_bytes ||
+      may_join_arithmetic(cast, behind.subspan(1)) || !is_read_once(call.context, between, call.op, 2))
     return 0;
   const view to = make_tensor_view(call.context, cast.output()), turned = make_tensor_view(call.context, between);
   view from = make_tensor_view(call.context, call.input());

@@ -47,8 +47,7 @@ class parted_product {
  private:
   const IR::SerializedTensor& whole() const { return product_.input(); }
   bool is_part(const IR::SerializedTensor& tensor) const {
-    return whole().id.storage() == IR::Storage::workspace && tensor.id.storage() == IR::Storage::view &&
-           tensor.target() == whole().id;
+    return tensor.id.storage() == IR::Storage::view && tensor.target() == whole().id;
   }
 
   // Whether the first copy writes the first rows,

@@ -237,9 +237,7 @@ bool lie_apart(const view& results, std::initializer_list<view> operands) {
 
 size_t run_joined_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const IR::SerializedTensor& weights = call.output();
-  if (behind.empty() || behind[0].input_count < 2 || weights.rank < 2 ||
-      weights.id.storage() != IR::Storage::workspace)
-    return 0;
+  if (behind.empty() || behind[0].input_count < 2 || weights.rank < 2) return 0;
   const OpCall product{call.context, behind[0], call.scratch};
   const bool is_layer = product.input(1).id == weights.id;
   if (product.input(is_layer).id != weights.id || !is_read_once(call.context, weights, call.op, 2)) return 0;
