@@ -17,10 +17,6 @@ namespace {
 constexpr uint32_t channels = 1u << 1;
 constexpr uint32_t dimensions_from(size_t axis) { return ~uint32_t{0} << axis; }
 
-bool has_sizes_of(const view& a, const view& b) {
-  return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size);
-}
-
 // Whether the dimensions behind the first one lie densely, as far as the first stride tells.
 bool seems_packed(const view& v) {
   ptrdiff_t inner = 1;
@@ -54,7 +50,7 @@ bool spread(view& parameter, const view& x, uint32_t along) {
 bool are_alike(const view& out, const view& x) {
   for (size_t k = 0; k < out.rank; ++k)
     if (out.size[k] > 1 && out.stride[k] == 0 && element_count(out) != 0) return false;
-  return has_sizes_of(out, x);
+  return same_sizes(out, x);
 }
 
 // The operands of a normalization. Behind `fixed` inputs stand the optional ones, and epsilon if the record's is
@@ -77,7 +73,7 @@ class norm_call {
     const view& x = tensors[at_x];
     for (const size_t i : {at_gamma, at_beta, at_mean, at_inverse})
       if (has(i) && !spread(tensors[i], x, along)) return false;
-    return are_alike(tensors[at_out], x) && (!has(at_addend) || has_sizes_of(tensors[at_addend], x));
+    return are_alike(tensors[at_out], x) && (!has(at_addend) || same_sizes(tensors[at_addend], x));
   }
   // Where they lie now, and the epsilon. False when there is no such place.
   bool find(normalization_data& data, float& epsilon) const {
