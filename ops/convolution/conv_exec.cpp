@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <new>
 
 namespace velt {
 
@@ -105,7 +104,7 @@ bool has_finite_weights(const convolution& layer, size_t count) {
   return true;
 }
 
-int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) try {
+int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) {
   const size_t outputs = layer.groups * layer.outputs, each = layer.terms();
   platform::call_floats weights_copy, bias_copy;
   // A single output channel has its weights in plain order, whatever they are called.
@@ -115,8 +114,6 @@ int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has
   if (layer.weights && has_gaps(layer) && !has_finite_weights(layer, count)) return -1;
   if (has_bias) layer.bias = read_floats(call, 2, outputs, bias_copy);
   return !layer.weights || (has_bias && !layer.bias) ? -1 : convolve(layer);
-} catch (const std::bad_alloc&) {
-  return -1;
 }
 
 // Swaps rows and columns where the record describes a column as a row.
@@ -217,19 +214,15 @@ int execute_conv_trans_vector_op(const OpCall& call) {
     return -1;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   dump_run(call, layer, choice_in(record));
-  try {
-    const packed_floats elements(x, 0, record.single_thread), kernels(w, 0, record.single_thread),
-        bias(b, 0, record.single_thread);
-    const window_axis columns{width_of(x), width_of(y), width_of(w), record.layer.x_stride, 1,
-                              static_cast<int64_t>(pads_of(layer)[0])};
-    convolution of = convolution_between(x, y, groups, {height, height}, columns, record.single_thread);
-    of.input = packed_planes(elements.data(), inputs, height, columns.in);
-    of.weights = kernels.data(), of.bias = record.has_bias ? bias.data() : nullptr;
-    spread_by_channels(of);
-    return 0;
-  } catch (const std::bad_alloc&) {
-    return -1;
-  }
+  const packed_floats elements(x, 0, record.single_thread), kernels(w, 0, record.single_thread),
+      bias(b, 0, record.single_thread);
+  const window_axis columns{width_of(x), width_of(y), width_of(w), record.layer.x_stride, 1,
+                            static_cast<int64_t>(pads_of(layer)[0])};
+  convolution of = convolution_between(x, y, groups, {height, height}, columns, record.single_thread);
+  of.input = packed_planes(elements.data(), inputs, height, columns.in);
+  of.weights = kernels.data(), of.bias = record.has_bias ? bias.data() : nullptr;
+  spread_by_channels(of);
+  return 0;
 }
 
 bool is_expansion(std::span<const uint64_t> factors, const view& to, const view& from) {

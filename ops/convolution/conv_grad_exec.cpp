@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <new>
 
 namespace velt {
 namespace {
@@ -109,21 +108,17 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
     return 0;
   }
   const bool alone = record.single_thread;
-  try {
-    const packed_floats deltas(dy, 0, alone);
-    const auto sum_weights = [&](float* to) {
-      return gather_weight_gradient(*shape, packed_floats(x, 0, alone).data(), deltas.data(), to);
-    };
-    const auto sum_bias = [&](float* to) {
-      gather_bias_gradient(shape->images, shape->outputs, shape->out_plane(), deltas.data(), to, shape->threads);
-      return 0;
-    };
-    const bool fails = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||
-                       write_packed(dw, alone, sum_weights) || write_packed(db, alone, sum_bias);
-    return fails ? -1 : 0;
-  } catch (const std::bad_alloc&) {
-    return call.fail(unsupported, "no memory for the gradient of a convolution");
-  }
+  const packed_floats deltas(dy, 0, alone);
+  const auto sum_weights = [&](float* to) {
+    return gather_weight_gradient(*shape, packed_floats(x, 0, alone).data(), deltas.data(), to);
+  };
+  const auto sum_bias = [&](float* to) {
+    gather_bias_gradient(shape->images, shape->outputs, shape->out_plane(), deltas.data(), to, shape->threads);
+    return 0;
+  };
+  const bool fails = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||
+                     write_packed(dw, alone, sum_weights) || write_packed(db, alone, sum_bias);
+  return fails ? -1 : 0;
 }
 
 }  // namespace velt

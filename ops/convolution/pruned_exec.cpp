@@ -6,8 +6,6 @@
 #include "kernels/sparse_weights/convolution_weights.h"
 #include "ops/convolution/conv_exec.h"
 
-#include <new>
-
 namespace velt {
 
 bool verify(const conv_sparse_params& record, const Operands& operands) {
@@ -33,7 +31,11 @@ size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis
   return size_t(axis.in + axis.before + after);
 }
 
-int run(const OpCall& call, const conv_sparse_params& record, const view& from, const view& to) {
+int execute_conv_sparse_dynamic_op(const OpCall& call, const view& to, const view& from) {
+  const auto& record = op_params<conv_sparse_params>(call);
+  if (to.size[0] != from.size[0] || from.size[1] != record.inputs || to.size[1] != record.outputs ||
+      record.stride[0] > 1 || record.stride[1] > 1 || record.groups > 1)
+    return -1;
   const window_axis columns = axis_of(record, 0, int64_t(from.size[from.rank - 1]), int64_t(to.size[to.rank - 1])),
                     rows = axis_of(record, 1, height_of(from), height_of(to));
   const auto* const block = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
@@ -58,18 +60,6 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
   layer.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
   dump_run(call, describe_run(from, to, layer, record.weights_type, record.weights_layout), choice_in(record));
   return convolve(layer);
-}
-
-int execute_conv_sparse_dynamic_op(const OpCall& call, const view& to, const view& from) {
-  const auto& record = op_params<conv_sparse_params>(call);
-  if (to.size[0] != from.size[0] || from.size[1] != record.inputs || to.size[1] != record.outputs ||
-      record.stride[0] > 1 || record.stride[1] > 1 || record.groups > 1)
-    return -1;
-  try {
-    return run(call, record, from, to);
-  } catch (const std::bad_alloc&) {
-    return -1;
-  }
 }
 
 int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {

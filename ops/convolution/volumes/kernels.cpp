@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <new>
 
 namespace velt {
 
@@ -135,20 +134,16 @@ int execute_conv_3d_op(const OpCall& call) {
   if (!v.has_data()) return -1;
   if (!v.fits(v.output.size[1], v.input.size[1] / v.record.groups)) return call.fail(unsupported, other_channels);
   const VELTDataType precision = precision_of(v.record, v.weights.data_type, v.output.data_type);
-  try {
-    const packed_floats weights(v.weights, precision, v.single_thread);
-    convolution of = v.with(weights.data());
-    of.order = term_order::channel_row_column, of.skips_outside = true;
-    if (v.record.pad_type != pads_given)
-      for (window_axis* axis : {&of.slices, &of.rows, &of.columns})
-        axis->before = same_pads(*axis, v.record.pad_type).before;
-    if (!precision || precision == v.input.data_type) return convolve(of);
-    const packed_floats rounded(v.input, precision, v.single_thread);
-    of.input = planes_of(rounded.tensor());
-    return convolve(of);
-  } catch (const std::bad_alloc&) {
-    return -1;
-  }
+  const packed_floats weights(v.weights, precision, v.single_thread);
+  convolution of = v.with(weights.data());
+  of.order = term_order::channel_row_column, of.skips_outside = true;
+  if (v.record.pad_type != pads_given)
+    for (window_axis* axis : {&of.slices, &of.rows, &of.columns})
+      axis->before = same_pads(*axis, v.record.pad_type).before;
+  if (!precision || precision == v.input.data_type) return convolve(of);
+  const packed_floats rounded(v.input, precision, v.single_thread);
+  of.input = planes_of(rounded.tensor());
+  return convolve(of);
 }
 
 int execute_conv_trans_3d_intel_op(const OpCall& call) {
@@ -156,12 +151,8 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (element_count(v.output) == 0) return 0;
   if (!v.has_data()) return -1;
   if (!v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return call.fail(unsupported, other_channels);
-  try {
-    const packed_floats weights(v.weights, 0, v.single_thread);
-    return spread_by_places(v.with(weights.data()));
-  } catch (const std::bad_alloc&) {
-    return -1;
-  }
+  const packed_floats weights(v.weights, 0, v.single_thread);
+  return spread_by_places(v.with(weights.data()));
 }
 
 template <bool IsTransposed>
