@@ -82,8 +82,10 @@ uint64_t bytes_ahead(const Callee& callee, bool outermost, bool is_known) {
 
 uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t& size = context.function_workspace_sizes[function.position];
+  const bool is_planned =
+      size != IR::none && context.workspace_addresses_resolved[function.position] != addresses_moved;
   const bool can_deduce = !context.own_tensors.empty();
-  if (size == IR::none && !(can_deduce && deduce_function_shapes(context, function) >= 0)) return IR::none;
+  if (!is_planned && !(can_deduce && deduce_function_shapes(context, function) >= 0)) return IR::none;
   return size;
 }
 

@@ -28,11 +28,6 @@ inline bool plans_function(const GraphInternal& context, const IR::SerializedFun
 inline void forget_workspace_plan(GraphInternal& context, const IR::SerializedFunction& function) {
   if (plans_function(context, function)) context.function_workspace_sizes[function.position] = IR::none;
 }
-// Operations that run one by one need places for what they leave out as one.
-inline void plan_large_results_again(GraphInternal& context) {
-  if (!context.memory->leaves_out_results) return;
-  for (const IR::SerializedFunction& function : context.functions) forget_workspace_plan(context, function);
-}
 
 // Whether a run plans a function again, though its inputs have the sizes that they had.
 bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function);
@@ -58,6 +53,10 @@ inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR:
 // addresses. `addresses_moved`: some lie elsewhere, and the function has to be planned again before it next runs.
 enum : uint8_t { offsets = 0, addresses = 1, addresses_moved = 2 };     // `workspace_addresses_resolved`
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
+// Operations that run one by one need places for what they leave out as one. The sizes that a run has found stay.
+inline void plan_large_results_again(GraphInternal& context) {
+  if (context.memory->leaves_out_results) std::ranges::fill(context.workspace_addresses_resolved, addresses_moved);
+}
 
 // A block of its own for a workspace tensor that has outgrown its place. One that grows step by step keeps its first
 // bytes, and gets room for further steps. 0 or -1.

@@ -556,15 +556,20 @@ std::vector<float> values_of(const VELTTensor& tensor) {
 
 // Whoever passes mere pointers learns the size of such a result in no other way.
 TEST(FoundShapes, AreToldAfterTheRun) {
-  const text_model model(finding);
+  // Its scores are so large that settings like signposts have all functions planned anew.
+  const char attention[] = R"(function attend(x: fp32[4, 2050, 8]) opset tza18 {
+    scores = matmul(x: x, y: x, transpose_y: true) weights = softmax(x: scores, axis: -1) y = matmul(x: weights, y: x)
+    return y })";
+  const text_model model(std::string(finding) + attention);
   ASSERT_TRUE(model.ready()) << model.error;
   std::vector<float> x{2, 0, 1};
   run_on(model, tensor_of(x));
   VELTTensor y;
-  for (int i = 0; i < 2; ++i) {
+  for (int i = 0; i < 3; ++i) {
     ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
     EXPECT_EQ(y.size[0], 2);
     EXPECT_GE(VELTGraphContextGetWorkspaceSize_v2(model.context(), "main"), 0);
+    VELTGraphContextEnableSignposts(model.context(), 0);
   }
 
   // They are not those of a function that takes the other's place.
