@@ -24,17 +24,24 @@ unsigned read_bits(const void* data, size_t index, unsigned width) {
 
 template <class T> T unsupported_type() { return refuse<0>("VELT: Data type not supprted, fail"); }
 
-// Where an element really is: an indexed type leads into its table, which may hold bytes and `floats` only.
+// Whether there is a table for indices, with bytes or `floats`.
+bool has_table_of(const VELTNDArrayDescriptor& descriptor, std::initializer_list<VELTDataType> floats) {
+  const VELTDataType type = descriptor.table_data_type;
+  return descriptor.table_data &&
+         (type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || std::ranges::count(floats, type) > 0);
+}
+constexpr std::initializer_list<VELTDataType> all_floats = {VELTDataTypeFloat16, VELTDataTypeFloat32,
+                                                            VELTDataTypeBFloat16};
+
+// Where an element really is: an indexed type leads into its table.
 struct place { const void* data; VELTDataType type; size_t index; };
 std::optional<place> locate(const VELTNDArrayDescriptor& descriptor, size_t index,
                             std::initializer_list<VELTDataType> floats) {
   if (!descriptor.data) return std::nullopt;
   if (!is_indexed(descriptor.data_type)) return place{descriptor.data, descriptor.data_type, index};
-  const VELTDataType type = descriptor.table_data_type;
-  const bool known = type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || std::ranges::count(floats, type) > 0;
-  if (descriptor.table_data && known)
-    return place{descriptor.table_data, type, read_bits(descriptor.data, index, descriptor.data_type & 0xf)};
-  return refuse("VELT: unexpected data type, failing\n"), std::nullopt;
+  if (!has_table_of(descriptor, floats)) return refuse("VELT: unexpected data type, failing\n"), std::nullopt;
+  return place{descriptor.table_data, descriptor.table_data_type,
+               read_bits(descriptor.data, index, descriptor.data_type & 0xf)};
 }
 
 float scale_of(const VELTNDArrayDescriptor& descriptor) {
@@ -49,14 +56,12 @@ template <class T> float value_of(const VELTNDArrayDescriptor& descriptor, T ele
 }  // namespace
 
 bool has_element_access(const VELTNDArrayDescriptor& descriptor) {
-  const element_info* const element = find_element(descriptor.data_type);
-  const bool has_table = is_indexed(descriptor.data_type);
-  return element && (!has_table || descriptor.table_data) &&
-         with_type(has_table ? descriptor.table_data_type : descriptor.data_type, [](auto) {});
+  return is_indexed(descriptor.data_type) ? has_table_of(descriptor, all_floats)
+                                          : with_type(descriptor.data_type, [](auto) {});
 }
 
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index) {
-  const auto at = locate(descriptor, index, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16});
+  const auto at = locate(descriptor, index, all_floats);
   if (!at) return 0;
   float result = 0;
   const bool found = with_type(at->type, [&]<class T>(std::type_identity<T>) {

@@ -34,10 +34,14 @@ bool element_codes::is_small_integer(VELTDataType type) {
 
 element_codes::element_codes(const view& of, bool as_stored) {
   const bool has_table = is_indexed(of.data_type);
-  if (has_table ? !of.table_data || element_bytes(of.table_data_type) == 0 || !find_element(of.table_data_type)
-                : !is_small_integer(of.data_type))
+  if (has_table ? !of.table_data || !with_type(of.table_data_type, [](auto) {}) : !is_small_integer(of.data_type))
     return;
   bits = element_bits(of.data_type);
+  VELTNDArrayDescriptor table{};
+  table.data = of.table_data;
+  table.data_type = of.table_data_type;
+  table.data_scale = of.data_scale;
+  table.data_bias = of.data_bias;
   const bool is_signed = !has_table && find_element(of.data_type)->kind == element_class::signed_integer;
   for (unsigned code = 0; code < 1u << bits; ++code) {
     if (!has_table) {
@@ -46,15 +50,7 @@ element_codes::element_codes(const view& of, bool as_stored) {
       values[code] = as_stored ? static_cast<float>(number) : static_cast<float>(number) * of.data_scale + of.data_bias;
       continue;
     }
-    uint8_t index = static_cast<uint8_t>(code);
-    VELTNDArrayDescriptor one{};
-    one.data = &index;
-    one.data_type = of.data_type;
-    one.table_data = of.table_data;
-    one.table_data_type = of.table_data_type;
-    one.data_scale = of.data_scale;
-    one.data_bias = of.data_bias;
-    values[code] = as_stored ? static_cast<float>(ndarray_get_int(one, 0)) : ndarray_get_float(one, 0);
+    values[code] = as_stored ? static_cast<float>(ndarray_get_int(table, code)) : ndarray_get_float(table, code);
   }
 }
 

@@ -45,6 +45,8 @@ TEST(ElementAccess, LookupTables) {
   d.table_data_type = VELTDataTypeInt8;
   EXPECT_EQ(ndarray_get_float(d, 3), -5);
   EXPECT_EQ(ndarray_get_int(d, 3), -3);
+  d.table_data_type = VELTDataTypeInt16;
+  EXPECT_FALSE(has_element_access(d));
 
   test::LogCapture log;
   d.table_data = nullptr;

@@ -7,6 +7,7 @@
 
 #include <velt/sparse.h>
 
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -196,18 +197,21 @@ TEST(FullyConnectedFilter, ImagesOfOneLineAreVectors) {
   EXPECT_NEAR(y[4], std::inner_product(x.begin(), x.end(), w.begin() + 4 * 64, 0.0), 1e-5);
 }
 
-TEST(FullyConnectedFilter, TablesOfAnyFloatsAreNoFailure) {
+TEST(FullyConnectedFilter, TablesOfAnyNumbersAreNoFailure) {
   const uint8_t places = 0b11100100;                         // 0 1 2 3
-  const uint16_t table[] = {0x3f80, 0x4000, 0x4040, 0x4080};
+  const std::pair<VELTDataType, std::array<uint16_t, 4>> cases[] = {
+      {VELTDataTypeBFloat16, {0x3f80, 0x4000, 0x4040, 0x4080}}, {VELTDataTypeInt16, {1, 2, 3, 4}}};
   const float x[] = {1, 10, 100, 1000};
-  VELTNDArrayDescriptor weights = matrix_of(4, 1, &places);
-  weights.data_type = VELTDataTypeIndexed2;
-  weights.table_data = const_cast<uint16_t*>(table), weights.table_data_type = VELTDataTypeBFloat16;
-  float y = 0;
-  test::LogCapture log;
-  ASSERT_EQ(fully_connected_direct_apply({vector_of(4, x, 1), weights, vector_of(1, &y, 1), {}, {}}, nullptr), 0);
-  EXPECT_EQ(y, 4321);
-  EXPECT_EQ(log.take(), "");
+  for (const auto& [type, table] : cases) {
+    VELTNDArrayDescriptor weights = matrix_of(4, 1, &places);
+    weights.data_type = VELTDataTypeIndexed2;
+    weights.table_data = const_cast<uint16_t*>(table.data()), weights.table_data_type = type;
+    float y = 0;
+    test::LogCapture log;
+    ASSERT_EQ(fully_connected_direct_apply({vector_of(4, x, 1), weights, vector_of(1, &y, 1), {}, {}}, nullptr), 0);
+    EXPECT_EQ(y, 4321);
+    EXPECT_EQ(log.take(), "");
+  }
 }
 
 TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
