@@ -96,12 +96,11 @@ std::span<const int32_t> listed(const int32_t (&sizes)[8]) {
   return {sizes, std::ranges::find_if(sizes, [](int32_t size) { return size <= 0; })};
 }
 
-// Adds the sizes in an input, a vector or a single one; false when they can't be sizes or one is below `least`.
+// Adds the sizes in an input; false when they can't be sizes or one is below `least`.
 bool add_sizes(const ShapeCall& call, size_t input, int64_t least, shape& target) {
-  const shape given = input_sizes(call, input);
-  const auto count = static_cast<size_t>(given.rank == 0 ? 1 : given[0]);
+  const auto count = static_cast<size_t>(rules::count(input_sizes(call, input).sizes()));
   int64_t sizes[max_rank];
-  if (given.rank > 1 || count > max_rank || !call.ints(input, std::span(sizes).first(count))) return false;
+  if (count > max_rank || !call.ints(input, std::span(sizes).first(count))) return false;
   return std::all_of(sizes, sizes + count, [&](int64_t size) { return size >= least && target.add(size); });
 }
 
@@ -128,7 +127,8 @@ int wanted_sizes(const ShapeCall& call, const velt_graph_fill_params& record, sh
     for (const int32_t size : listed(record.shape)) target.add(size);
     return 0;
   }
-  if (call.input().rank != 1) return call.fail(error, "VELT fill: input shape must have rank 1");
+  if (call.input().rank > 1 && rules::count(input_sizes(call).sizes()) != 1)
+    return call.fail(error, "VELT fill: input shape must have rank 1");
   return add_sizes(call, 0, 0, target)
              ? 0
              : call.fail(error, "VELT fill: input shape must have positive entries");

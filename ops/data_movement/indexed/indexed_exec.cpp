@@ -33,19 +33,26 @@ constexpr index_rule rule_of(uint32_t code) {
   return rules[code];
 }
 
-// The indices of an operation: its second input, or those behind the record.
+// The indices of an operation: its second input, or those behind the record. One number may tell a place in a list, or
+// a row of places, whatever rank it has.
 template <class Record> view indices_of(const OpCall& call, const Record& record) {
-  if (!record.has_inline_indices()) return make_tensor_shape_view(call.context, call.input(1));
   view indices;
-  indices.rank = record.scalar_indices == 1 ? 0 : 1;
   indices.size[0] = record.inline_count();
   indices.stride[0] = 1;
   indices.data_type = VELTDataTypeInt32;
+  if (!record.has_inline_indices()) {
+    indices = make_tensor_shape_view(call.context, call.input(1));
+    if (record.list_form != 1 || element_count(indices) != 1) return indices;
+    indices.size[0] = 1;
+  }
+  indices.rank = record.scalar_indices == 1 ? 0 : 1;
   return indices;
 }
 template <class Record> shape index_sizes(const ShapeCall& call, const Record& record) {
-  if (!record.has_inline_indices()) return input_sizes(call, 1);
-  return record.scalar_indices == 1 ? shape{} : shape{record.inline_count()};
+  const shape given = record.has_inline_indices() ? shape{record.inline_count()} : input_sizes(call, 1);
+  const int64_t count = rules::count(given.sizes());
+  if (!record.has_inline_indices() && (record.list_form != 1 || count != 1)) return given;
+  return record.scalar_indices == 1 ? shape{} : shape{count};
 }
 
 std::optional<indexed_access> access(index_form form, const indexed_tensors& tensors, int32_t axis, int32_t batch) {
@@ -186,8 +193,8 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   const IR::SerializedTensor* given = nullptr;
   if (!record.has_inline_indices()) {
     given = &get_op_tensor(context, op, op.output_count + 1);
-    const int64_t count = given->rank == 0 ? 1 : get_tensor_sizes(context, *given)[0];
-    if (given->rank > 1 || count < 0) return -1;
+    const int64_t count = rules::count({get_tensor_sizes(context, *given), given->rank});
+    if (count < 0 || (given->rank > 1 && count != 1)) return -1;
     n = static_cast<size_t>(count);
   }
   int64_t one;
