@@ -182,8 +182,6 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
     call_.sizes.push_back(tensor && tensor->HasFixedRank() ? tensor->GetShape() : shape());
   }
 
-  if (!op.definition->GetInfer())
-    throw ParseError(op.at, std::string(op.written) + " has no rule for its results yet");
   if (const std::string problem = op.definition->GetInfer()(call_); !problem.empty())
     throw ParseError(op.at, std::string(op.written) + ": " + problem);
   for (size_t i = 0; i < written.size(); ++i) {
@@ -207,7 +205,7 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
 
   // The data types of plain tensors are checked where the operator is compiled.
   const IRTensorValueType* wanted = written.type ? written.type->TryAsTensorType() : nullptr;
-  if (!wanted && definition.written() && !call_.results[i].data_type)
+  if (!wanted && definition.written())
     throw ParseError(written.type_at,
                      std::string(written.name->text) + " is a tensor, not " + written.type->ToString());
   const IRTensorValueType* like = nullptr;              // a type at hand that may do

@@ -201,7 +201,7 @@ void Printer::tensor(const IRTensorValue& tensor) {
                     data_type == IRDataType::String;
   if (bare && type.Rank() == 0) return element(tensor, 0);
 
-  const size_t count = tensor.IsFilled() && tensor.GetCount() > 0 ? 1 : tensor.GetCount();
+  const size_t count = tensor.IsFilled() ? 1 : tensor.GetCount();
   const bool hidden = brief_ && tensor.GetCount() > 8;
   const bool plain_list =
       bare && type.Rank() == 1 && !tensor.IsFilled() && !hidden && (count > 0 || data_type == IRDataType::Int32);
