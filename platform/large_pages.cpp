@@ -72,13 +72,11 @@ class kept_floats {
 };
 constinit kept_floats kept;
 
-bool is_kept(size_t size) { return size >= least_kept && size <= most_kept; }
-
 }  // namespace
 
 void floats_release::operator()(float* memory) const {
   if (size > most_kept) unmap_memory(memory, size);
-  else if (is_kept(size)) kept.keep(memory, size);
+  else if (size >= least_kept) kept.keep(memory, size);
   else ::operator delete(memory, line);
 }
 
@@ -86,7 +84,7 @@ call_floats allocate_floats(size_t count) {
   constexpr size_t most = PTRDIFF_MAX / sizeof(float) - page;
   if (count > most) throw std::bad_alloc();
   size_t size = (count * sizeof(float) + page - 1) & ~(page - 1);
-  void* memory = size > most_kept ? map_memory(size, true) : is_kept(size) ? kept.take(size) : nullptr;
+  void* memory = size > most_kept ? map_memory(size, true) : size >= least_kept ? kept.take(size) : nullptr;
   if (!memory && size > most_kept) throw std::bad_alloc();
   if (!memory) memory = ::operator new(size, line);
   return {static_cast<float*>(memory), floats_release{size}};
