@@ -389,15 +389,12 @@ class precision_change {
 
   // A called function has types of its own: those of its arguments, which may have changed already.
   void match_calls(Subgraph& block) {
-    const auto type_of = [&](const Tensor& argument) {
-      return argument.data_type == from_ && (mode_ & convert_arguments) ? to_ : argument.data_type;
-    };
     block.visit_operations([&](Operation* op) {
       const Function* callee = callee_of(*op);
       if (!callee) return 0;
       for (const Tensor* argument : callee->inputs) {
+        const VELTDataType type = argument->data_type;
         Tensor* given = op->find_input(argument->name());
-        const VELTDataType type = type_of(*argument);
         if (!given || given->data_type == type) continue;
         Tensor* fitting = original_of(*given, block);
         if (!fitting || fitting->data_type != type) {
