@@ -80,9 +80,8 @@ class storage_sharing {
 
   // Operations around a block know its results. Unknown sizes in it may be found when what is around has its memory
   // already: these tensors keep places of their own.
-  bool can_place(const Tensor* tensor, const Tensor* target) const {
-    return !block_.parent ||
-           (block_.keeps_to_itself(tensor) && !tensor->has_dynamic_shape() && !target->has_dynamic_shape());
+  bool can_place(const Tensor* tensor) const {
+    return !block_.parent || (block_.keeps_to_itself(tensor) && !tensor->has_dynamic_shape());
   }
 
   void propose(Operation* op, int kind) {
@@ -112,19 +111,19 @@ class storage_sharing {
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == both_ways ? step::reverse : step::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
-    if (!can_place(input, output)) return otherwise;
+    if (!can_place(input)) return otherwise;
     proposals_[input] = {output, op};
     return step::next_input;
   }
 
   step place_output(Operation* op, Tensor* input, Tensor* output) {
-    if (storage_root(output)->is_function_output || output->is_constant() || output->is_view()) return step::stop;
+    if (storage_root(output)->is_function_output || output->is_view()) return step::stop;
     // A state that is written again would change under its view.
     if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next()) return step::stop;
     if (const auto other = proposals_.find(output);
         other != proposals_.end() && elements(input) <= elements(other->second.target))
       return step::next_input;
-    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_place(output, input)) return step::stop;
+    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_place(output)) return step::stop;
     proposals_[output] = {input, op};
     return step::next_input;
   }

@@ -47,8 +47,7 @@ int settle_types(Function& function) {
   const int result = transform_precision(function);
   post_order(function, [](Subgraph& block) {
     for (const auto& tensor : block.tensors)
-      if (tensor->is_buffer() && !tensor->is_function_input && !tensor->is_function_output &&
-          tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
+      if (tensor->is_buffer() && tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
         static_cast<TensorBuffer&>(*tensor).settle_strides();
     return true;
   });
