@@ -69,15 +69,9 @@ bool can_fold(const Operation& op) {
 
 Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
   Subgraph& block = *output->owner;
-  Operation* before = block.sole_producer_of(output);
-  const bool in_use = before && std::any_of(before->outputs().begin(), before->outputs().end(), [&](const auto& entry) {
-    Tensor* other = entry.second;
-    return other != output && (!block.users_of(other).empty() || block.outputs.contains(other));
-  });
-  if (before && !in_use) block.drop_operation(before);
-  Operation* added = block.add_operation(std::move(op));
-  block.take_over_output(output, added, output_name);
-  return added;
+  block.drop_operation(block.sole_producer_of(output));
+  op->set_output(output_name, output);
+  return block.add_operation(std::move(op));
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const Operation& op,

@@ -30,8 +30,7 @@ bool reachable(const Tensor* from, const Tensor* to);
 // Whether an operation's results can be known now.
 bool can_fold(const Operation& op);
 
-// `op` produces `output` from now on, in place of the operation that did; that one is dropped when it has no
-// other output in use. `op` goes to that operation's subgraph.
+// `op` produces `output` from now on, in place of the operation that did, of which nothing else is needed.
 Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
 
 // An operation that the compiler makes, and where the one stands that it belongs to.
