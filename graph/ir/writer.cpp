@@ -28,20 +28,6 @@ bool is_packed(const Tensor& tensor) {
   return true;
 }
 
-// Interleaved data without strides lies densely: blocks of all factors' product, one behind the other.
-size_list interleaved_strides(const Tensor& tensor) {
-  size_list strides(tensor.sizes.size());
-  std::optional<int64_t> stride = 1;
-  for (const uint16_t factor : *tensor.interleave_factors) stride = checked_mul(stride, factor);
-  for (size_t i = tensor.sizes.size(); i-- > 0;) {
-    strides[i] = stride.value_or(-1);
-    const int64_t size = tensor.sizes[i], factor = (*tensor.interleave_factors)[i];
-    if (size < 0) stride.reset();
-    stride = checked_mul(stride, size / factor + (size % factor != 0));
-  }
-  return strides;
-}
-
 constexpr int64_t stored_size(int64_t size) { return size < 0 ? dynamic_size : size; }
 constexpr int64_t stored_stride(int64_t stride) { return stride < -1 ? dynamic_size : stride; }
 
@@ -366,7 +352,6 @@ class Emitter {
     for (const int64_t size : tensor.sizes) out.put(stored_size(size));
     if (block.strides) {
       size_list strides = tensor.strides;
-      if (strides.empty() && block.factors) strides = interleaved_strides(tensor);
       strides.resize(tensor.sizes.size(), -1);
       for (const int64_t stride : strides) out.put(stored_stride(stride));
     }

@@ -15,7 +15,7 @@ class FullGraph {
     auto* z = argument(builder.outputs, "z", Storage::user_output, {2, 3});
     auto* x = argument(builder.inputs, "x", Storage::user_input, {-1, 3});
     auto* state = argument(builder.inputs, "state", Storage::user_in_out, {4, 2});
-    state->interleave_factors = {1, 2};
+    state->strides = {2, 2}, state->interleave_factors = {1, 2};
     state->extra_words = {64};
     builder.add_function_attribute(IR::FunctionAttribute::streaming);
     auto* weights = add("weights", Storage::constant, {3});

@@ -88,7 +88,7 @@ TEST(Image, ByteSizeByLayout) {
       {"scalar", tensor(fp32, {}), 4},
       {"three bits", tensor(VELTDataTypeUInt3, {3, 3}), 4},
       {"rows 8 apart", tensor(fp32, {2, 3}, {8, 1}), 44},
-      {"interleaved by 4 without strides: two whole blocks", tensor(VELTDataTypeInt8, {5, 2}, {}, {4, 1}), 16},
+      {"interleaved by 4: two whole blocks", tensor(VELTDataTypeInt8, {5, 2}, {8, 4}, {4, 1}), 16},
       {"empty, strided", tensor(fp32, {0, 3}, {8, 1}), 0},
       {"unknown size", tensor(fp32, {-1, 3}), -1},
   };
