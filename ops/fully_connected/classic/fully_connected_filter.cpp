@@ -66,7 +66,9 @@ bool check_rows(size_t in, size_t out) {
 bool check_bias(layer_parameters& layer) {
   descriptor& bias = layer.bias;
   if (bias.data && !has_element_access(bias)) return refuse<false>(wrong_bias_type);
-  if (bias.data && bias.layout == VELTDataLayoutVector && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
+  size_t elements = 1;
+  for (size_t k = 0; k < listed_rank(bias.layout); ++k) elements *= std::max<size_t>(bias.size[k], 1);
+  if (bias.data && bias.size[0] != 0 && std::max(bias.size[0], elements) < layer.o_desc.size[0])
     return refuse<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
   if (bias.stride[0] == 0) bias.stride[0] = 1;
   if (bias.data_scale == 0) bias.data_scale = 1;

@@ -135,6 +135,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
       {[](auto& l) { l.w_desc.data = nullptr; }, "Pointer to weight data must be non-NULL"},
       {[](auto& l) { l.w_desc.data_type = VELTDataTypeIndexed4; }, "missing data table for indexed data type"},
       {[&](auto& l) { l.bias = vector_of(1, w); }, "bias descriptor size[0] doesn't match"},
+      {[&](auto& l) { l.bias = vector_of(1, w), l.bias.layout = 0; }, "bias descriptor size[0] doesn't match"},
       {[](auto& l) { l.w_desc.layout = VELTDataLayoutFullyConnectedSparse; }, "weights must be a 2D array"},
       {[](auto& l) { l.o_desc.data_type = VELTDataTypeInt8; }, "Output data types supported"},
       {[&](auto& l) {
