@@ -17,7 +17,7 @@ extern "C" {
 
    Inputs are fp32, fp16, bf16, int8 or int16; integers take weights of their own type or floating-point ones. Outputs
    are fp32, fp16 or bf16, those in fp16 without bias and activation. The bias is fp32. Gradients are fp32 or bf16;
-   describe that of the weights in one of their two layouts, since a last-major one is written transposed. */
+   describe that of the weights in one of their two layouts, since others are written transposed. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor w_desc;

@@ -11,6 +11,7 @@
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 #include <vector>
 
@@ -36,6 +37,19 @@ view packed_like(const view& rows, void* data) {
   packed.stride[1] = static_cast<ptrdiff_t>(rows.size[0]);
   packed.data = data;
   return packed;
+}
+
+// Whether a gradient of weights stays in its memory, and no two elements meet, though its layout tells the strides of
+// inputs and neurons the other way round. Where elements would meet that way, they can only be meant as they are used.
+bool fits_turned(const view& dw) {
+  const size_t inputs = dw.size[0], neurons = dw.size[1];
+  const auto input = static_cast<size_t>(dw.stride[0]), neuron = static_cast<size_t>(dw.stride[1]);
+  const auto meet = [&](size_t input_step, size_t neuron_step) {
+    const size_t both = std::gcd(input_step, neuron_step);
+    return neuron_step / both < inputs && input_step / both < neurons;
+  };
+  const bool ends_behind = (inputs > neurons && input > neuron) || (inputs < neurons && input < neuron);
+  return !meet(input, neuron) && (!ends_behind || meet(neuron, input));
 }
 
 matrix columns_of(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
@@ -105,25 +119,19 @@ class gradients_of {
       return refuse<1>("VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
     const size_t inputs = filter_.layer.i_desc.size[0], outputs = filter_.layer.o_desc.size[0];
     const bool by_columns = delta.layout == VELTDataLayoutColumnMajorMatrix,
-               is_last_major = delta.layout == VELTDataLayout2DLastMajor;
-    if (!by_columns && !is_last_major && delta.layout != VELTDataLayoutRowMajorMatrix &&
-        delta.layout != VELTDataLayout2DFirstMajor)
+               is_last_major = delta.layout == VELTDataLayout2DLastMajor,
+               is_turned = is_last_major || delta.layout == VELTDataLayout2DFirstMajor;
+    if (!by_columns && !is_turned && delta.layout != VELTDataLayoutRowMajorMatrix)
       return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
     if (delta.size[0] != (by_columns ? outputs : inputs) || delta.size[1] != (by_columns ? inputs : outputs))
       return refuse<1>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
-    // In all but the row-major forms, neurons come first.
-    const size_t step = std::max<size_t>(delta.stride[0], 1);
-    const size_t line =
-        delta.stride[1] != 0 ? delta.stride[1] : (by_columns || is_last_major ? outputs : inputs) * step;
-    // Lines of inputs, which a last-major descriptor has, don't fit a gradient that is written in lines of neurons.
-    // Strides that are too short for such lines can only be meant as they are used, if no two elements meet then.
-    const bool has_lines_of_inputs = line >= inputs * step;
-    const bool lies_apart = line >= outputs * step || step >= inputs * line;
-    if (is_last_major && inputs > 1 && (!lies_apart || (has_lines_of_inputs && inputs > outputs)))
-      return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
-    view dw = vector_rows(delta, delta.data, outputs, line);
+    const bool has_lines_of_neurons = by_columns || is_last_major;
+    const size_t length = (has_lines_of_neurons ? outputs : inputs) * std::max<size_t>(delta.stride[0], 1);
+    view dw = vector_rows(delta, delta.data, outputs, delta.stride[1] != 0 ? delta.stride[1] : length);
     dw.size[0] = inputs;
-    if (by_columns || is_last_major) std::swap(dw.stride[0], dw.stride[1]);
+    if (has_lines_of_neurons) std::swap(dw.stride[0], dw.stride[1]);
+    if (is_turned && !fits_turned(dw))
+      return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
     const view in = vector_rows(filter_.layer.i_desc, x, rows_, x_stride);
     return fully_connected_weight_gradient(in, dy_, dw, accumulates(&delta), filter_.parameters.thread_count) == 0
                ? 0

@@ -349,6 +349,8 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
   EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f}));
   dw.stride[0] = 3, dw.stride[1] = 1;                                   // rows of inputs, told in that layout
   EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, data, 0, nullptr, 0, {&delta, 0}, {.weights_delta = &dw}), 0);
+  dw.layout = VELTDataLayout2DFirstMajor, dw.stride[0] = 1, dw.stride[1] = 2;       // its own, two elements would meet
+  EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, data, 0, nullptr, 0, {&delta, 0}, {.weights_delta = &dw}), 1);
 }
 
 TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
