@@ -34,7 +34,7 @@ matvec::recurrent_step matvec::find_recurrent_step() const {
   if (compute_path != product_only ||
       owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN ||
       get_target_hardware(target_of(*this)).vxa_generation != 1 || !is_fp16(x) || !is_fp16(w) ||
-      !is_fp16(out) || (bias && !is_fp16(bias)) || (out->rank() > 1 && out->shape[out->rank() - 2] != 1))
+      !is_fp16(out) || (bias && !is_fp16(bias)) || out->num_elements() != outer_size())          // more than one row
     return {};
 
   const auto with_bias = [&](path taken) -> recurrent_step {

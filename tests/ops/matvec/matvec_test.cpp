@@ -230,13 +230,13 @@ TEST(Matvec, RunsWhatOtherMachinesHave) {
 
 // Recurrent networks in fp16 do more at once on some devices. Pruned weights keep the first of every 8 inputs.
 TEST(Matvec, RecurrentNetworksOfDevices) {
-  const auto layer = [](int64_t k, int64_t n, const std::string& rest, int kept) {
+  const auto layer = [](int64_t k, int64_t n, const std::string& rest, int kept, const std::string& rows = "") {
     fp32_tensor w = numbers({n, k}, 5);
     for (size_t i = 0; i < w.values.size(); ++i)
       if (kept) w.values[i] = static_cast<int>(i % 8) < kept ? 1 : 0;
     const std::string size = "fp16[" + std::to_string(n) + "]";
-    return "function main(x: fp16[" + std::to_string(k) + "], b: " + size + ", c: fp16[2, " + std::to_string(n / 2) +
-           "]) opset tza18 {\nconst w = " + literal(w, "fp16") +
+    return "function main(x: fp16[" + rows + std::to_string(k) + "], b: " + size + ", c: fp16[2, " +
+           std::to_string(n / 2) + "]) opset tza18 {\nconst w = " + literal(w, "fp16") +
            (kept ? " with (m2a_attr: list(\"VELT_pruned\"))" : "") + "\n" + rest + "\nreturn y }";
   };
   const std::string with_bias = "y = linear(x: x, weight: w, bias: b)",
@@ -252,6 +252,7 @@ TEST(Matvec, RecurrentNetworksOfDevices) {
       {layer(64, 32, with_bias, 0), "MATVEC_VXA2", 1010},
       {layer(64, 32, with_add, 1), "SPARSE_MATVEC_WAVERNN_2"},
       {layer(64, 32, alone, 2), "SPARSE_MATVEC_WAVERNN_0"},
+      {layer(64, 32, alone, 2, "?, 1, "), "SPARSE_MATVEC_GENERIC"},           // for any number of rows
       {layer(64, 48, chain, 1), "SPARSE_MATVEC_WAVERNN_3"},
       {layer(64, 48, chain, 3), "SPARSE_MATVEC_GENERIC"},                     // whose kernel knows no chain
   };
