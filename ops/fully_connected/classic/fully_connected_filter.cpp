@@ -203,7 +203,9 @@ struct converted_weights {
     log_when_dumping(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
                                x.size[0], y.size[0]).c_str());
     descriptor block{};
-    if (sparsify_weights(&layer.w_desc, &block, {.batch_size = x.size[1], .parameters = &parameters}) != 0) return;
+    if (sparsify_weights(&layer.w_desc, &block,
+                         {.batch_size = x.size[1], .parameters = &parameters, .is_trial = true}) != 0)
+      return;
     layer.w_desc = block;
     data = block.data;
   }
