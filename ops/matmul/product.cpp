@@ -65,7 +65,6 @@ int run_product(velt_graph_matmul_params r, const view& out, const view& right, 
 
 int run_as_layers(const velt_graph_matmul_params& r, const view& out, const view& right, const view& left,
                   const view& bias) {
-  if (element_count(out) == 0) return 0;
   const auto [a, b, c] = matrices_of(r, out, right, left);
   return fully_connected_batch(b, turned(a), bias, c, {}, batch_of(r), r.single_thread ? 1 : 0);
 }

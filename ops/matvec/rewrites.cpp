@@ -108,9 +108,7 @@ bool matvec::apply_fusion() {
   }
   if (Tensor* stored = narrow_weights(*this, "matrix")) return set_input("matrix", stored), true;
   if (matvec* other = sibling()) return join(*other), true;
-  const recurrent_step step = find_recurrent_step();
-  if (step.taken) take(step);
-  return step.taken;
+  return take(find_recurrent_step()), true;
 }
 
 // A cast to fp32 that alone reads the output: the product is fp32 before it is rounded.
