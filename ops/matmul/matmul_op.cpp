@@ -151,15 +151,14 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
       kernel == KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3) {
     const uint32_t flags = grouped_flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |
                            (find_input("qparam") ? matmul_grouped_params::has_qparam : 0u);
-    call.set_parameters(
-        matmul_grouped_params{computed, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n), flags});
+    call.set_parameters(matmul_grouped_params{computed, {}, single_thread, 4, uint16_t(group_size_n), flags});
     const uint32_t wanted = owner->options()->get_predefined_optimizations();
     if (!single_thread && (wanted == PredefinedOptimization::KORV || wanted == PredefinedOptimization::KORV_noint4))
       builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
   } else if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) {
-    call.set_parameters(matmul_lut_params{compute_type, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n),
-                                          uint16_t(group_size_k), {},
-                                          int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()))});
+    matmul_lut_params record{compute_type, {}, single_thread, 3, uint16_t(group_size_n), uint16_t(group_size_k), {}, 0};
+    record.lut_size = int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()));
+    call.set_parameters(record);
   } else if (any_operand_dynamic(*this) || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
     call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});
   } else {

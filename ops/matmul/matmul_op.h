@@ -19,7 +19,7 @@ class matmul : public Operation {
   uint32_t preset_kernel_id = 0;                      // 0: chosen by the target
   // Weights in groups with a table or a scale each.
   uint8_t grouped_flags = 0;                          // into the record as they are
-  uint64_t weight_bits = 0, group_size_n = 0, group_size_k = 0;
+  uint64_t group_size_n = 0, group_size_k = 0;
 
   std::string to_string() const override;
   int validate() override;

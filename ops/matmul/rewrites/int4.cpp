@@ -105,10 +105,7 @@ bool do_use_int4_matvec(matmul& op) {
                         : weights->data_type == VELTDataTypeFloat32 ? KERNEL_MATMUL_VXA2_GRP_INT4
                                                                     : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));
-  op.weight_bits = 4;
   op.group_size_n = int4_matrix::group;
-  op.group_size_k = 1;
-  op.grouped_flags = 0;
   return true;
 }
 

@@ -185,9 +185,7 @@ bool do_fuse_dequant_matvec(matmul& op) {
   fold_vector_add(op);
   op.preset_kernel_id = is_fp32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
   op.transpose_y = false;
-  op.weight_bits = 4;
   op.group_size_n = int4_matrix::group;
-  op.group_size_k = 1;
   op.grouped_flags = scheme == symmetric_full || scheme == symmetric_lut;
   if (Tensor* table = decoding.find_input("custom_lut")) op.set_input("custom_lut", table);
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));
@@ -244,7 +242,6 @@ bool do_fuse_block_depalettize_matvec(matmul& op) {
   fold_vector_add(op);
   op.preset_kernel_id = KERNEL_MATMUL_VXA3_DKM_INT3;
   op.transpose_y = false;
-  op.weight_bits = 3;
   op.group_size_n = matrix.n_block;
   op.group_size_k = matrix.k_block;
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));
