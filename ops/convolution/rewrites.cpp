@@ -87,7 +87,8 @@ bool conv::skip_weights_cast(bool apply) {
   return true;
 }
 
-// Some devices have kernels that read 4-bit indices and look the weights up.
+// Some devices have kernels that read 4-bit indices and look the weights up. They know points only: from then on, the
+// layer takes over neither zeros nor steps.
 bool conv::read_palette(bool apply) {
   Tensor* const weights = input("weights");
   auto* const from = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
@@ -142,7 +143,7 @@ bool conv::take_pad(bool apply) {
   if (around.size() != 2 * rank || std::any_of(around.begin(), around.begin() + 4, [](int64_t n) { return n != 0; }))
     return false;
   for (size_t k = 2; k < rank; ++k)
-    if (around[2 * k] != around[2 * k + 1]) return false;
+    if (around[2 * k] != around[2 * k + 1] || (around[2 * k] != 0 && find_input("custom_lut"))) return false;
   if (!apply) return true;
   for (size_t i = 4; i < around.size(); ++i) pads[i - 4 + 2 * first_axis] += around[i];
   set_input("input", before->input("input"));
@@ -192,6 +193,7 @@ bool conv::take_slice(bool apply) {
     new_pads[2 * axis + 1] = std::max<int64_t>(end - x->shape[k], 0);
     steps[axis] *= taken->step;
   }
+  if (find_input("custom_lut") && steps != strides) return false;
   if (!apply) return true;
 
   bool crops = false;

@@ -98,6 +98,32 @@ TEST(DeviceConvolution, ReadsWeightsAsModelsStoreThem) {
   }
 }
 
+// What a kernel doesn't know stays an operation of its own.
+TEST(DeviceConvolution, TakesOverOnlyWhatItsKernelKnows) {
+  const std::string palette = "w = constexpr_lut_to_dense(indices: uint4[64, 16, 1]" + numbers(1024, 16) +
+                              ", lut: fp16[1, 1, 1, 16, 1]" + numbers(16, 16) + ") ";
+  const struct {
+    std::string text;
+    const char* kernels;
+  } cases[] = {
+      {"function main(x: fp16[1, 16, 10]) opset tza18 { " + palette +
+           "p = pad(x: x, pad: [1, 1]) y = conv(x: p, weight: w, pad_type: \"valid\") return y }",
+       "PAD_GENERIC CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16_4BIT_PALETTIZED"},
+      {"function main(x: fp16[1, 16, 12]) opset tza18 { " + palette +
+           "c = conv(x: x, weight: w, pad_type: \"valid\") wide: fp32[1, 64, 12] = cast(x: c) "
+           "d: fp16[1, 64, 12] = cast(x: wide) "
+           "y = slice_by_index(x: d, begin: [0, 0, 0], end: [1, 64, 12], stride: [1, 1, 2]) return y }",
+       "CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16_4BIT_PALETTIZED COPY_GENERIC"}};
+  model_settings settings;
+  settings.target = 2000;
+  settings.single_thread = true;
+  for (const auto& c : cases) {
+    const text_model model(c.text, settings);
+    ASSERT_TRUE(model.graph().data) << model.error;
+    EXPECT_EQ(model.kernels(), c.kernels);
+  }
+}
+
 // What a device's graph says of one layer.
 struct device_layer {
   int32_t target;
