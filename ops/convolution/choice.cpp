@@ -163,10 +163,15 @@ bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, co
 // The VXA of devices multiplies first and puts the results together afterwards, which pays where steps are wide.
 bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, const conv_choice& given) {
   const uint64_t *window = layer.w_desc.size, area = capped_product({layer.x_stride, layer.y_stride});
+  const auto is_whole = [](VELTNDArrayDescriptor image) {
+    for (size_t k = 1; k < 3; ++k)       // a single row or channel has no neighbour
+      if (image.size[k] == 1) image.stride[k] = image.size[k - 1] * image.stride[k - 1];
+    return ndarray_packed_count(image) != 0;
+  };
   return !get_target_hardware(given.target).host && area >= 16 &&
          capped_product({window[0], window[1]}) <= capped_product({area, layer.i_desc.size[2]}) &&
-         (!given.has_bias || layer.bias.data_type == layer.o_desc.data_type) && ndarray_packed_count(layer.i_desc) &&
-         ndarray_packed_count(layer.o_desc);
+         (!given.has_bias || layer.bias.data_type == layer.o_desc.data_type) && is_whole(layer.i_desc) &&
+         is_whole(layer.o_desc);
 }
 
 }  // namespace

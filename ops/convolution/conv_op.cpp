@@ -28,10 +28,14 @@ int conv::validate() {
   return group_inputs < 0 ? check_channels({input("input"), output("output")}) : check_channels({output("output")});
 }
 
-// Weights and biases are read without gaps.
+// Weights and biases are read without gaps. Some kernels of devices want the images of transposed layers so, too.
 bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
   const bool is_read_in_order = &tensor == input("weights") || &tensor == find_input("bias");
-  return (!is_read_in_order || view.is_contiguous()) && Operation::can_use_view(tensor, view);
+  if ((is_read_in_order && !view.is_contiguous()) || !Operation::can_use_view(tensor, view)) return false;
+  if (!transposed || is_read_in_order) return true;
+  conv_layer_parameters layer = describe_own_layer();
+  (&tensor == input("input") ? layer.i_desc : layer.o_desc) = describe_image(view_of(view));
+  return choose_conv_transpose_kernel_id(layer, choice(TargetUnit::Default), false) != 0;
 }
 
 conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {

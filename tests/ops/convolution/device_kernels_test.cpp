@@ -113,7 +113,16 @@ TEST(DeviceConvolution, TakesOverOnlyWhatItsKernelKnows) {
            "c = conv(x: x, weight: w, pad_type: \"valid\") wide: fp32[1, 64, 12] = cast(x: c) "
            "d: fp16[1, 64, 12] = cast(x: wide) "
            "y = slice_by_index(x: d, begin: [0, 0, 0], end: [1, 64, 12], stride: [1, 1, 2]) return y }",
-       "CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16_4BIT_PALETTIZED COPY_GENERIC"}};
+       "CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16_4BIT_PALETTIZED COPY_GENERIC"},
+      // Products read whole images. Single rows may lie apart, and so may the images.
+      {"function main(x: fp32[1, 2, 5, 160]) opset tza18 { t = tanh(x: x) "
+       "p = slice_by_index(x: t, begin: [0, 0, 0, 0], end: [1, 2, 5, 80]) "
+       "y = conv_transpose(x: p, weight: fp32[2, 3, 4, 4]{1}, strides: [4, 4], pad_type: \"valid\") return y }",
+       "ARITHMETIC_UNARY COPY_GENERIC CONV_TRANS_2D_VXA2"},
+      {"function main(x: fp32[2, 1, 2, 80]) opset tza18 { t = tanh(x: x) "
+       "p = slice_by_index(x: t, begin: [0, 0, 0, 0], end: [2, 1, 1, 80]) "
+       "y = conv_transpose(x: p, weight: fp32[1, 3, 4, 4]{1}, strides: [4, 4], pad_type: \"valid\") return y }",
+       "ARITHMETIC_UNARY CONV_TRANS_2D_VXA2"}};
   model_settings settings;
   settings.target = 2000;
   settings.single_thread = true;
