@@ -86,9 +86,7 @@ void follow(convolution& layer, const sum_rules& rules) {
 
 // Takes the elements of the input from where they lie side by side. Not all orders of sums can do without the zeros.
 bool skip_zeros(convolution& layer, const convolution_neighbours& neighbours) {
-  if (layer.rows.step != 1 || layer.columns.step != 1 || layer.start != sum_start::zero || layer.winograd ||
-      layer.is_small)
-    return false;
+  if (layer.rows.step != 1 || layer.columns.step != 1 || layer.start != sum_start::zero) return false;
   layer.input = *neighbours.elements;
   layer.row_gap = neighbours.row_gap;
   layer.column_gap = neighbours.column_gap;

@@ -83,10 +83,6 @@ conv_layer_parameters conv::make_layer_parameters() const {
   return layer;
 }
 
-void conv::set_precision(VELTDataType type) {
-  if (activation) activation->set_precision(type);
-}
-
 void conv_base::make_pads_symmetric() {
   if (pads[0] < pads[1] || pads[2] < pads[3]) return;
   end_excess[1] = pads[0] - pads[1];

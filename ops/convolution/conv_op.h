@@ -47,7 +47,6 @@ class conv : public conv_base {
   int finalize_kernel(TargetUnit unit) override;
   int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
-  void set_precision(VELTDataType type) override;
 
   // Once the operation is in its subgraph: a transposed convolution becomes an ordinary one over an input with zeros
   // between its elements, and pads become those of the kernels.

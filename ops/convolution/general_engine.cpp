@@ -100,8 +100,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
     const uint64_t size = capped_sum({capped_product(factors), 127});
     sum = capped_sum({sum, ~size ? size / 128 * 128 : size});
   };
-  if (has_pads(layer) || (!half && !is_float(layer.i_desc)) || layer.o_desc.stride[0] != 0)
-    add({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
+  add({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
   if (!half && !is_float(layer.o_desc)) add({4, groups, out[2], out[0], out[1]});
   const uint64_t width = weights_pack_width(&layer.w_desc);
   if ((w[3] != 1 && width == 0) || (!half && !is_float(layer.w_desc))) {
