@@ -105,8 +105,6 @@ bool concat::apply_fusion() {
   return inputs().size() != count;
 }
 
-bool concat::can_constexpr_replace() const { return !aliased_ && !output("output")->has_dynamic_shape(); }
-
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr_replace_op() const {
   const Tensor* to = output("output");
   auto constant = std::make_unique<TensorConstant>(*to);
@@ -144,7 +142,6 @@ std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* targ
 }
 
 void concat::commit_alias(Tensor* tensor, Tensor*, TensorView* view) {
-  aliased_ = true;
   if (output("output")->has_dynamic_shape()) return aliased_inputs_.push_back(view);
   remove_input(std::string(binding_of(*this, tensor)));
   if (inputs().empty()) owner->drop_operation(this);

@@ -23,7 +23,7 @@ class concat : public Operation {
 
   bool find_fusion() override;
   bool apply_fusion() override;
-  bool can_constexpr_replace() const override;
+  bool can_constexpr_replace() const override { return !output("output")->has_dynamic_shape(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
 
   int alias_kind() const override;
@@ -41,7 +41,6 @@ class concat : public Operation {
 
   mutable std::map<std::string, int64_t, std::less<>> input_offsets_;   // kept when inputs are computed in place
   std::vector<const Tensor*> aliased_inputs_;                            // views of an output of unknown shape
-  bool aliased_ = false;
 };
 
 // For all operations that join their inputs: "out = name(values=[a,b], axis=...)"; whether each input can be a view of

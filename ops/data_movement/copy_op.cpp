@@ -126,8 +126,7 @@ bool copy::apply_fusion() {
 bool copy::can_constexpr_replace() const {
   const Tensor& to = *output("output");
   // Between two other writes of a state, those who read it before have to run first.
-  if (to.has_dynamic_shape() || to.has_dynamic_strides() || storage_root(&to)->as_mutable()) return false;
-  return is_cast() || !storage_root(&to)->is_function_output;
+  return !to.has_dynamic_shape() && !storage_root(&to)->as_mutable();
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_replace_op() const {

@@ -10,15 +10,6 @@
 #include <numeric>
 
 namespace velt::graph_compiler::op {
-namespace {
-
-// Results inside the graph, of known shape.
-bool can_fold_to(const Operation& op) {
-  const Tensor *from = op.input("input"), *to = op.output("output");
-  return !storage_root(to)->is_function_output && !from->has_dynamic_shape() && !to->has_dynamic_shape();
-}
-
-}  // namespace
 
 // --- permute -------------------------------------------------------------------------------------------------------
 
@@ -39,8 +30,6 @@ std::vector<uint64_t> permute::output_axes() const {
   for (size_t k = 0; k < perm.size(); ++k) order[size_t(perm[k])] = k;
   return order;
 }
-
-bool permute::can_constexpr_replace() const { return can_fold_to(*this); }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> permute::constexpr_replace_op() const {
   view from = view_of(*input("input"));
@@ -157,8 +146,6 @@ uint32_t reverse::mask() const {
   for (const int32_t axis : axes) mask |= 1u << axis;
   return mask;
 }
-
-bool reverse::can_constexpr_replace() const { return can_fold_to(*this); }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexpr_replace_op() const {
   view from = view_of(*input("input"));

@@ -13,7 +13,7 @@ class permute : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool moves_elements() const override { return true; }
-  bool can_constexpr_replace() const override;
+  bool can_constexpr_replace() const override { return !output("output")->has_dynamic_shape(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
@@ -36,7 +36,7 @@ class reverse : public Operation {
   bool knows_bf16() const override { return is_of_slice; }
   bool find_fusion() override { return axes.empty(); }
   bool apply_fusion() override;
-  bool can_constexpr_replace() const override;
+  bool can_constexpr_replace() const override { return !output("output")->has_dynamic_shape(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 

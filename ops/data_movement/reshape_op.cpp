@@ -27,12 +27,6 @@ int reshape_base::validate() {
 
 // --- Constants -----------------------------------------------------------------------------------------------------
 
-bool reshape_base::can_constexpr_replace() const {
-  const Tensor *from = input("input"), *to = output("output");
-  return !storage_root(to)->is_function_output && !from->has_dynamic_shape() && !to->has_dynamic_shape() &&
-         from->is_contiguous() && to->is_contiguous();
-}
-
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reshape_base::constexpr_replace_op() const {
   return replaced_by_copy(*this, reshape_between(*output("output"), *input("input")));
 }

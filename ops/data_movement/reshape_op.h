@@ -18,7 +18,7 @@ class reshape_base : public Operation {
   bool can_partition() const override { return !needs_scratch(); }
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
 
-  bool can_constexpr_replace() const override;
+  bool can_constexpr_replace() const override { return !output("output")->has_dynamic_shape(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
 
   int alias_kind() const override;
