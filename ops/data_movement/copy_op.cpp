@@ -164,7 +164,7 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
 }
 
 void copy::commit_alias(Tensor*, Tensor*, TensorView*) {
-  dynamic_alias_only = input("input")->has_dynamic_shape() || output("output")->has_dynamic_shape();
+  dynamic_alias_only = output("output")->has_dynamic_shape();
   if (!dynamic_alias_only) owner->drop_operation(this);
 }
 

@@ -41,7 +41,7 @@ std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor
 }
 
 void reshape_base::commit_alias(Tensor*, Tensor*, TensorView*) {
-  dynamic_alias_only = input("input")->has_dynamic_shape() || output("output")->has_dynamic_shape();
+  dynamic_alias_only = output("output")->has_dynamic_shape();
   if (!dynamic_alias_only) owner->drop_operation(this);
 }
 

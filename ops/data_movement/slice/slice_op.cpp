@@ -279,7 +279,7 @@ std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* targe
 }
 
 void slice::commit_alias(Tensor*, Tensor*, TensorView*) {
-  dynamic_alias_only = input("input")->has_dynamic_shape() || output("output")->has_dynamic_shape();
+  dynamic_alias_only = output("output")->has_dynamic_shape();
   if (!dynamic_alias_only) owner->drop_operation(this);
 }
 
