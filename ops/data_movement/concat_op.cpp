@@ -100,9 +100,8 @@ bool concat::apply_fusion() {
     owner->drop_operation(this);
     return true;
   }
-  const size_t count = inputs().size();
   remove_inputs_if([&](const Tensor* tensor) { return adds_nothing(tensor); });
-  return inputs().size() != count;
+  return true;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr_replace_op() const {

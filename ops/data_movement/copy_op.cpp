@@ -112,11 +112,9 @@ bool copy::apply_fusion() {
   } else if (Operation* producer = producer_that_can_write_output()) {
     owner->drop_operation(this);
     producer->rebind_outputs(from, to);
-  } else if (copy* back = cast_back()) {
-    back->set_input("input", from);
-    owner->drop_operation(this);
   } else {
-    return false;
+    cast_back()->set_input("input", from);
+    owner->drop_operation(this);
   }
   return true;
 }

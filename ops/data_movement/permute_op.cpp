@@ -134,7 +134,6 @@ int reverse::validate() {
 }
 
 bool reverse::apply_fusion() {
-  if (!axes.empty()) return false;
   Tensor *from = input("input"), *to = output("output");
   owner->drop_operation(this);
   insert_copy(*owner, {"identity", "internal.identity_replacing_reverse", location}, from, to)->attributes = attributes;

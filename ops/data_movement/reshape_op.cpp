@@ -149,7 +149,6 @@ bool reshape::apply_fusion() {
     return true;
   }
   reshape* before = reshape_before();
-  if (!before) return false;
   set_input("input", before->input("input"));
   owner->drop_operation(before);
   return true;

@@ -78,12 +78,11 @@ std::vector<Operation*> shape::readers_of_sizes() const {
 }
 
 bool shape::apply_fusion() {
-  const std::vector<Operation*> readers = readers_of_sizes();
-  for (const Operation* reader : readers) {
+  for (const Operation* reader : readers_of_sizes()) {
     if (const auto* filled = dynamic_cast<const fill*>(reader)) fill_like_measured(*filled, input("input"));
     else reshape_like_measured(*reader, input("input"));
   }
-  return !readers.empty();
+  return true;
 }
 
 int shape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

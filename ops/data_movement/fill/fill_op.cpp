@@ -70,7 +70,6 @@ const Operation* fill::joined_shape() const {
 
 bool fill::apply_fusion() {
   const Operation* parts = joined_shape();
-  if (!parts) return false;
   auto like = make_internal<fill_like_concatenated_shapes>("fill_like_concatenated_shapes", location);
   like->attributes = attributes;
   like->value = value;

@@ -47,7 +47,6 @@ std::optional<picked_size> range_1d::measured_end() const {
 
 bool range_1d::apply_fusion() {
   const auto measured = measured_end();
-  if (!measured) return false;
   auto like = make_internal<range_1d_like>("range_1d_like", location);
   like->attributes = attributes;
   like->start = start->as_int32();

@@ -73,7 +73,6 @@ pad* pad::pad_behind() const {
 
 bool pad::apply_fusion() {
   pad* behind = pad_behind();
-  if (!behind) return false;
   std::ranges::transform(pads, behind->pads, behind->pads.begin(), std::plus());
   behind->set_input("input", input("input"));
   owner->drop_operation(this);
@@ -142,7 +141,6 @@ bool tile::find_fusion() {
 }
 
 bool tile::apply_fusion() {
-  if (!find_fusion()) return false;
   sole_user(output("output"))->rebind_inputs(output("output"), input("input"));
   owner->drop_operation(this);
   return true;

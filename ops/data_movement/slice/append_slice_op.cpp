@@ -88,7 +88,6 @@ bool append_slice_applies(const scatter& op) {
 }
 
 bool append_slice(scatter& op) {
-  if (!append_slice_applies(op)) return false;
   const auto* places = reshaped_from<slice_expression>(op.input("indices"));
   auto made = make_internal<KORV_append_slice>("korv_append_slice", op.location);
   made->axes = places->axes;

@@ -175,7 +175,6 @@ std::vector<slice_expression::joined_axis> slice_expression::joined_with_user() 
 
 bool slice_expression::apply_fusion() {
   const std::vector<joined_axis> joined = joined_with_user();
-  if (joined.empty()) return false;
   Operation* user = sole_user(output("output"));
   for (size_t k = 0; k < axes.size(); ++k) {
     axes[k] = joined[k].bounds;
@@ -261,7 +260,6 @@ bool slice_to_expression_applies(const slice& op) {
 }
 
 bool slice_to_expression(slice& op) {
-  if (!slice_to_expression_applies(op)) return false;
   auto made = make_internal<slice_expression>("slice_expression", op.location);
   made->attributes = op.attributes;
   made->set_input("input", op.input("input"));
