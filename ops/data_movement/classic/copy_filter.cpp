@@ -249,7 +249,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
     loop.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
 
   // Positions that share an output element add to it: it is cleared first unless it accumulates anyway. Where their sum
-  // is wide, or so long that a running one would stop growing, they are summands.
+  // is wide, or so long that a running one would stop growing, they are summands. A single one may stand still, too.
   const auto stands = [](const axis& a) { return a.to == 0 && a.size > 1; };
   size_t together = 1;
   for (const axis& each : loop) together *= stands(each) ? each.size : 1;

@@ -169,7 +169,7 @@ int check_sizes(const indexed_call& call, size_t axis) {
 
 int apply_along_axis(const indexed_call& call, size_t axis) {
   const view &packed = call.packed(), &indexed = call.indexed(), &indices = call.indices;
-  if (!call.scatters && indices.rank != 0 && indices.size[0] == 0) return 0;
+  if (!call.scatters && indices.size[0] == 0) return 0;
   if (indices.rank != 1 && packed.rank + 1 == indices.rank + indexed.rank)
     return run(call, access_slices(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
                element_values::rounded);
@@ -193,7 +193,6 @@ int apply_along_axis(const indexed_call& call, size_t axis) {
 
 int apply_tuples(const indexed_call& call) {
   const view &packed = call.packed(), &indexed = call.indexed(), &indices = call.indices;
-  if (indices.rank == 0) return -1002;
   if (!call.scatters && indices.size[0] == 0) return 0;
   const size_t last = indices.rank - 1, depth = indices.size[last];
   if (depth > indexed.rank)

@@ -92,7 +92,7 @@ class line_summer {
       const ptrdiff_t step = summands_.stride[0][0] * packed;
       if (from_step == packed) {
         for (; count != 0; --count, line += step) add_.run(n, line, sums);
-      } else if (step == packed && count > 1 && from_step > 0 && from_step % packed == 0) {
+      } else if (step == packed && count > 1 && from_step > 0) {
         const size_t block = area / (n * size);
         for (size_t done = 0; done < count; done += block) {
           const size_t width = std::min(block, count - done);
@@ -198,7 +198,6 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summ
       others.add(outputs.size[k], {outputs.stride[0][k], outputs.stride[1][k]});
       if (first) shared *= outputs.size[k];
     }
-  if (others.rows() == 0 || length == 0) return;
 
   const size_t least = from_step == from_size ? line_summer::capacity : 16;      // rows are best read as a whole
   work_split split = split_sums(others.rows(), length, summands.rows(), least, threads == 1);

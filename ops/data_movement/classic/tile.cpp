@@ -43,7 +43,7 @@ template <class T, bool are_many> void sum_lines(const tiled_tensors& tensors, b
     if (k != 0) lines.add(in.size[k], {in.stride[k], out.stride[k]});
     copies.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
   }
-  const size_t length = in.rank == 0 ? 1 : in.size[0];
+  const size_t length = in.size[0];
   std::array<float, 256> sums;
   for_each_run(lines, all_rows(lines), [&](const auto& offset, size_t) {
     for (size_t first = 0; first < length; first += sums.size()) {
