@@ -16,7 +16,8 @@ class range_1d : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  bool knows_bf16() const override { return false; }
+  // How many numbers there are follows from the bounds: fp16 counts to 2048.
+  bool stays_fp32(std::string_view, VELTDataType) const override { return true; }
   // An end that is a size of a tensor, or the number of its elements, is read there.
   bool find_fusion() override { return measured_end().has_value(); }
   bool apply_fusion() override;
