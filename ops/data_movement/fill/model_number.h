@@ -4,6 +4,8 @@
 #include "foundation/decimal.h"
 #include "foundation/element.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <string>
 #include <variant>
@@ -24,13 +26,15 @@ class model_number {
   static constexpr bool fits(VELTDataType type) {
     return is_floating(type) || type == VELTDataTypeInt32 || type == VELTDataTypeBoolean;
   }
-  // An element of one of them, in the first bytes.
+  // An element of one of them, in the first bytes. fp16 gets the nearest number that it has: masks of -1e9 would become
+  // infinite, and their products with 0 no numbers.
   uint32_t element(VELTDataType type) const {
+    const float number = as_float(), most = 65504;
     switch (type) {
-      case VELTDataTypeFloat16: return to_half(as_float()).bits;
-      case VELTDataTypeBFloat16: return to_bf16(as_float()).bits;
-      case VELTDataTypeFloat32: return std::bit_cast<uint32_t>(as_float());
-      case VELTDataTypeBoolean: return as_float() != 0;
+      case VELTDataTypeFloat16: return to_half(std::isinf(number) ? number : std::clamp(number, -most, most)).bits;
+      case VELTDataTypeBFloat16: return to_bf16(number).bits;
+      case VELTDataTypeFloat32: return std::bit_cast<uint32_t>(number);
+      case VELTDataTypeBoolean: return number != 0;
       default: return static_cast<uint32_t>(as_int32());
     }
   }

@@ -4,6 +4,7 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/arithmetic/unary_op.h"
+#include "ops/data_movement/fill/model_number.h"
 #include "ops/data_movement/pad/large_record.h"
 #include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/static_copy.h"
@@ -87,8 +88,8 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   const bool has_value = find_input("pad_value");
   std::vector<pad_amount> amounts;
   for (size_t k = 0; k < from->rank(); ++k) amounts.push_back(amount(k));
-  velt_graph_pad_params record = pad_make_params(mode, has_value ? 0 : value_bits(constant_value, to->data_type),
-                                                 view_of(*to), view_of(*from), amounts, !is_dynamic);
+  const uint32_t value = has_value ? 0 : model_number(constant_value).element(to->data_type);
+  velt_graph_pad_params record = pad_make_params(mode, value, view_of(*to), view_of(*from), amounts, !is_dynamic);
   record.has_pad_value = has_value;
   record.single_thread = is_single_threaded(*this);
   const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE

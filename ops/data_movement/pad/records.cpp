@@ -13,12 +13,6 @@ std::array<pad_amount, max_rank> velt_graph_pad_params::amounts(size_t rank) con
   return result;
 }
 
-uint32_t value_bits(float value, VELTDataType type) {
-  return type == VELTDataTypeFloat16    ? to_half(value).bits
-         : type == VELTDataTypeBFloat16 ? to_bf16(value).bits
-                                        : std::bit_cast<uint32_t>(value);
-}
-
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& to, const view& from,
                                       std::span<const pad_amount> amounts, bool sizes_known) {
   const size_t rank = from.rank;

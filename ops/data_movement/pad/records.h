@@ -48,9 +48,6 @@ struct velt_graph_pad_params {
 static_assert(sizeof(velt_graph_pad_params) == 816 && offsetof(velt_graph_pad_params, fast_2d) == 344 &&
               offsetof(velt_graph_pad_params, lpad) == 688);
 
-// The bits of a number as an element of a floating type.
-uint32_t value_bits(float value, VELTDataType type);
-
 // The record of a padding between tensors that list their slowest dimension first. Without `sizes_known` it has nothing
 // but the amounts.
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& to, const view& from,
