@@ -64,6 +64,7 @@ class precision_change {
     if (!settle_callees()) return -1;
     find_boundary();
     find_loop_variables();
+    if (down_) find_sizes();
     find_counts(false);
     for (Tensor* output : function_.outputs)
       if (counts_.contains(output)) function_.counts->insert(output);
@@ -147,6 +148,37 @@ class precision_change {
     }
   }
 
+  static bool counts_far(VELTDataType type) { return element_bytes(type) > 1 && !is_floating(type); }
+
+  // What computes sizes, such as half of the rows: few numbers that become whole ones, or stay fp32.
+  void find_sizes() {
+    TensorSet sizes;
+    std::vector<const Tensor*> found;
+    const auto add = [&](Tensor* tensor) {
+      if (uint64_t(tensor->num_elements()) <= max_rank && sizes.insert(tensor).second) found.push_back(tensor);
+    };
+    post_order(function_, [&](const Subgraph& block) {
+      block.visit_operations([&](const Operation* op) {
+        const bool makes_whole = dynamic_cast<const op::copy*>(op) && counts_far(op->output("output")->data_type);
+        for (const auto& [name, input] : op->inputs())
+          if (makes_whole || op->stays_fp32(name, VELTDataTypeFloat16)) add(input);
+        return 0;
+      });
+      return true;
+    });
+    while (!found.empty()) {
+      const Tensor* size = found.back();
+      found.pop_back();
+      for (const Operation* op : function_.bound_by(size)) {
+        if (!op->writes(size) || !(op->moves_elements() || (op->is_elementwise() && !takes_any_type(*op)))) continue;
+        size_operations_.insert(op);
+        for (const auto& [name, input] : op->inputs()) add(input);
+      }
+    }
+  }
+  // Whether an operation hands numbers on as they are, or computes sizes.
+  bool keeps_numbers(const Operation& op) const { return op.moves_elements() || size_operations_.contains(&op); }
+
   // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
   // from run to run in a state. What a streaming function reads from its states keeps its type, too, fp32 or fp16: they
   // would not stream if all of them had to be converted. So does what may be such numbers. As it may also be large, it
@@ -183,7 +215,7 @@ class precision_change {
       const Tensor* count = found.back();
       found.pop_back();
       for (const Operation* reader : function_.bound_by(count))
-        if (reader->moves_elements() && reader->reads(count))
+        if (keeps_numbers(*reader) && reader->reads(count))
           for (const auto& [name, result] : reader->outputs()) add(result);
       const auto [begin, end] = loop_variables_.equal_range(count);
       for (const auto& [tensor, of] : std::ranges::subrange(begin, end))
@@ -222,7 +254,7 @@ class precision_change {
   bool may_count(const Operation& op) const {
     const auto* cast = dynamic_cast<const op::copy*>(&op);
     const VELTDataType type = cast && down_ ? cast->input("input")->data_type : 0;
-    return keeps_types_of_call(op) || (element_bytes(type) > 1 && !is_floating(type));
+    return keeps_types_of_call(op) || counts_far(type);
   }
   bool keeps_types_of_call(const Operation& op) const {
     return op.called_function() && !(mode_ & convert_arguments);
@@ -242,7 +274,7 @@ class precision_change {
     constexpr std::string_view first_value = "loop_var";           // which becomes the output of this number
     if (operand.starts_with(first_value))
       return counts_.contains(op.output("output" + std::string(operand.substr(first_value.size()))));
-    return (op.moves_elements() && has_counts(op.outputs())) || (op.compares_elements() && has_counts(op.inputs())) ||
+    return (keeps_numbers(op) && has_counts(op.outputs())) || (op.compares_elements() && has_counts(op.inputs())) ||
            (down_ && op.stays_fp32(operand, to_));
   }
 
@@ -420,6 +452,7 @@ class precision_change {
   const VELTDataType from_, to_;
   TensorSet inputs_, outputs_;
   TensorSet counts_;                                   // that keep their type
+  std::set<const Operation*> size_operations_;
   std::multimap<const Tensor*, loop_variable> loop_variables_;   // by each of their values
   std::map<const op::while_loop*, TensorSet> needed_;  // by the blocks of a loop
   Replacements originals_;                             // by what they became
