@@ -100,7 +100,7 @@ class Operation : public in_block_memory {
   // --- What a class answers -----------------------------------------------------------------------
   virtual std::string to_string() const = 0;            // one line
 
-  // Local rewrites: whether one applies here, and applying it (true: the graph changed).
+  // Local rewrites: whether one applies here, and applying it where one does (true: the graph changed).
   virtual bool find_fusion() { return false; }
   virtual bool apply_fusion() { return false; }
 

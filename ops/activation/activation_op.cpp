@@ -165,7 +165,6 @@ bool softmax::find_fusion() {
 }
 
 bool softmax::apply_fusion() {
-  if (!find_fusion()) return false;
   log_softmax = true;
   owner->take_over_output(sole_user(output("output"))->output("output"), this, "output");
   return true;

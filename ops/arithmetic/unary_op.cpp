@@ -81,7 +81,6 @@ bool unary_arithmetic::find_fusion() { return find_soft_sign(*this); }
 
 bool unary_arithmetic::apply_fusion() {
   Operation* division = find_soft_sign(*this);
-  if (!division) return false;
   auto activation = make_internal<elementwise_activation>("soft_sign", division->location, "softsign");
   activation->attributes = division->attributes;
   activation->set_input("input", input("input"));

@@ -79,7 +79,6 @@ bool layer_norm::is_between_transposes() const {
 
 bool layer_norm::apply_fusion() {
   if (normalization::apply_fusion()) return true;
-  if (!is_between_transposes()) return false;
   const permute& before = *as_transpose(owner->sole_producer_of(input("input")));
   const Operation* behind = sole_user(output("output"));
   axes = axes_before(before, axes);

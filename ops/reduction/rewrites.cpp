@@ -36,7 +36,6 @@ Operation* reduce::transpose_back() const {
 
 bool reduce::apply_fusion() {
   const Operation* back = transpose_back();
-  if (!back) return false;
   for (int64_t& axis : axes) axis = channels_last[static_cast<size_t>(axis)];
   std::ranges::sort(axes);
   keep_dims = true;
