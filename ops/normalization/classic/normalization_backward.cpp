@@ -122,12 +122,11 @@ class backward_pass {
             is_fixed};
   }
 
-  void write(const groups_of_images& groups, const neighbours& some, const sums& found) const {
-    const auto place = [&](size_t i) { return groups.first_of(some, i)[at_parameter]; };
-    const bool are_side_by_side = place(some.n - 1) - place(0) == static_cast<ptrdiff_t>(some.n - 1);
-    const size_t count = are_side_by_side ? some.n : 1;
-    for (const auto& [delta, values] : {std::pair(&d_.beta, found.g), std::pair(&d_.gamma, found.gx)})
-      for (size_t i = 0; *delta && i < some.n; i += count) delta->write(place(i), count, values + i);
+  // There is a group for each element of a parameter: neighbours are neighbours there, too.
+  void write(const neighbours& some, const sums& found) const {
+    const ptrdiff_t place = some.first[at_parameter];
+    if (d_.beta) d_.beta.write(place, some.n, found.g);
+    if (d_.gamma) d_.gamma.write(place, some.n, found.gx);
   }
 
   void parameter_deltas(const groups_of_images& groups) const {
@@ -135,7 +134,7 @@ class backward_pass {
     groups.for_each(threads(), [&](const neighbours& some) {
       sums found;
       add_up(groups, some, false, found);
-      write(groups, some, found);
+      write(some, found);
     });
   }
 
@@ -147,7 +146,7 @@ class backward_pass {
     groups.for_each(threads(), [&](const neighbours& some) {
       sums found;
       add_up(groups, some, gamma_varies, found);
-      if (finds_parameter_deltas) write(groups, some, found);
+      if (finds_parameter_deltas) write(some, found);
       alignas(64) float factors[groups_of_images::most];
       for (size_t i = 0; i < some.n; ++i) {
         const offsets first = groups.first_of(some, i);
@@ -186,7 +185,7 @@ class backward_pass {
                              static_cast<float>(n), n);
         });
       });
-      write(channels, some, found);
+      write(some, found);
     });
   }
 
