@@ -261,11 +261,8 @@ int execute_spatial_norm_op(const OpCall& call) {
     std::array<view, 3> operands;
     auto& [out, x, scale] = operands;
     if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !are_alike(out, x)) return false;
-    if (is_rms) {
-      const size_t count = element_count(scale);
-      if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
-        return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
-    }
+    if (is_rms && (scale.rank > 1 || !spread(scale, x, 1u << record.axis)))
+      return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
     made.how = {record.epsilon, is_rms, is_written, record.root_epsilon,
                 is_written || (seems_packed(x) && seems_packed(out)),
                 keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
