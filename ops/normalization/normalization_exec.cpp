@@ -206,7 +206,7 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
   normalization how = describe(call, {}, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_tensors tensors;
   normalization_data data{};
-  if (!norm.load(tensors, channels) || !norm.find(data, how.epsilon) || data[at_x] != data[at_out]) return std::nullopt;
+  if (!norm.load(tensors, channels) || !norm.find(data, how.epsilon)) return std::nullopt;
   const bool has_addend = data[at_addend];
   if (!is_packed(tensors[at_x]) || !is_packed(tensors[at_out]) ||
       (has_addend && (how.activation.function != 0 || !is_packed(tensors[at_addend]))))
