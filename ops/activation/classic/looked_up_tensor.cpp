@@ -12,9 +12,7 @@ namespace velt {
 
 looked_up_tensor::looked_up_tensor(const filter_parameters& parameters, const VELTNDArrayDescriptor& descriptor,
                                    const void* data, size_t batch_size, size_t batch_stride)
-    : values_(descriptor), data_(data), batch_stride_(batch_stride) {
-  if (!is_indexed(descriptor.data_type)) return;
-  values_ = {};
+    : data_(data), batch_stride_(batch_stride) {
   values_.layout = descriptor.layout;
   values_.data_type = VELTDataTypeFloat32;
   std::copy_n(descriptor.size, std::size(descriptor.size), values_.size);

@@ -10,7 +10,7 @@ namespace velt {
 
 class looked_up_tensor {
  public:
-  // Other tensors stay as they are. `descriptor` may leave out its strides; its data is `data`, which may be null.
+  // `descriptor` may leave out its strides; its data is `data`, which may be null.
   looked_up_tensor(const filter_parameters& parameters, const VELTNDArrayDescriptor& descriptor, const void* data,
                    size_t batch_size, size_t batch_stride);
 
@@ -20,7 +20,7 @@ class looked_up_tensor {
   size_t batch_stride() const { return batch_stride_; }
 
  private:
-  VELTNDArrayDescriptor values_;
+  VELTNDArrayDescriptor values_{};
   std::optional<call_memory> memory_;
   const void* data_;
   size_t batch_stride_;
