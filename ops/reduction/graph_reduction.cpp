@@ -20,18 +20,18 @@ std::optional<view> widened(const graph_reduction& reduction, const view& output
     wide.size[k] = 1;
     wide.stride[k] = 0;
     if (reduced && !reduction.keep_dims) continue;
-    if (next == output.rank || output.size[next] != (reduced ? 1 : input.size[k])) return std::nullopt;
+    if (output.size[next] != (reduced ? 1 : input.size[k])) return std::nullopt;
     wide.size[k] = output.size[next];
     wide.stride[k] = output.stride[next++];
   }
-  return next == output.rank ? std::optional(wide) : std::nullopt;
+  return wide;
 }
 
 }  // namespace
 
 std::optional<sized_reduction> size_reduction(const graph_reduction& reduction, const view& output, const view& input) {
   const std::optional<view> to = widened(reduction, output, input);
-  if (!to || !has_reduction(reduction.function, input.data_type, output.data_type)) return std::nullopt;
+  if (!to) return std::nullopt;
   sized_reduction sized{{reduction.function, reduction.epsilon, reduction_order::graph, fastest::last, reduction.axes,
                          input, *to, {}, reduction.threads}, {}};
   if (kernel_for(reduction.function, input.data_type) == KERNEL_REDUCE) {

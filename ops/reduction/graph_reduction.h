@@ -23,8 +23,7 @@ struct sized_reduction {
 
   void run() const;
 };
-// Nothing when the output's sizes are not those that follow from the input's, or when the function does not have the
-// types.
+// Nothing when the output's sizes are not those that follow from the input's. Types and dimensions fit.
 std::optional<sized_reduction> size_reduction(const graph_reduction& reduction, const view& output, const view& input);
 
 }  // namespace velt

@@ -32,9 +32,8 @@ struct reduction_generator final : ComparableRecord<reduction_generator> {
 bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
               const GeneratorRecord* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
-  const auto sized = size_reduction(reduction, view_of(output), view_of(inputs[0]));
-  if (sized) sized->run();
-  return sized.has_value();
+  size_reduction(reduction, view_of(output), view_of(inputs[0])).value().run();
+  return true;
 }
 
 reduce_kernelpool_operand describe(const Tensor& tensor) {
