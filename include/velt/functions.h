@@ -93,8 +93,9 @@ enum {
   VELTActivationFunctionIntegerLinearSaturatePerChannel = 10,
   VELTActivationFunctionSoftmax = 11,
   VELTActivationFunctionGELUApproxTanh = 12,  /* v / 2 * (1 + tanh(alpha * v * (1 + beta * v * v))); gradient needs v */
-  VELTActivationFunctionGumbel = 13,
-  VELTActivationFunctionGumbelMax = 14,
+  VELTActivationFunctionGumbel = 13,                /* noise, -log(beta - log(alpha * u + beta)) of random u: pass 1 and
+                                                       1e-30 for Gumbel's own */
+  VELTActivationFunctionGumbelMax = 14,             /* draws: places of the largest v with such noise */
   VELTActivationFunctionSigmoidHard = 15,           /* alpha * v + beta, kept in 0 .. 1 */
   VELTActivationFunctionSoftplus = 16,              /* alpha * log(1 + exp(beta * v)) */
   VELTActivationFunctionSoftsign = 17,
