@@ -4,6 +4,7 @@
 #include "foundation/element.h"
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
+#include "graph/compiler/rewrite.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
@@ -178,6 +179,14 @@ class precision_change {
   }
   // Whether an operation hands numbers on as they are, or computes sizes.
   bool keeps_numbers(const Operation& op) const { return op.moves_elements() || size_operations_.contains(&op); }
+  // By a number that fp16 would round to 0.
+  bool keeps_from_0(const Operation& op) const {
+    const auto is_tiny = [](const auto& operand) {
+      const float number = scalar_constant(operand.second).value_or(0);
+      return number != 0 && std::abs(number) < 0x1p-24f;
+    };
+    return to_ == VELTDataTypeFloat16 && std::ranges::any_of(op.inputs(), is_tiny);
+  }
 
   // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
   // from run to run in a state. What a streaming function reads from its states keeps its type, too, fp32 or fp16: they
@@ -215,7 +224,8 @@ class precision_change {
       const Tensor* count = found.back();
       found.pop_back();
       for (const Operation* reader : function_.bound_by(count))
-        if (keeps_numbers(*reader) && reader->reads(count))
+        if (keeps_numbers(*reader) && reader->reads(count) &&
+            (size_operations_.contains(reader) || !keeps_from_0(*reader)))
           for (const auto& [name, result] : reader->outputs()) add(result);
       const auto [begin, end] = loop_variables_.equal_range(count);
       for (const auto& [tensor, of] : std::ranges::subrange(begin, end))
