@@ -68,6 +68,12 @@ int apply(const fused_filter& filter, size_t batch_size, const fused_inputs& in,
   return filter.kind->apply(filter.second, {batch_size, items.data, stride, out, out_stride}, training);
 }
 
+// A type of gradients that the first layer takes: any but fp16 if it is fully connected, else that of its output.
+VELTDataType middle_type(const fused_filter& filter, VELTDataType given) {
+  const bool takes_given = filter.first->type == filter_type::fully_connected && given != VELTDataTypeFloat16;
+  return takes_given ? given : filter.between.data_type;
+}
+
 // The gradient of what is between the layers, for the length of a call.
 struct middle_delta {
   std::optional<size_t> stride;
@@ -75,11 +81,13 @@ struct middle_delta {
   VELTNDArrayDescriptor descriptor;
   middle_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
       : stride(item_stride(out_delta)),
-        memory(filter.parameters, checked_mul(stride, batch_size), get_data_size(out_delta.data_type)),
+        memory(filter.parameters, checked_mul(stride, batch_size),
+               get_data_size(middle_type(filter, out_delta.data_type))),
         descriptor(out_delta) {
     descriptor.flags = 0;
     descriptor.data = memory.data;
-    if (memory.data) std::memset(memory.data, 0, batch_size * *stride * get_data_size(out_delta.data_type));
+    descriptor.data_type = middle_type(filter, out_delta.data_type);
+    if (memory.data) std::memset(memory.data, 0, batch_size * *stride * get_data_size(descriptor.data_type));
   }
 };
 

@@ -36,8 +36,9 @@ int triple(const tripling& layer, const filter_call& call) {
   const auto& [in, out, sound] = layer;
   for (size_t b = 0; b < call.batch_size; ++b)
     for (size_t i = 0; i < in.size[0]; ++i) {
-      const float y = 3 * static_cast<const float*>(call.in)[b * call.in_stride + i];
-      const size_t at = b * call.out_stride + i;
+      const size_t from = b * call.in_stride + i, at = b * call.out_stride + i;
+      const float y = 3 * (in.data_type == VELTDataTypeFloat32 ? static_cast<const float*>(call.in)[from]
+                                                               : to_float(static_cast<const half*>(call.in)[from]));
       if (out.data_type == VELTDataTypeFloat32)
         static_cast<float*>(call.out)[at] = y;
       else
@@ -56,9 +57,9 @@ const following_layer triples = {
     .destroy = [](void* layer) { --layers, delete static_cast<tripling*>(layer); },
     .apply = [](void* layer, const filter_call& call, bool) { return triple(as_layer(layer), call); },
     .backward =
-        [](void* layer, const filter_call& call, const filter_gradients& g, const VELTNDArrayDescriptor*,
+        [](void*, const filter_call& call, const filter_gradients& g, const VELTNDArrayDescriptor*,
            const VELTNDArrayDescriptor*) {
-          return triple({as_layer(layer).in, as_layer(layer).in},
+          return triple({*g.out_delta, *g.in_delta},
                         {call.batch_size, g.out_delta->data, g.out_delta_stride, g.in_delta->data, g.in_delta_stride});
         },
     .has_beta = [](const void*) { return true; },
@@ -72,8 +73,12 @@ TEST(FusedFilter, RunsBothLayersForwardAndBackward) {
   fully_connected_layer_parameters first{vector(3), vector(3, weights), vector(2), {}, {}};
   first.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   first.w_desc.size[1] = 2;
-  for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16}) {
-    const tripling second{vector(2), vector(2, nullptr, type)};
+  constexpr VELTDataType types[][2] = {{VELTDataTypeFloat32, VELTDataTypeFloat32},
+                                       {VELTDataTypeFloat32, VELTDataTypeFloat16},
+                                       {VELTDataTypeFloat16, VELTDataTypeFloat32}};
+  for (const auto& [middle, type] : types) {
+    first.o_desc.data_type = middle;
+    const tripling second{first.o_desc, vector(2, nullptr, type)};
     VELTFilter filter = create_fused_filter(VELTFullyConnected, &first, VELTLayerNorm, &second, triples, nullptr);
     ASSERT_TRUE(filter);
     const float x[] = {1, 0, 1, 0, 1, 0};
@@ -101,8 +106,8 @@ TEST(FusedFilter, RunsBothLayersForwardAndBackward) {
   EXPECT_EQ(layers, 0);
 }
 
-// Against the two layers one after the other.
-TEST(FusedFilter, NormalizesConvolutions) {
+// Against the two layers one after the other; `type` is that of the output.
+void expect_normalized_convolutions(VELTDataType type) {
   constexpr size_t images = 2, in = 5 * 4 * 2, out = 4 * 3 * 3;
   const auto image = [](std::vector<size_t> sizes, const void* data = nullptr) {
     VELTNDArrayDescriptor d = vector(0, data);
@@ -119,6 +124,7 @@ TEST(FusedFilter, NormalizesConvolutions) {
   first.activation.function = VELTActivationFunctionSigmoid;
   normalization_layer_parameters second{};
   second.i_desc = second.o_desc = first.o_desc;
+  second.o_desc.data_type = type;
   second.epsilon = 0.01f;
 
   const fused_layer_kind kinds[] = {VELTConvolution, VELTInstanceNorm};
@@ -139,10 +145,9 @@ TEST(FusedFilter, NormalizesConvolutions) {
 
   values w_delta(w.size()), expected_w_delta(w.size()), x_delta(x.size()), expected_x_delta(x.size()),
       middle_delta(images * out);
-  const VELTNDArrayDescriptor from_y = image({4, 3, 3}, y_delta.data());
-  VELTNDArrayDescriptor to_x = image({5, 4, 2}, x_delta.data()), to_w = first.w_desc,
+  VELTNDArrayDescriptor from_y = second.o_desc, to_x = image({5, 4, 2}, x_delta.data()), to_w = first.w_desc,
                         to_middle = image({4, 3, 3}, middle_delta.data());
-  to_w.data = w_delta.data();
+  from_y.data = y_delta.data(), to_w.data = w_delta.data();
   VELTNDArrayDescriptor* deltas[] = {&to_w, nullptr, nullptr, nullptr};
   ASSERT_EQ(VELTFusedFilterApplyBackwardBatch(fused, images, x.data(), in, &to_x, in, y.data(), out, &from_y, out,
                                               deltas),
@@ -157,6 +162,10 @@ TEST(FusedFilter, NormalizesConvolutions) {
   EXPECT_EQ(x_delta, expected_x_delta);
   EXPECT_EQ(w_delta, expected_w_delta);
   for (VELTFilter each : {fused, convolution, normalization}) VELTFilterDestroy(each);
+}
+
+TEST(FusedFilter, NormalizesConvolutions) {
+  for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16}) expect_normalized_convolutions(type);
 }
 
 TEST(FusedFilter, TakesSeveralInputsForArithmetic) {
