@@ -116,10 +116,7 @@ class backward_pass {
   int run(bool accumulate) {
     if (!look_at_indices()) return -1;
     view sums = weights_;
-    sums.data_type = VELTDataTypeFloat32;
-    size_t length = 1;
-    for (size_t k = 0; k < filter_.item_rank(); length *= sums.size[k++])
-      sums.stride[k] = static_cast<ptrdiff_t>(length);
+    const size_t length = take_float_rows(sums, filter_.item_rank());
     filter_vector<float> memory(places_.size() * length, 0, counters_.get_allocator());
     frequent_rows frequent(taken_.empty() ? 0 : all_positions(), length, filter_.parameters);
 

@@ -21,6 +21,14 @@ bool load_embedding(const embedding_layer_parameters& layer, const char* name, e
 // next.
 bool is_one_run(const view& tensor, range dimensions, size_t step = 1);
 
+// Describes items as rows of floats, and answers their length.
+inline size_t take_float_rows(view& items, size_t item_rank) {
+  items.data_type = VELTDataTypeFloat32;
+  size_t length = 1;
+  for (size_t k = 0; k < item_rank; length *= items.size[k++]) items.stride[k] = static_cast<ptrdiff_t>(length);
+  return length;
+}
+
 // Copies one item after the other between two tensors that begin with an item's dimensions.
 class item_copy {
  public:

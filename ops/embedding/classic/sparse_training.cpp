@@ -150,8 +150,7 @@ class item_sums {
   explicit item_sums(const gradient_call& g)
       : g_(g), from_(g.in_place ? g.values : g.out_delta), add_(g.values, from_, g.filter, terms_of(from_, true)),
         scale_(g.values, g.values, g.filter, terms_of(g.values)),
-        has_float_rows_(g.values.data_type == VELTDataTypeFloat32 && is_one_run(g.values, {0, g.values.rank})),
-        frequent_(has_float_rows_ ? g.count() : 0, element_count(g.values), g.filter.parameters) {}
+        frequent_(g.count(), element_count(g.values), g.filter.parameters) {}
 
   // To an entry that has gradients.
   void add(entries_by_index::slot& known, const void* item) {
@@ -163,7 +162,7 @@ class item_sums {
     } else {
       add_(to, item);
     }
-    if (++known.count % longest_plain_sum != 0 || !has_float_rows_) return;
+    if (++known.count % longest_plain_sum != 0) return;
     if (is_mean(known.count - 1)) scale_(to, to, static_cast<float>(known.count));
     frequent_.end_part(static_cast<float*>(to));
   }
@@ -179,37 +178,80 @@ class item_sums {
 
  private:
   // Whether an entry with so many gradients holds their mean.
-  bool is_mean(uint64_t count) const {
-    return g_.filter.scales_by_frequency && (count < longest_plain_sum || !has_float_rows_);
-  }
+  bool is_mean(uint64_t count) const { return g_.filter.scales_by_frequency && count < longest_plain_sum; }
 
   const gradient_call& g_;
   const view& from_;
   const item_copy add_, scale_;
-  const bool has_float_rows_;                    // as optimizers want them
   frequent_rows frequent_;
 };
 
-// Answers the number of entries: one for each item, or in place one for each position, of which the first for an item
-// gets the sum, and the others are marked.
-size_t collect(const gradient_call& g, const entries_by_index& entries) {
-  const item_copy store(g.values, g.out_delta, g.filter, terms_of(g.out_delta));
-  item_sums sums(g);
+// Calls take(slot, gradient) for all but those of the padding; the first for an item gives it an entry. Answers the
+// number of entries: one for each item, or in place one for each position, of which the first for an item gets the sum,
+// and the others are marked.
+template <class F> size_t number_entries(const gradient_call& g, const entries_by_index& entries, const F& take) {
   size_t written = 0;
   for_each_gradient(g, [&](int64_t index, const void* item) {
     bool is_new = false;
     if (index != g.filter.padding_index) {
       entries_by_index::slot& known = entries.find(static_cast<uint64_t>(index));
       is_new = known.count == 0;
-      if (is_new) known.entry = written, known.count = 1;
-      else sums.add(known, item);
+      if (is_new) known.entry = written;
+      take(known, item);
     }
     if (!is_new && !g.in_place) return;
     write_index(g.gradient, written, is_new ? index : no_index);
-    if (!g.in_place) store(g.entry(written), item);
     ++written;
   });
+  return written;
+}
+
+// Into rows of floats, as optimizers want them.
+size_t collect(const gradient_call& g, const entries_by_index& entries) {
+  const item_copy store(g.values, g.out_delta, g.filter, terms_of(g.out_delta));
+  item_sums sums(g);
+  const size_t written = number_entries(g, entries, [&](entries_by_index::slot& known, const void* item) {
+    if (known.count > 0) return sums.add(known, item);
+    known.count = 1;
+    if (!g.in_place) store(g.entry(known.entry), item);
+  });
   sums.finish(entries);
+  return written;
+}
+
+// Into any values. Sums in 16 bits would stop growing: an item's gradients are added up in floats, one after the other.
+size_t collect_and_round(const gradient_call& g, const entries_by_index& entries) {
+  using part = std::pair<size_t, const void*>;             // the entry, and what is added to it
+  filter_vector<part> parts(filter_allocator<part>(g.filter.parameters));
+  parts.reserve(g.count());
+  view row = g.values;
+  const size_t length = take_float_rows(row, row.rank);
+  filter_vector<float> sums(length, 0, parts.get_allocator());
+  filter_vector<double> totals(length, 0, parts.get_allocator());
+  const size_t written = number_entries(g, entries, [&](entries_by_index::slot& known, const void* item) {
+    ++known.count, parts.emplace_back(known.entry, item);
+  });
+  std::ranges::sort(parts);
+
+  const view& from = g.in_place ? g.values : g.out_delta;
+  const item_copy add(row, from, g.filter, terms_of(from, true)), give(g.values, row, g.filter, {}),
+      store(g.values, g.out_delta, g.filter, terms_of(g.out_delta));
+  const auto add_parts = [&](range some) {
+    for (size_t i = some.begin; i < some.end; ++i) add(sums.data(), parts[i].second);
+  };
+  for (size_t i = 0, end = 0; i < parts.size(); i = end) {
+    while (end < parts.size() && parts[end].first == parts[i].first) ++end;
+    if (end - i == 1) {                          // no sum: it stays as it is
+      if (!g.in_place) store(g.entry(parts[i].first), parts[i].second);
+      continue;
+    }
+    std::ranges::fill(sums, 0.0f);
+    if (end - i <= longest_plain_sum) add_parts({i, end});
+    else long_sums(sums.data(), length, totals.data()).add({i, end}, longest_plain_sum, add_parts);
+    if (g.filter.scales_by_frequency)
+      for (float& sum : sums) sum /= static_cast<float>(end - i);
+    give(g.entry(parts[i].first), sums.data());
+  }
   return written;
 }
 
@@ -226,7 +268,8 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
   const entries_by_index entries(filter.parameters, g.count());
   if (!entries) return -1;
   try {
-    dictionary_delta.count = collect(g, entries);
+    const bool has_float_rows = g.values.data_type == VELTDataTypeFloat32 && is_one_run(g.values, {0, g.values.rank});
+    dictionary_delta.count = has_float_rows ? collect(g, entries) : collect_and_round(g, entries);
     return 0;
   } catch (const std::exception&) {
     return -1;

@@ -1,4 +1,5 @@
 // A dictionary that is trained row by row must hold what dense training gives it.
+#include "foundation/element.h"
 #include "tests/support/descriptors.h"
 #include "tests/support/messages.h"
 
@@ -243,16 +244,24 @@ TEST(SparseEmbedding, GoesOnFromWhatWasSaved) {
   }
 }
 
-// Running fp32 sums of so many equal gradients are off by hundredths, and so are running means of some that grow.
+// Running fp32 sums of so many equal gradients are off by hundredths, and so are running means of some that grow. Those
+// in bf16 stop at a fraction of them.
 TEST(SparseEmbedding, CollectsVeryManyGradients) {
   constexpr size_t many = 900'000;
   for (const uint32_t flags : {0u, uint32_t{VELTEmbeddingFlagScaleByFrequency}}) {
     values delta(many * width, 0.1f);
     for (size_t i = 0; flags != 0 && i < delta.size(); ++i) delta[i] = static_cast<float>(i / width) / many;
     Sparse each({2}, random_values(rows * width, 1), flags);
-    ASSERT_EQ(each.backward(std::vector<int32_t>(many, 7), delta), 0);
+    const std::vector<int32_t> in(many, 7);
+    const float expected = flags ? 0.5f : 0.1f * many;
+    ASSERT_EQ(each.backward(in, delta), 0);
     ASSERT_EQ(each.gradient.count, 1u);
-    EXPECT_NEAR(each.items[width - 1] / (flags ? 0.5f : 0.1f * many), 1, 1e-4f);
+    EXPECT_NEAR(each.items[width - 1] / expected, 1, 1e-4f);
+    bf16 narrow[width];
+    each.gradient.values = shaped(VELTDataLayout1DLastMajor, {width}, VELTDataTypeBFloat16, narrow);
+    const auto from = shaped(VELTDataLayout2DLastMajor, {width, 3}, VELTDataTypeFloat32, delta.data());
+    ASSERT_EQ(VELTSparseEmbeddingApplyBackward(each.filter, many / 3, in.data(), 3, &from, 0, &each.gradient), 0);
+    EXPECT_NEAR(to_float(narrow[width - 1]) / expected, 1, 4e-3f);
   }
 }
 
