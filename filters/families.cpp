@@ -88,8 +88,8 @@ const filter_family& family_of(const filter_record& filter) {
 }
 
 const char* filter_type_name(const filter_record* filter) {
-  while (filter && filter->type == filter_type::wrapper) filter = static_cast<const wrapper_filter*>(filter)->inner;
-  return find_filter_row(filter ? filter->type : filter_type{}).name;
+  while (filter->type == filter_type::wrapper) filter = static_cast<const wrapper_filter*>(filter)->inner;
+  return find_filter_row(filter->type).name;
 }
 
 }  // namespace velt

@@ -18,7 +18,7 @@ struct filter_row {
 const filter_row& find_filter_row(filter_type type);
 const filter_family& family_of(const filter_record& filter);
 
-// The name of the layer, that of the inner one for a wrapper. "Unknown" for null.
+// The name of the layer, that of the inner one for a wrapper.
 const char* filter_type_name(const filter_record* filter);
 
 // Whether every offset inside a batch with these strides can be counted; else false, after a message.

@@ -12,10 +12,11 @@ namespace {
 
 int refuse_null_tensor() { return refuse("Tensor descriptors must not be NULL"); }
 
-const loss_filter* as_loss(VELTFilter filter, const char* refusal) {
+const loss_filter* as_loss(VELTFilter filter, const char* who) {
   const filter_record* const record = as_record(filter);
-  if (!record || record->type == filter_type::loss) return static_cast<const loss_filter*>(record);
-  return refuse_with_errno<nullptr>(refusal);
+  if (record && record->type == filter_type::loss) return static_cast<const loss_filter*>(record);
+  return refuse_with_errno<nullptr>("%s: Error %s", who,
+                                    record ? "wrong filter type, filter is not loss" : "filter is NULL");
 }
 
 }  // namespace
@@ -27,14 +28,14 @@ VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const f
 int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, const void* labels,
                              size_t labels_stride, const void* weights, size_t weights_size, void* out,
                              const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride) {
-  const loss_filter* const loss = as_loss(filter, "VELT Loss: Error wrong filter type, filter is not loss");
-  if (filter && !loss) return -1;
+  const loss_filter* const loss = as_loss(filter, "VELT Loss");
+  if (!loss) return -1;
   if (!can_address(batch_size, {in_stride, labels_stride, in_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride, out, 1};
-  if (loss) dump_call(*loss, call, {in_delta});
+  dump_call(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
   return guarded([&] {
-    return loss_filter_apply_batch(loss, call, labels, labels_stride, {weights, weights_size}, in_delta,
+    return loss_filter_apply_batch(*loss, call, labels, labels_stride, {weights, weights_size}, in_delta,
                                    in_delta_stride);
   });
 }
@@ -43,15 +44,15 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
                                      const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* labels,
                                      size_t labels_stride, const void* weights, size_t weights_size,
                                      const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
-  const loss_filter* const loss = as_loss(filter, "VELT Loss Backward: Error wrong filter type, filter is not loss");
-  if (filter && !loss) return -1;
+  const loss_filter* const loss = as_loss(filter, "VELT Loss Backward");
+  if (!loss) return -1;
   if (!can_address(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride};
   const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
-  if (loss) dump_call(*loss, call, gradients);
+  dump_call(*loss, call, gradients);
   const traced_call trace("Loss", loss, "BWD", batch_size);
   return guarded([&] {
-    return loss_filter_apply_backward_batch(loss, call, gradients, labels, labels_stride, {weights, weights_size});
+    return loss_filter_apply_backward_batch(*loss, call, gradients, labels, labels_stride, {weights, weights_size});
   });
 }
 

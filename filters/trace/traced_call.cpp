@@ -37,7 +37,7 @@ traced_call::traced_call(const char* interval, const filter_record* filter, cons
   end_name_ = interval;
   id_ = platform::mark_id(filter);
   const char* const layer = filter_type_name(filter);
-  const text<400> about = wants_summaries() && filter
+  const text<400> about = wants_summaries()
                               ? summarize_call(layer, direction, batch_size, filter_summary(*filter))
                               : text<400>("%s %s", layer, direction);
   platform::mark(platform::mark_kind::begin, id_, interval, about.c_str());

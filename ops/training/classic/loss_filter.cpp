@@ -165,12 +165,11 @@ loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter
   return memory ? new (memory) loss_filter(made) : refuse_with_errno<nullptr>("VELT Loss: memory allocation failed");
 }
 
-int loss_filter_apply_batch(const loss_filter* filter, const filter_call& call, const void* labels,
+int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride) {
-  if (!filter) return refuse_with_errno("VELT Loss: Error filter is NULL");
-  const loss_layer_parameters& layer = filter->layer;
-  if (!check_call(forward_texts, call, labels, labels_stride, weights, filter->input_width)) return -1;
+  const loss_layer_parameters& layer = filter.layer;
+  if (!check_call(forward_texts, call, labels, labels_stride, weights, filter.input_width)) return -1;
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   if (!call.out) return refuse_with_errno("VELT Loss: Error out is NULL");
@@ -183,11 +182,11 @@ int loss_filter_apply_batch(const loss_filter* filter, const filter_call& call, 
       return refuse_when_dumping(
           "VELT Loss: Error yolo weight_size value must be 0, use yolo specific weight factors during filter create");
     return types == type_pair::fp32
-               ? compute_yolo_loss(*filter, given)
+               ? compute_yolo_loss(filter, given)
                : refuse_with_errno("VELT Yolo loss: input and output data type must be VELTDataTypeFloat32");
   }
   const bool is_softmax = layer.function == VELTLossFunctionSoftmaxCrossEntropy;
-  if (!fits_weights(*filter, call.batch_size, weights.count))
+  if (!fits_weights(filter, call.batch_size, weights.count))
     return refuse_when_dumping(
         is_softmax ? "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for softmax"
                    : "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
@@ -195,20 +194,19 @@ int loss_filter_apply_batch(const loss_filter* filter, const filter_call& call, 
   if (types == type_pair::other)
     return refuse_with_errno(is_softmax ? "VELT Loss Error: data type not supported for softmax\n"
                                         : "VELT Loss Error: data type not supported\n");
-  return compute_losses(*filter, given);
+  return compute_losses(filter, given);
 }
 
-int loss_filter_apply_backward_batch(const loss_filter* filter, const filter_call& call,
+int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_call& call,
                                      const filter_gradients& gradients, const void* labels, size_t labels_stride,
                                      loss_weights weights) {
   constexpr const char* who = backward_texts.who;
-  if (!filter) return refuse_with_errno("VELT Loss Backward: Error filter is NULL");
-  const loss_layer_parameters& layer = filter->layer;
+  const loss_layer_parameters& layer = filter.layer;
   if (!check_call(backward_texts, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss Warning: weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   const bool is_yolo = layer.function == VELTLossFunctionYolo;
-  if (!is_yolo && !fits_weights(*filter, call.batch_size, weights.count))
+  if (!is_yolo && !fits_weights(filter, call.batch_size, weights.count))
     return refuse_when_dumping(
         "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
@@ -218,9 +216,9 @@ int loss_filter_apply_backward_batch(const loss_filter* filter, const filter_cal
   }
   if (is_yolo) return refuse<0>("VELT Loss: unsupported loss backward function");
   if (types_of(layer) == type_pair::other) return refuse_with_errno("VELT Loss: data type not supported\n");
-  return compute_losses(*filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
-                                  gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,
-                                  gradients.out_delta_stride});
+  return compute_losses(filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
+                                 gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,
+                                 gradients.out_delta_stride});
 }
 
 }  // namespace velt

@@ -24,10 +24,10 @@ extern const filter_family loss_family;
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters);
 
 // `call.out` gets the loss; the gradient is written in the same pass if `in_delta` is there. 0, or -1 after a message.
-int loss_filter_apply_batch(const loss_filter* filter, const filter_call& call, const void* labels,
+int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride);
-int loss_filter_apply_backward_batch(const loss_filter* filter, const filter_call& call,
+int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_call& call,
                                      const filter_gradients& gradients, const void* labels, size_t labels_stride,
                                      loss_weights weights);
 
