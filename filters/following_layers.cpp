@@ -94,9 +94,8 @@ constexpr following_layer quantization = {
 
 }  // namespace
 
-const following_layer* find_following_layer(fused_layer_kind kind) {
-  if (kind == VELTQuantization) return &quantization;
-  return kind >= VELTBatchNorm && kind <= VELTGroupNorm ? &normalization_layer : nullptr;
+const following_layer& find_following_layer(fused_layer_kind kind) {
+  return kind == VELTQuantization ? quantization : normalization_layer;
 }
 
 }  // namespace velt

@@ -199,7 +199,7 @@ VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fu
         "VELTQuantization types only");
   if (!layer_params[0]) return fail("layer_params[0] is NULL");
   if (!layer_params[1]) return fail("layer_params[1] is NULL");
-  const following_layer* const following = find_following_layer(second);
-  if ((first == VELTArithmetic && second == VELTQuantization) || !following) return fail("unknown fused filter type");
-  return create_fused_filter(first, layer_params[0], second, layer_params[1], *following, filter_params);
+  if (first == VELTArithmetic && second == VELTQuantization) return fail("unknown fused filter type");
+  return create_fused_filter(first, layer_params[0], second, layer_params[1], find_following_layer(second),
+                             filter_params);
 }

@@ -31,8 +31,8 @@ struct following_layer {
   void (*describe)(const void* layer, text<400>& details);
 };
 
-// Null for a kind that cannot follow, or that is not built yet.
-const following_layer* find_following_layer(fused_layer_kind kind);
+// For a kind that can follow: a normalization or the quantizer.
+const following_layer& find_following_layer(fused_layer_kind kind);
 
 struct fused_filter : filter_record {
   filter_record* first;
