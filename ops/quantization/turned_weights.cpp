@@ -98,8 +98,8 @@ uint64_t run_along(const Operation& restoring, size_t k) {
   }
   if (const auto* affine = dynamic_cast<const affine_dequantize*>(&restoring))
     return affine->axis != k || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0 ? all : 1;
-  const auto* scaled = dynamic_cast<const quantize*>(&restoring);
-  return !scaled || scaled->block_sizes.empty() || scaled->block_sizes[k] == 0 ? all : scaled->block_sizes[k];
+  const std::vector<uint32_t>& blocks = dynamic_cast<const quantize&>(restoring).block_sizes;
+  return blocks.empty() || blocks[k] == 0 ? all : blocks[k];
 }
 
 }  // namespace
@@ -119,11 +119,8 @@ bool can_turn_weights(const Operation& restoring) {
     const Tensor& table = *palette->input("lut");
     return (table.rank() == 1 || table.shape.back() == 1) && has_long_runs(restoring, 0);
   }
-  const auto* scaled = dynamic_cast<const quantize*>(&restoring);
   const bool are_shared = run_along(restoring, 1) == uint64_t(out.shape[1]);
-  return (scaled ? scaled->is_dequantize : dynamic_cast<const affine_dequantize*>(&restoring) != nullptr) &&
-         (has_long_runs(restoring, 0) ||
-          (run_along(restoring, 0) == 1 && (are_shared || out.shape[0] >= long_row)));
+  return has_long_runs(restoring, 0) || (run_along(restoring, 0) == 1 && (are_shared || out.shape[0] >= long_row));
 }
 
 void turn_weights(Operation& restoring) {
