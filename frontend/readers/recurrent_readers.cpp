@@ -1,9 +1,11 @@
 // Recurrent layers.
 #include "frontend/readers/readers.h"
 #include "ops/activation/activation_op.h"
+#include "ops/data_movement/reshape_op.h"
 #include "ops/recurrent/recurrent_op.h"
 
 #include <algorithm>
+#include <array>
 
 namespace velt::graph_compiler {
 namespace {
@@ -11,14 +13,28 @@ namespace {
 using op::recurrent;
 using cell = recurrent::cell;
 
+// A bias may have any shape. The layer gets a vector, with a value for each row of weights.
+void read_bias(Reading<recurrent>& reading, const char* name) {
+  Tensor& given = reading.input(name, name);
+  if (given.rank() == 1) return;
+  Tensor* const flat = add_like(reading.context, given, "flat(" + given.name() + ")",
+                                {reading->input("weight_ih")->shape[0]});
+  Tensor* sizes = nullptr;
+  if (given.has_dynamic_shape() || flat->has_dynamic_shape())
+    sizes = reading.context.add_tensor(TensorConstant::make_int32("shape of(" + flat->name() + ")", std::array{-1}));
+  add_between<op::reshape>(reading.context, *reading.op, "reshape", &given, flat, sizes);
+  reading->set_input(name, flat);
+}
+
 void read_inputs(Reading<recurrent>& reading) {
   reading.input("input", "x");
   reading.input("initial_h", "initial_h");
   if (reading->of == cell::lstm) reading.input("initial_c", "initial_c");
   for (const char* name : {"weight_ih", "weight_hh"}) reading.input(name, name);
-  for (const char* name : {"bias", "input_bias", "peephole", "weight_ih_back", "weight_hh_back", "bias_back",
-                           "peephole_back"})
+  for (const char* name : {"peephole", "weight_ih_back", "weight_hh_back", "peephole_back"})
     if (reading.source.IsParameterSet(name)) reading.input(name, name);
+  for (const char* name : {"bias", "input_bias", "bias_back"})
+    if (reading.source.IsParameterSet(name)) read_bias(reading, name);
 }
 
 void read_direction(Reading<recurrent>& reading) {

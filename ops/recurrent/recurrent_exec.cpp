@@ -76,7 +76,7 @@ class operand_reader {
     const view given = next();
     bias = given.data;
     if (is_whole) *is_whole = element_count(given) == width / 3 * 4;
-    return bias && (element_count(given) == width || (is_whole && *is_whole)) && has_dense_rows(given);
+    return bias && (element_count(given) == width || (is_whole && *is_whole)) && is_packed(given);
   }
 
   bool has_constant_weights = true;
