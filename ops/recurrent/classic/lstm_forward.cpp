@@ -115,11 +115,21 @@ void walk_all_layers(const lstm_run& run, const walk_cutting& cutting, const lst
   }
 }
 
-// A single layer writes while it reads: one direction would read what the other has written.
-bool overwrites_unread_inputs(const lstm_layer_parameters& layer) {
-  const void* const x = layer.input_descriptor.data_desc.data;
-  return x && x == layer.output_descriptor.data_desc.data && layer.num_layers == 1 &&
-         layer.lstm_flags & VELTLSTMFlagBidirectional;
+// A single layer writes while it reads. One direction would read what the other has written. Results that don't lie
+// where the inputs of their rows do come from one walk, which `cutting` becomes: it has read all steps before, or stays
+// behind them.
+bool overwrites_unread_inputs(const lstm_run& run, walk_cutting& cutting) {
+  const VELTNDArrayDescriptor &x = run.of.input_descriptor.data_desc, &y = run.of.output_descriptor.data_desc;
+  if (!x.data || x.data != y.data || run.layers > 1) return false;
+  if (run.directions > 1) return true;
+  const size_t x_bytes = element_bytes(x.data_type), x_row = x.stride[1] * x_bytes, x_step = x.stride[2] * x_bytes,
+               y_bytes = element_bytes(y.data_type), y_row = y.stride[2] * y_bytes, y_step = y.stride[3] * y_bytes;
+  const bool has_one_row = run.batch == 1, has_one_step = run.steps == 1;
+  if ((has_one_row || x_row == y_row) && (has_one_step || x_step == y_step)) return false;
+  const bool reads_all_before = has_one_step || run.steps * run.batch <= most_steps_at_once,
+             stays_behind = y_step <= x_step && (has_one_row || y_row * run.batch <= y_step);
+  cutting.rows_at_once = run.batch, cutting.walks_at_once = 1;
+  return !reads_all_before && !stays_behind;
 }
 
 }  // namespace
@@ -133,13 +143,13 @@ int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const
     return 0;
   if (training_cache && lstm_training_cache_capacity(completed) > capacity)
     return refuse("VELT LSTM Direct Apply: training cache capacity isn't sufficient");
-  if (overwrites_unread_inputs(completed))
-    return refuse("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
   if (!training_cache && completed.dropout > 0)
     return refuse("VELT LSTM Direct Apply: Dropout is only supported in the presence of a training cache\n");
 
   lstm_run run(completed, parameters);
-  const walk_cutting cutting = cut_walks(run);
+  walk_cutting cutting = cut_walks(run);
+  if (overwrites_unread_inputs(run, cutting))
+    return refuse("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
   const bool has_memory = run.count_rows();
   float_places needed;
   forward_memory(run, cutting, training_cache, needed);

@@ -322,6 +322,10 @@ TEST(LstmCalls, RefuseWhatDoesNotFit) {
        "hidden_activation is no activation"},
       {[](auto& p) { p.dropout = 0.5f; }, "Dropout is only supported in the presence of a training cache"},
       {[](auto& p) {
+         p.num_layers = 1, p.seq_len = 300, p.output_descriptor.data_desc = p.input_descriptor.data_desc;
+       },
+       "cannot take the place of its input"},
+      {[](auto& p) {
          const VELTNDArrayDescriptor x = p.input_descriptor.data_desc;
          p = {};
          p.input_size = p.seq_len = 2, p.hidden_size = 1, p.lstm_flags = VELTLSTMFlagBidirectional;
