@@ -123,10 +123,7 @@ template <class Cell> struct graph_layer : forgetful {
 
   size_t rows(size_t) const { return sizes.batch; }
   void load_input(size_t step, size_t b, size_t k, size_t n, float* to) const {
-    const auto stride = static_cast<size_t>(t.input.stride[2]);
-    const std::byte* const from = place_of(t.input, b, k * stride, step);
-    if (stride == 1) widen.run(n, from, to);
-    else widen.tile(1, n, from, stride, to, n);
+    widen.run(n, place_of(t.input, b, k, step), to);
   }
   void load_states(size_t, size_t b, float* h, float* c) const {
     widen.run(sizes.units, place_of(t.initial_h, b, first_unit), h);
@@ -228,15 +225,15 @@ bool read_operands(const OpCall& call, const rnn_params& how, const gru_params* 
   if (has_cell) t.initial_c = operands.next();
 
   const size_t directions = how.direction == 2 ? 2 : 1, all_units = t.initial_h.size[1];
-  if (!operands.knows_type() || t.input.rank != 3 || t.initial_h.rank != 2 || all_units % directions) return false;
+  if (!operands.knows_type() || all_units % directions) return false;
   const layer_sizes of = to.sizes = {.threads = how.single_thread ? 1 : threads_at_hand(thread_count_for(0)),
                                      .steps = t.input.size[0],
                                      .batch = t.input.size[1],
                                      .inputs = t.input.size[2],
                                      .units = all_units / directions,
                                      .directions = directions};
-  if (of.units == 0 || !has_sizes(t.output, {how.output_sequence ? of.steps : 1, of.batch, all_units}) ||
-      (element_count(t.input) != 0 && !t.input.data))
+  if (of.units == 0 || !has_sizes(t.input, {of.steps, of.batch, of.inputs}) ||
+      !has_sizes(t.output, {how.output_sequence ? of.steps : 1, of.batch, all_units}))
     return false;
   for (const view* each : {&t.initial_h, &t.last_h, &t.initial_c, &t.last_c})
     if ((has_cell || each == &t.initial_h || each == &t.last_h) && !has_sizes(*each, {of.batch, all_units}))
@@ -338,7 +335,7 @@ int execute_lstm_elementwise_op(const OpCall& call) {
   const view last_h = operands.output(), last_c = operands.output(), from_input = operands.next(),
              from_state = operands.next(), initial_c = operands.next(),
              bias = record.layer.has_bias == 1 ? operands.next() : view{};
-  if (!operands.knows_type() || initial_c.rank != 2) return -1;
+  if (!operands.knows_type()) return -1;
   const size_t batch = initial_c.size[0], units = initial_c.size[1];
   for (const view* state : {&last_h, &last_c, &initial_c})
     if (!has_sizes(*state, {batch, units})) return -1;
