@@ -368,10 +368,10 @@ class joined_run {
 }  // namespace
 
 // Whether it pays to leave out the scores. Small heads have larger operands, and very many take long to list.
+static bool is_large_head(const attention_steps& s) { return s.scores.rows * s.scores.columns >= 1 << 12; }
 static bool has_few_large_heads(const attention_steps& s) {
-  constexpr size_t smallest_head = 1 << 12, most_heads = 1 << 18;
-  const size_t scores = s.scores.rows * s.scores.columns;
-  return scores >= smallest_head && element_count(s.place) / scores <= most_heads;
+  constexpr size_t most_heads = 1 << 18;
+  return is_large_head(s) && element_count(s.place) / (s.scores.rows * s.scores.columns) <= most_heads;
 }
 
 JoinedRoom plan_joined_attention(const GraphInternal& context,
@@ -390,6 +390,8 @@ size_t run_joined_attention(const OpCall& call, std::span<const IR::SerializedOp
   if (!may_be_attention(operations)) return 0;
   attention_steps steps;
   if (!read_steps(call.context, operations, steps)) return 0;
+  const size_t least_keys = thread_count_for(steps.scores.single_thread) == 1 ? 64 : 32;
+  if (steps.scores.columns < least_keys && !is_large_head(steps)) return 0;        // the operations are faster
   std::vector<attention_head> heads = list_heads(steps);
   if (heads.empty()) return 0;
   joined_run run(steps, std::move(heads));
