@@ -11,6 +11,7 @@
 #include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/interleave_op.h"
 #include "ops/data_movement/static_copy.h"
+#include "ops/reduction/reduce_op.h"
 
 #include <algorithm>
 #include <cmath>
@@ -26,6 +27,16 @@ constexpr uint32_t compute_in_fp32 = 1u << 30;     // only storage gets smaller
 // Operators in which a single tiny number mostly keeps others from 0, and so must not become it.
 constexpr std::string_view guarding[] = {"add", "maximum", "real_div", "sub"};
 
+constexpr float largest = 65504, smallest = 0x1p-24f;      // numbers of fp16
+
+// Operators whose results soon are beyond fp16, and those that bring such numbers back or turn with them.
+constexpr std::string_view growing[] = {"conv", "exp", "linear", "matmul", "mul", "pow", "square"};
+constexpr std::string_view returning[] = {"cos", "log", "rsqrt", "sin", "sqrt"};
+
+bool is_one_of(std::span<const std::string_view> kinds, const Operation& op) {
+  return std::ranges::find(kinds, std::string_view(op.kind)) != kinds.end();
+}
+
 // Blocks, what closes them, called functions and copies.
 bool takes_any_type(const Operation& op) {
   return dynamic_cast<const op::control_flow*>(&op) || dynamic_cast<const op::copy*>(&op);
@@ -36,7 +47,6 @@ bool takes_any_type(const Operation& op) {
 template <bool keeps_from_0>
 bool round_to_fp16(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                    const GeneratorRecord*) {
-  constexpr float largest = 65504, smallest = 0x1p-24f;
   const auto* wide = reinterpret_cast<const float*>(inputs[0].data);
   auto* narrow = reinterpret_cast<half*>(output.data);
   const size_t count = tensor_storage_byte_size(output) / sizeof *narrow;
@@ -65,7 +75,7 @@ class precision_change {
     if (!settle_callees()) return -1;
     find_boundary();
     find_loop_variables();
-    if (down_) find_sizes();
+    if (down_) find_exact_operations();
     find_counts(false);
     for (Tensor* output : function_.outputs)
       if (counts_.contains(output)) function_.counts->insert(output);
@@ -151,41 +161,88 @@ class precision_change {
 
   static bool counts_far(VELTDataType type) { return element_bytes(type) > 1 && !is_floating(type); }
 
-  // What computes sizes, such as half of the rows: few numbers that become whole ones, or stay fp32.
-  void find_sizes() {
-    TensorSet sizes;
-    std::vector<const Tensor*> found;
-    const auto add = [&](Tensor* tensor) {
-      if (uint64_t(tensor->num_elements()) <= max_rank && sizes.insert(tensor).second) found.push_back(tensor);
+  // What computes sizes, such as half of the rows, and what leads to whole numbers, roots, logarithms and sines: squares
+  // are infinite in fp16 from 256 on, and angles lie a radian apart from 1024 on. It begins where computed numbers are
+  // multiplied, for whole numbers also at the last layer. What scales integers belongs to it, too.
+  void find_exact_operations() {
+    using wanted = std::pair<const Tensor*, bool>;       // and whether it becomes whole numbers
+    std::set<wanted> known;
+    std::vector<wanted> found;
+    const auto add = [&](const Tensor* tensor, bool is_whole) {
+      if (tensor->data_type == from_ && known.emplace(tensor, is_whole).second) found.emplace_back(tensor, is_whole);
     };
+    const auto is_size = [](const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; };
+    const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
     post_order(function_, [&](const Subgraph& block) {
       block.visit_operations([&](const Operation* op) {
-        const bool makes_whole = dynamic_cast<const op::copy*>(op) && counts_far(op->output("output")->data_type);
+        const bool makes_whole = dynamic_cast<const op::copy*>(op) && counts_far(op->output("output")->data_type),
+                   scales = scales_integers(block, *op);
+        if (scales) exact_operations_.insert(op);
         for (const auto& [name, input] : op->inputs())
-          if (makes_whole || op->stays_fp32(name, VELTDataTypeFloat16)) add(input);
+          if (makes_whole || is_one_of(returning, *op) ||
+              (is_size(*input) && (scales || op->stays_fp32(name, VELTDataTypeFloat16))))
+            add(input, makes_whole);
         return 0;
       });
       return true;
     });
     while (!found.empty()) {
-      const Tensor* size = found.back();
+      const auto [tensor, is_whole] = found.back();
       found.pop_back();
-      for (const Operation* op : function_.bound_by(size)) {
-        if (!op->writes(size) || !(op->moves_elements() || (op->is_elementwise() && !takes_any_type(*op)))) continue;
-        size_operations_.insert(op);
-        for (const auto& [name, input] : op->inputs()) add(input);
+      for (const Operation* op : function_.bound_by(tensor)) {
+        const bool multiplies = op->kind == "mul" || op->kind == "matmul", grows = is_one_of(growing, *op),
+                   computes = (op->is_elementwise() && !takes_any_type(*op)) || dynamic_cast<const op::reduce*>(op);
+        if (!op->writes(tensor) || stays_below_1(*op) ||
+            !(op->moves_elements() || computes || multiplies || (is_whole && grows)))
+          continue;
+        exact_operations_.insert(op);
+        if (!grows || is_size(*tensor) || (multiplies && std::ranges::any_of(op->inputs(), is_constant)))
+          for (const auto& [name, input] : op->inputs()) add(input, is_whole);
       }
     }
   }
-  // Whether an operation hands numbers on as they are, or computes sizes.
-  bool keeps_numbers(const Operation& op) const { return op.moves_elements() || size_operations_.contains(&op); }
+  // Written-out softmaxes subtract the largest number before `exp`.
+  bool stays_below_1(const Operation& op) const {
+    const auto producer = [&](const Tensor* tensor, std::string_view kind) -> const Operation* {
+      for (const Operation* maker : function_.bound_by(tensor))
+        if (maker->writes(tensor) && maker->kind == kind) return maker;
+      return nullptr;
+    };
+    const Operation* const rest = op.kind == "exp" ? producer(op.input("input"), "sub") : nullptr;
+    return rest && producer(rest->input("input1"), "reduce_max");
+  }
+  // Masks are made of integers as well, by factors that fp16 has no number for.
+  static bool scales_integers(const Subgraph& block, const Operation& op) {
+    const auto fits = [](const auto& operand) {
+      return std::abs(scalar_constant(operand.second).value_or(0)) <= largest;
+    };
+    const auto was_integer = [&](const auto& operand) {
+      const auto* cast = dynamic_cast<const op::copy*>(block.sole_producer_of(operand.second));
+      return cast && counts_far(cast->input("input")->data_type) && operand.second->shape == op.output("output")->shape;
+    };
+    return op.kind == "mul" && std::ranges::all_of(op.inputs(), fits) && std::ranges::any_of(op.inputs(), was_integer);
+  }
+  // Whether an operation hands numbers on as they are, or computes with them exactly.
+  bool keeps_numbers(const Operation& op) const { return op.moves_elements() || exact_operations_.contains(&op); }
   // By a number that fp16 would round to 0.
   bool keeps_from_0(const Operation& op) const {
-    const auto is_tiny = [](const auto& operand) {
-      const float number = scalar_constant(operand.second).value_or(0);
-      return number != 0 && std::abs(number) < 0x1p-24f;
-    };
-    return to_ == VELTDataTypeFloat16 && std::ranges::any_of(op.inputs(), is_tiny);
+    return to_ == VELTDataTypeFloat16 &&
+           std::ranges::any_of(op.inputs(), [](const auto& operand) { return is_tiny(operand.second); });
+  }
+  static bool is_tiny(const Tensor* tensor) {
+    const float number = scalar_constant(tensor).value_or(0);
+    return number != 0 && std::abs(number) < smallest;
+  }
+  // In fp16 the reciprocal of the root of 1e-12 is infinite, and a row of zeros that is scaled by it no numbers.
+  void raise_bound_of_root(Subgraph& block, Operation& op) const {
+    const auto is_root = [](const Operation* reader) { return reader->kind == "sqrt" || reader->kind == "rsqrt"; };
+    if (!is_one_of(guarding, op) || !keeps_from_0(op) ||
+        std::ranges::none_of(block.users_of(op.output("output")), is_root))
+      return;
+    const char* name = is_tiny(op.input("input0")) ? "input0" : "input1";
+    auto bound = std::make_unique<TensorConstant>(*op.input(name));
+    bound->set_constant_from_bytes(std::as_bytes(std::span(&smallest, 1)));
+    op.set_input(name, block.add_tensor(std::move(bound)));
   }
 
   // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
@@ -225,7 +282,7 @@ class precision_change {
       found.pop_back();
       for (const Operation* reader : function_.bound_by(count))
         if (keeps_numbers(*reader) && reader->reads(count) &&
-            (size_operations_.contains(reader) || !keeps_from_0(*reader)))
+            (exact_operations_.contains(reader) || !keeps_from_0(*reader)))
           for (const auto& [name, result] : reader->outputs()) add(result);
       const auto [begin, end] = loop_variables_.equal_range(count);
       for (const auto& [tensor, of] : std::ranges::subrange(begin, end))
@@ -264,7 +321,7 @@ class precision_change {
   bool may_count(const Operation& op) const {
     const auto* cast = dynamic_cast<const op::copy*>(&op);
     const VELTDataType type = cast && down_ ? cast->input("input")->data_type : 0;
-    return keeps_types_of_call(op) || counts_far(type);
+    return keeps_types_of_call(op) || counts_far(type) || (exact_operations_.contains(&op) && is_one_of(growing, op));
   }
   bool keeps_types_of_call(const Operation& op) const {
     return op.called_function() && !(mode_ & convert_arguments);
@@ -284,7 +341,8 @@ class precision_change {
     constexpr std::string_view first_value = "loop_var";           // which becomes the output of this number
     if (operand.starts_with(first_value))
       return counts_.contains(op.output("output" + std::string(operand.substr(first_value.size()))));
-    return (keeps_numbers(op) && has_counts(op.outputs())) || (op.compares_elements() && has_counts(op.inputs())) ||
+    const bool is_exact = op.compares_elements() || (down_ && is_one_of(returning, op));
+    return (keeps_numbers(op) && has_counts(op.outputs())) || (is_exact && has_counts(op.inputs())) ||
            (down_ && op.stays_fp32(operand, to_));
   }
 
@@ -301,6 +359,7 @@ class precision_change {
     for (const Operation::Carried& part : op.carried_tensors()) runners_[part.subgraph] = &op;
     for (const auto& [name, tensor] : op.outputs())
       if (!keeps_type(tensor)) changed |= retype(*tensor);
+    raise_bound_of_root(block, op);
     for (const auto& [name, tensor] : op.inputs())
       if (tensor->is_constant() && tensor->data_type == from_ && !keeps_type_of(op, name))
         convert_constant(block, tensor), changed = true;
@@ -312,9 +371,7 @@ class precision_change {
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
     converted->data_type = to_;
-    const auto guards = [](const Operation* op) {
-      return std::ranges::count(guarding, std::string_view(op->kind)) != 0;
-    };
+    const auto guards = [](const Operation* op) { return is_one_of(guarding, *op); };
     if (to_ != VELTDataTypeFloat16)
       set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}});
     else if (old->num_elements() == 1 && std::ranges::any_of(block.users_of(old), guards))
@@ -462,7 +519,7 @@ class precision_change {
   const VELTDataType from_, to_;
   TensorSet inputs_, outputs_;
   TensorSet counts_;                                   // that keep their type
-  std::set<const Operation*> size_operations_;
+  std::set<const Operation*> exact_operations_;        // that compute with such tensors in fp32
   std::multimap<const Tensor*, loop_variable> loop_variables_;   // by each of their values
   std::map<const op::while_loop*, TensorSet> needed_;  // by the blocks of a loop
   Replacements originals_;                             // by what they became
