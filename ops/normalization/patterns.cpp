@@ -18,6 +18,11 @@ std::optional<float> read_epsilon(const PatternMatchResult& match) {
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
 }
 
+// A model that is narrowed to fp16 computes in fp32 from the squares to the root.
+PatternPointer cast_if(bool narrowed, PatternPointer of) {
+  return narrowed ? produced_by("cast", {{"input", std::move(of)}}) : of;
+}
+
 // --- Over the channels, dimension 1 ------------------------------------------------------------------
 
 bool is_over_channels(const Tensor& mean, PatternMatchResult&) {
@@ -45,14 +50,16 @@ bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
 
 // (x - mean) [* gamma] / deviation [+ beta]. The deviation is sqrt(variance + epsilon), or sqrt(variance) corrected for
 // its small sample, + epsilon.
-PatternPointer make_channel_norm_pattern(bool affine, bool epsilon_in_sqrt) {
+PatternPointer make_channel_norm_pattern(bool affine, bool epsilon_in_sqrt, bool narrowed) {
   const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
   const auto channel_mean = [](PatternPointer of) {
     return produced_by("reduce_mean", {{"input", std::move(of)}}, {.predicate = is_over_channels});
   };
-  const auto square_root = [](PatternPointer of) { return produced_by("sqrt", {{"input", std::move(of)}}); };
+  const auto square_root = [narrowed](PatternPointer of) {
+    return cast_if(narrowed, produced_by("sqrt", {{"input", std::move(of)}}));
+  };
   const auto centered = produced_by("sub", {{"input0", x}, {"input1", channel_mean(x)}});
-  const auto variance = channel_mean(produced_by("square", {{"input", centered}}));
+  const auto variance = channel_mean(produced_by("square", {{"input", cast_if(narrowed, centered)}}));
   const auto deviation =
       epsilon_in_sqrt
           ? square_root(either_way("add", variance, epsilon))
@@ -82,21 +89,21 @@ bool rewrite_channel_norm(const PatternMatchResult& match) {
 bool is_layer_norm(const Tensor& result, PatternMatchResult& match) {
   const auto *mean = producer_of<op::reduce>(match["mean"]), *variance = producer_of<op::reduce>(match["variance"]);
   return match["input"]->data_type == VELTDataTypeFloat16 && result.data_type == VELTDataTypeFloat16 &&
-         match["mean"]->data_type == VELTDataTypeFloat32 && match["variance"]->data_type == VELTDataTypeFloat32 &&
+         is_floating(match["mean"]->data_type) && match["variance"]->data_type == VELTDataTypeFloat32 &&
          mean->keep_dims && variance->keep_dims && mean->axes == variance->axes && read_epsilon(match) &&
          match["epsilon"]->is_inline_constant() && result.shape == match["input"]->shape;
 }
 
-PatternPointer make_layer_norm_mixed_type_pattern() {
-  const auto cast = [](PatternPointer of) { return produced_by("cast", {{"input", std::move(of)}}); };
+PatternPointer make_layer_norm_mixed_type_pattern(bool narrowed) {
   const auto mean = [](PatternPointer of, std::string_view name) {
     return produced_by("reduce_mean", {{"input", std::move(of)}}, {.name = name});
   };
-  const auto wide = cast(make_any_pattern("input"));
-  const auto centered = cast(produced_by("sub", {{"input0", wide}, {"input1", mean(wide, "mean")}}));
-  const auto variance = mean(cast(produced_by("square", {{"input", centered}})), "variance");
-  const auto deviation =
-      produced_by("sqrt", {{"input", either_way("add", variance, make_constant_pattern("epsilon"))}});
+  const auto square = [](PatternPointer of) { return produced_by("square", {{"input", std::move(of)}}); };
+  const auto x = cast_if(!narrowed, make_any_pattern("input"));
+  const auto centered = cast_if(!narrowed, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
+  const auto squares = narrowed ? square(cast_if(true, centered)) : cast_if(true, square(centered));
+  const auto sum = either_way("add", mean(squares, "variance"), make_constant_pattern("epsilon"));
+  const auto deviation = cast_if(narrowed, produced_by("sqrt", {{"input", sum}}));
   return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_layer_norm});
 }
 
@@ -149,12 +156,12 @@ bool keeps_its_bits(const Tensor& result, PatternMatchResult& match) {
 }
 
 // x * rsqrt(mean(x * x) [+ epsilon]) * scale.
-PatternPointer make_rms_norm_pattern(bool adds_epsilon, PatternPredicate predicate) {
+PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool narrowed, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
-  const auto mean =
-      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", x}})}}, {.predicate = is_over_last});
+  const auto mean = produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if(narrowed, x)}})}},
+                                {.predicate = is_over_last});
   const auto sum = adds_epsilon ? either_way("add", mean, make_constant_pattern("epsilon")) : mean;
-  const auto root = produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"});
+  const auto root = cast_if(narrowed, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
   return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), {.predicate = predicate});
 }
 
@@ -213,14 +220,17 @@ bool rewrite_scaled_direction(const PatternMatchResult& match) {
 
 Fusions normalization_fusions() {
   Fusions fusions;
-  for (const bool epsilon_in_sqrt : {false, true})
-    for (const bool affine : {false, true})
-      fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt), rewrite_channel_norm});
-  fusions.push_back({make_layer_norm_mixed_type_pattern(), rewrite_layer_norm_mixed_type});
-  fusions.push_back({make_rms_norm_pattern(true, is_rms_norm), rewrite_rms_norm,
+  for (const bool narrowed : {false, true}) {
+    for (const bool epsilon_in_sqrt : {false, true})
+      for (const bool affine : {false, true})
+        fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt, narrowed), rewrite_channel_norm});
+    fusions.push_back({make_layer_norm_mixed_type_pattern(narrowed), rewrite_layer_norm_mixed_type});
+  }
+  fusions.push_back({make_rms_norm_pattern(true, false, is_rms_norm), rewrite_rms_norm,
                      only_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+  fusions.push_back({make_rms_norm_pattern(true, true, is_rms_norm), rewrite_rms_norm});
   for (const bool adds_epsilon : {false, true})
-    fusions.push_back({make_rms_norm_pattern(adds_epsilon, keeps_its_bits), rewrite_written_rms_norm,
+    fusions.push_back({make_rms_norm_pattern(adds_epsilon, false, keeps_its_bits), rewrite_written_rms_norm,
                        not_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
   fusions.push_back({make_scaled_direction_pattern(), rewrite_scaled_direction});
   return fusions;

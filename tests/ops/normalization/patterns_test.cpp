@@ -17,6 +17,9 @@ void expect_fused(const std::string& arguments, const std::vector<written_norm>&
   }
 }
 
+// Squares and what follows are fp32 there.
+const fused_model_check narrowed = {.settings = {.downconvert_mode = VELTDataTypeFloat16}, .tolerance = 1e-2};
+
 TEST(ChannelNormPattern, FitsNormalizationsOverDimensionOne) {
   const std::string head = "m = reduce_mean(x: x, axes: [1], keep_dims: true) c = sub(x: x, y: m) q = square(x: c) "
                            "v = reduce_mean(x: q, axes: [1], keep_dims: true) ",
@@ -38,6 +41,10 @@ TEST(ChannelNormPattern, FitsNormalizationsOverDimensionOne) {
                 {"const g = fp32[3]{1.0, -2.0, 0.5} const b = fp32[3]{0.0, 1.0, 2.0} " + inner + affine, ""},
                 {inner + "n = real_div(x: c, y: d) y = add(x: n, y: v)", ""}});
   expect_fused("x: fp32[2, 3]", {{inner + plain, ""}});
+  expect_fused("x: fp32[2, 3, 4, 3]",
+               {{inner + plain, "CAST_GENERIC CHANNELNORM_V2 CAST_GENERIC"},
+                {gamma + outer("1.2247449") + affine, "CAST_GENERIC CHANNELNORM CAST_GENERIC"}},
+               narrowed);
 }
 
 TEST(LayerNormPattern, FitsHalfPrecisionWithWiderSums) {
@@ -51,6 +58,12 @@ TEST(LayerNormPattern, FitsHalfPrecisionWithWiderSums) {
   expect_fused("x: fp32[2, 3, 4]",
                {{text("[2]", "[2, 3, 1]"), "CAST_GENERIC LAYERNORM CAST_GENERIC"}, {text("[1, 2]", "[2, 1, 1]"), ""}},
                {.tolerance = 4e-3});
+  expect_fused("x: fp32[2, 3, 4]",
+               {{"m = reduce_mean(x: x, axes: [2], keep_dims: true) c = sub(x: x, y: m) q = square(x: c) "
+                 "v = reduce_mean(x: q, axes: [2], keep_dims: true) e = add(x: v, y: 0.01) d = sqrt(x: e) "
+                 "y = real_div(x: c, y: d)",
+                 "CAST_GENERIC LAYERNORM CAST_GENERIC"}},
+               narrowed);
 }
 
 TEST(RmsNormPattern, FitsWhatItsModelsWrite) {
@@ -75,6 +88,9 @@ TEST(RmsNormPattern, FitsWhatItsModelsWrite) {
                     one_epsilon = std::regex_replace(two_epsilons, std::regex("e = add.*x: e"), "r = rsqrt(x: m");
   expect_fused(arguments, {{two_epsilons, "SPATIAL_NORM"}, {one_epsilon, "SPATIAL_NORM"}, {text("z", last, full), ""}},
                {.tolerance = 0});
+  expect_fused("z: fp32[3, 3, 3]",
+               {{"x = abs(x: z) " + two_epsilons, "CAST_GENERIC ARITHMETIC_UNARY SPATIAL_NORM CAST_GENERIC"}},
+               narrowed);
 }
 
 }  // namespace
