@@ -6,6 +6,7 @@
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "kernels/conversion/conversion.h"
+#include "ops/arithmetic/unary_op.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
@@ -86,6 +87,7 @@ class precision_change {
     if (std::any_of(inputs_.begin(), inputs_.end(), is_both) || std::any_of(outputs_.begin(), outputs_.end(), is_both))
       return 0;
 
+    post_order(function_, [&](Subgraph& block) { return raise_bounds(block), true; });
     post_order(function_, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) { return convert(block, *op), 0; });
       return true;
@@ -163,7 +165,8 @@ class precision_change {
 
   // What computes sizes, such as half of the rows, and what leads to whole numbers, roots, logarithms and sines: squares
   // are infinite in fp16 from 256 on, and angles lie a radian apart from 1024 on. It begins where computed numbers are
-  // multiplied, for whole numbers also at the last layer. What scales integers belongs to it, too.
+  // multiplied, for whole numbers also at the last layer. What scales integers belongs to it, too. Masks of -1e9 before
+  // `exp` do not, as others would read them as infinite.
   void find_exact_operations() {
     using wanted = std::pair<const Tensor*, bool>;       // and whether it becomes whole numbers
     std::set<wanted> known;
@@ -196,17 +199,17 @@ class precision_change {
             !(op->moves_elements() || computes || multiplies || (is_whole && grows)))
           continue;
         exact_operations_.insert(op);
-        if (!grows || is_size(*tensor) || (multiplies && std::ranges::any_of(op->inputs(), is_constant)))
+        if (!grows || (is_size(*tensor) && (is_whole || op->kind != "exp")) ||
+            (multiplies && std::ranges::any_of(op->inputs(), is_constant)))
           for (const auto& [name, input] : op->inputs()) add(input, is_whole);
       }
     }
   }
   // Written-out softmaxes subtract the largest number before `exp`.
-  bool stays_below_1(const Operation& op) const {
-    const auto producer = [&](const Tensor* tensor, std::string_view kind) -> const Operation* {
-      for (const Operation* maker : function_.bound_by(tensor))
-        if (maker->writes(tensor) && maker->kind == kind) return maker;
-      return nullptr;
+  static bool stays_below_1(const Operation& op) {
+    const auto producer = [](const Tensor* tensor, std::string_view kind) {
+      const Operation* const maker = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
+      return maker && maker->kind == kind ? maker : nullptr;
     };
     const Operation* const rest = op.kind == "exp" ? producer(op.input("input"), "sub") : nullptr;
     return rest && producer(rest->input("input1"), "reduce_max");
@@ -226,23 +229,37 @@ class precision_change {
   bool keeps_numbers(const Operation& op) const { return op.moves_elements() || exact_operations_.contains(&op); }
   // By a number that fp16 would round to 0.
   bool keeps_from_0(const Operation& op) const {
-    return to_ == VELTDataTypeFloat16 &&
+    return to_ == VELTDataTypeFloat16 && is_one_of(guarding, op) &&
            std::ranges::any_of(op.inputs(), [](const auto& operand) { return is_tiny(operand.second); });
   }
   static bool is_tiny(const Tensor* tensor) {
     const float number = scalar_constant(tensor).value_or(0);
     return number != 0 && std::abs(number) < smallest;
   }
-  // In fp16 the reciprocal of the root of 1e-12 is infinite, and a row of zeros that is scaled by it no numbers.
-  void raise_bound_of_root(Subgraph& block, Operation& op) const {
-    const auto is_root = [](const Operation* reader) { return reader->kind == "sqrt" || reader->kind == "rsqrt"; };
-    if (!is_one_of(guarding, op) || !keeps_from_0(op) ||
-        std::ranges::none_of(block.users_of(op.output("output")), is_root))
-      return;
-    const char* name = is_tiny(op.input("input0")) ? "input0" : "input1";
-    auto bound = std::make_unique<TensorConstant>(*op.input(name));
-    bound->set_constant_from_bytes(std::as_bytes(std::span(&smallest, 1)));
-    op.set_input(name, block.add_tensor(std::move(bound)));
+  // In fp16 the reciprocal of the root of 1e-12 is infinite, and a row of zeros that is scaled by it no numbers. What
+  // stays fp32 for a logarithm would be 0 for a division. This comes before constants are converted, which other
+  // operations may read, too.
+  void raise_bounds(Subgraph& block) const {
+    const auto is_root = [](const Operation* op) { return op->kind == "sqrt" || op->kind == "rsqrt"; };
+    block.visit_operations([&](Operation* op) {
+      Tensor* const result = op->find_output("output");
+      const auto needs_more = [&](const Operation* reader) {
+        return is_root(reader) || (counts_.contains(result) && !keeps_type_of(*reader, ""));
+      };
+      if (!result || result->data_type != from_ || to_ != VELTDataTypeFloat16 ||
+          !(is_root(op) || (is_one_of(guarding, *op) && std::ranges::any_of(block.users_of(result), needs_more))))
+        return 0;
+      if (auto* root = dynamic_cast<op::unary_arithmetic*>(op); root && root->epsilon > 0)
+        root->epsilon = std::max(root->epsilon, smallest);
+      for (const char* name : {"epsilon", "input0", "input1"}) {
+        const Tensor* given = op->find_input(name);
+        if (!given || !is_tiny(given)) continue;
+        auto bound = std::make_unique<TensorConstant>(*given);
+        bound->set_constant_from_bytes(std::as_bytes(std::span(&smallest, 1)));
+        op->set_input(name, block.add_tensor(std::move(bound)));
+      }
+      return 0;
+    });
   }
 
   // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
@@ -359,7 +376,6 @@ class precision_change {
     for (const Operation::Carried& part : op.carried_tensors()) runners_[part.subgraph] = &op;
     for (const auto& [name, tensor] : op.outputs())
       if (!keeps_type(tensor)) changed |= retype(*tensor);
-    raise_bound_of_root(block, op);
     for (const auto& [name, tensor] : op.inputs())
       if (tensor->is_constant() && tensor->data_type == from_ && !keeps_type_of(op, name))
         convert_constant(block, tensor), changed = true;
