@@ -1,0 +1,275 @@
+#include "frontend/passes/kept_types.h"
+
+#include "foundation/element.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/control/control_op.h"
+#include "ops/data_movement/copy_op.h"
+#include "ops/reduction/reduce_op.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <ranges>
+
+namespace velt::graph_compiler {
+namespace {
+
+bool is_one_of(std::initializer_list<std::string_view> kinds, const Operation& op) {
+  return std::ranges::find(kinds, std::string_view(op.kind)) != kinds.end();
+}
+
+bool counts_far(VELTDataType type) { return element_bytes(type) > 1 && !is_floating(type); }
+
+bool is_size(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; }
+
+// --- Operands whose numbers have to be exact -------------------------------------------------------------------------
+
+// Sizes, places, and the rounded sums of quantized layers.
+bool makes_whole_numbers(const Operation& op) {
+  return dynamic_cast<const op::copy*>(&op) && counts_far(op.output("output")->data_type);
+}
+
+// Squares are infinite in fp16 from 256 on, though their roots are not.
+bool brings_back(const Operation& op) { return is_one_of({"log", "rsqrt", "sqrt"}, op); }
+
+// Angles lie a radian apart from 1024 on.
+bool turns(const Operation& op) { return is_one_of({"cos", "sin"}, op); }
+
+// Such as places and quantized numbers. Masks are made of integers as well, by factors that fp16 has no number for.
+bool scales_integers(const Operation& op) {
+  const auto fits = [](const auto& operand) {
+    return std::abs(scalar_constant(operand.second).value_or(0)) <= largest_fp16;
+  };
+  const auto was_integer = [&](const auto& operand) {
+    return casts_integers(op.owner->sole_producer_of(operand.second)) &&
+           operand.second->shape == op.output("output")->shape;
+  };
+  return op.kind == "mul" && std::ranges::all_of(op.inputs(), fits) && std::ranges::any_of(op.inputs(), was_integer);
+}
+
+// One rule after the other. The last two are for few numbers only, such as half of the rows: many may be large.
+bool needs_exact_numbers(const Operation& op, std::string_view name, const Tensor& operand) {
+  return makes_whole_numbers(op) || brings_back(op) || turns(op) ||
+         (is_size(operand) && (scales_integers(op) || op.stays_fp32(name, VELTDataTypeFloat16)));
+}
+
+// --- How far back they are made in the old type ----------------------------------------------------------------------
+
+// Written-out softmaxes subtract the largest number before `exp`.
+bool stays_below_1(const Operation& op) {
+  const auto producer = [](const Tensor* tensor, std::string_view kind) {
+    const Operation* const maker = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
+    return maker && maker->kind == kind ? maker : nullptr;
+  };
+  const Operation* const rest = op.kind == "exp" ? producer(op.input("input"), "sub") : nullptr;
+  return rest && producer(rest->input("input1"), "reduce_max");
+}
+
+// Whole numbers may change with the last bits of a layer.
+bool can_be_exact(const Operation& op, bool for_whole_numbers) {
+  const bool computes = (op.is_elementwise() && !takes_any_type(op)) || dynamic_cast<const op::reduce*>(&op),
+             is_layer = is_one_of({"conv", "linear"}, op);
+  return !stays_below_1(op) &&
+         (op.moves_elements() || computes || op.kind == "matmul" || (for_whole_numbers && is_layer));
+}
+
+// What soon is beyond fp16.
+bool grows(const Operation& op) {
+  return is_one_of({"conv", "exp", "linear", "matmul", "mul", "pow", "square"}, op);
+}
+
+// What grows begins with numbers that fp16 has room for, unless it only scales them, or computes a size. Masks of -1e9
+// before `exp` have to stay in that room for their other readers.
+bool is_beginning(const Operation& op, const Tensor& result, bool for_whole_numbers) {
+  const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
+  const bool scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
+             computes_size = is_size(result) && (for_whole_numbers || op.kind != "exp");
+  return grows(op) && !scales && !computes_size;
+}
+
+}  // namespace
+
+bool can_keep_from_0(const Operation& op) { return is_one_of({"add", "maximum", "real_div", "sub"}, op); }
+
+bool is_tiny(const Tensor* operand) {
+  const float number = scalar_constant(operand).value_or(0);
+  return number != 0 && std::abs(number) < smallest_fp16;
+}
+
+bool casts_integers(const Operation* op) {
+  const auto* cast = dynamic_cast<const op::copy*>(op);
+  return cast && counts_far(cast->input("input")->data_type);
+}
+
+bool takes_any_type(const Operation& op) {
+  return dynamic_cast<const op::control_flow*>(&op) || dynamic_cast<const op::copy*>(&op);
+}
+
+Function* callee_of(const Operation& op) {
+  const std::string* name = op.called_function();
+  return name ? op.owner->program()->find_function(*name) : nullptr;
+}
+
+// The values that a loop's variables have one after the other: all of them keep their type, or none.
+class kept_types::loop_variables {
+ public:
+  struct variable {
+    const op::while_loop* loop;
+    Tensor *first, *inside, *next;
+  };
+
+  explicit loop_variables(const Function& function) {
+    post_order(function, [&](const Subgraph& block) {
+      block.visit_operations([&](const Operation* op) {
+        const auto* loop = dynamic_cast<const op::while_loop*>(op);
+        for (size_t i = 0; loop && i < loop->body_results.size(); ++i) {
+          const variable of{loop, op->input(op::numbered("loop_var", i)), op->output(op::numbered("output", i)),
+                            loop->body_results[i]};
+          for (const Tensor* value : {of.first, of.inside, of.next}) variables_.emplace(value, of);
+        }
+        return 0;
+      });
+      return true;
+    });
+  }
+
+  auto with_value(const Tensor* value) const {
+    const auto [begin, end] = variables_.equal_range(value);
+    return std::ranges::subrange(begin, end) | std::views::values;
+  }
+
+  // Whether the loop's blocks hand a variable on, compare or cast it, rather than only compute with it.
+  bool is_needed(const variable& of) {
+    const auto [known, is_new] = needed_.try_emplace(of.loop);
+    TensorSet& needed = known->second;
+    const auto is_needed = [&](const auto& operand) { return needed.contains(operand.second); };
+    if (is_new)
+      for (const Subgraph* block : {of.loop->cond_block, of.loop->body_block})
+        for (const Operation* op : block->dag.dependency_order() | std::views::reverse)
+          if (op->moves_elements() ? std::ranges::any_of(op->outputs(), is_needed)
+                                   : op->compares_elements() || takes_any_type(*op))
+            for (const auto& [name, input] : op->inputs()) needed.insert(input);
+    return needed.contains(of.inside);
+  }
+
+ private:
+  std::multimap<const Tensor*, variable> variables_;   // by each of their values
+  std::map<const op::while_loop*, TensorSet> needed_;
+};
+
+void kept_types::find() {
+  loop_variables loops(function_);
+  if (change_.down) find_exact_operations();
+  find_tensors(loops, false);
+  for (Tensor* output : function_.outputs)
+    if (contains(output)) function_.counts->insert(output);
+  find_tensors(loops, true);
+}
+
+void kept_types::find_exact_operations() {
+  using wanted = std::pair<const Tensor*, bool>;       // and whether it becomes whole numbers
+  std::set<wanted> known;
+  std::vector<wanted> found;
+  const auto add = [&](const Tensor* tensor, bool is_whole) {
+    if (tensor->data_type != change_.from || !known.emplace(tensor, is_whole).second) return;
+    found.emplace_back(tensor, is_whole);
+  };
+  post_order(function_, [&](const Subgraph& block) {
+    block.visit_operations([&](const Operation* op) {
+      if (scales_integers(*op)) exact_operations_.insert(op);
+      for (const auto& [name, input] : op->inputs())
+        if (needs_exact_numbers(*op, name, *input)) add(input, makes_whole_numbers(*op));
+      return 0;
+    });
+    return true;
+  });
+  while (!found.empty()) {
+    const auto [tensor, is_whole] = found.back();
+    found.pop_back();
+    for (const Operation* op : function_.bound_by(tensor)) {
+      if (!op->writes(tensor) || !can_be_exact(*op, is_whole)) continue;
+      exact_operations_.insert(op);
+      if (!is_beginning(*op, *tensor, is_whole))
+        for (const auto& [name, input] : op->inputs()) add(input, is_whole);
+    }
+  }
+}
+
+// fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
+// from run to run in a state. What a streaming function reads from its states keeps its type, too, fp32 or fp16: they
+// would not stream if all of them had to be converted. So does what may be such numbers. As it may also be large, it
+// comes last: variables of loops that only compute with it take the new type.
+void kept_types::find_tensors(loop_variables& loops, bool with_possible) {
+  std::vector<Tensor*> found;                      // whose readers are still to be looked at
+  // States and resulting buffers are arguments themselves; other results are cast from what computes them.
+  const auto changes = [&](const Tensor& tensor) {
+    return change_.with_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
+  };
+  const auto add = [&](Tensor* tensor) {
+    if (tensor->data_type != change_.from || contains(tensor) || changes(*tensor)) return;
+    MutableTensor* state = tensor->as_mutable();
+    if (!state) tensors_.insert(tensor), found.push_back(tensor);
+    else
+      for (state = state->first(); state; state = state->next()) tensors_.insert(state), found.push_back(state);
+  };
+  if (function_.options()->state_mode == StateMode::streaming && !change_.with_arguments)
+    for (const Tensor* input : function_.inputs)
+      if (input->as_mutable())
+        for (Operation* user : function_.users_of(input))
+          if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
+  post_order(function_, [&](Subgraph& block) {
+    block.visit_operations([&](Operation* op) {
+      for (const auto& [name, tensor] : op->outputs())
+        if ((with_possible && may_count(*op)) || (change_.down && op->stays_fp32(name, VELTDataTypeFloat16)) ||
+            returns_count(*op, name))
+          add(tensor);
+      return 0;
+    });
+    return true;
+  });
+  while (!found.empty()) {
+    const Tensor* count = found.back();
+    found.pop_back();
+    for (const Operation* reader : function_.bound_by(count))
+      if (hands_on(*reader) && reader->reads(count))
+        for (const auto& [name, result] : reader->outputs()) add(result);
+    for (const auto& variable : loops.with_value(count))
+      if (count != variable.first || !with_possible || loops.is_needed(variable))
+        add(variable.inside), add(variable.next);
+  }
+}
+
+// Divisors that a tiny number keeps from 0 get the new type, in which that number is rounded up.
+bool kept_types::hands_on(const Operation& op) const {
+  const auto is_bound = [](const auto& operand) { return is_tiny(operand.second); };
+  const bool is_divisor =
+      change_.to == VELTDataTypeFloat16 && can_keep_from_0(op) && std::ranges::any_of(op.inputs(), is_bound);
+  return exact_operations_.contains(&op) || (op.moves_elements() && !is_divisor);
+}
+
+// Another function may take the place of a called one, and whole numbers were exact before a cast.
+bool kept_types::may_count(const Operation& op) const {
+  return contains_arguments_of(op) || (change_.down && casts_integers(&op)) ||
+         (exact_operations_.contains(&op) && grows(op));
+}
+
+bool kept_types::returns_count(const Operation& op, std::string_view result) const {
+  const Function* callee = callee_of(op);
+  if (!callee || !contains_arguments_of(op)) return false;
+  const auto& results = static_cast<const op::call&>(op).results;
+  return callee->counts->contains(callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
+}
+
+bool kept_types::contains_operand(const Operation& op, std::string_view name) const {
+  constexpr std::string_view first_value = "loop_var";             // which becomes the output of this number
+  if (name.starts_with(first_value))
+    return contains(op.output("output" + std::string(name.substr(first_value.size()))));
+  const auto is_kept = [&](const auto& other) { return contains(other.second); };
+  const bool computes_with_them = op.compares_elements() || (change_.down && (brings_back(op) || turns(op))),
+             hands_them_on = op.moves_elements() || exact_operations_.contains(&op);
+  return (hands_them_on && std::ranges::any_of(op.outputs(), is_kept)) ||
+         (computes_with_them && std::ranges::any_of(op.inputs(), is_kept)) ||
+         (change_.down && op.stays_fp32(name, change_.to));
+}
+
+}  // namespace velt::graph_compiler
