@@ -216,19 +216,23 @@ bool rewrite_scaled_direction(const PatternMatchResult& match) {
   return become_rms_norm(match, "rms_norm", {bound * bound / static_cast<float>(match["input"]->shape.back()), 0});
 }
 
+bool is_narrowed(const Function& function) { return function.options()->downconvert_mode != 0; }
+bool is_any(const Function&) { return true; }
+
 }  // namespace
 
 Fusions normalization_fusions() {
   Fusions fusions;
   for (const bool narrowed : {false, true}) {
+    const auto wanted = narrowed ? is_narrowed : is_any;
     for (const bool epsilon_in_sqrt : {false, true})
       for (const bool affine : {false, true})
-        fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt, narrowed), rewrite_channel_norm});
-    fusions.push_back({make_layer_norm_mixed_type_pattern(narrowed), rewrite_layer_norm_mixed_type});
+        fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt, narrowed), rewrite_channel_norm, wanted});
+    fusions.push_back({make_layer_norm_mixed_type_pattern(narrowed), rewrite_layer_norm_mixed_type, wanted});
   }
   fusions.push_back({make_rms_norm_pattern(true, false, is_rms_norm), rewrite_rms_norm,
                      only_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
-  fusions.push_back({make_rms_norm_pattern(true, true, is_rms_norm), rewrite_rms_norm});
+  fusions.push_back({make_rms_norm_pattern(true, true, is_rms_norm), rewrite_rms_norm, is_narrowed});
   for (const bool adds_epsilon : {false, true})
     fusions.push_back({make_rms_norm_pattern(adds_epsilon, false, keeps_its_bits), rewrite_written_rms_norm,
                        not_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
