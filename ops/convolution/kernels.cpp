@@ -65,15 +65,19 @@ bool verify_layer(const compact_convolution_params& record, const Operands& oper
       layer.w_desc.size[2] != inputs / groups ||
       !has_operands(operands, record.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
-  // Sizes and pads: windows of any size may lie anywhere, but the images are those of the operands.
-  const auto agrees = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d) {
+  // Sizes and pads: windows of any size may lie anywhere, but the images are those of the operands, or both lie on
+  // their side.
+  const auto agrees = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d, bool is_turned) {
     const int64_t* sizes = get_tensor_declared_sizes(operands.graph, tensor);
     const auto height = static_cast<uint64_t>(tensor.rank == 4 ? sizes[2] : 1),
                width = static_cast<uint64_t>(sizes[tensor.rank - 1]);
     return static_cast<uint64_t>(sizes[1]) == d.size[2] && d.size[0] < most && d.size[1] < most &&
-           ((width == d.size[0] && height == d.size[1]) || (width == d.size[1] && height == d.size[0]));
+           d.size[is_turned] == width && d.size[!is_turned] == height;
   };
-  return agrees(operands.input(), layer.i_desc) && agrees(operands.output(), layer.o_desc);
+  const auto agree = [&](bool are_turned) {
+    return agrees(operands.input(), layer.i_desc, are_turned) && agrees(operands.output(), layer.o_desc, are_turned);
+  };
+  return agree(false) || agree(true);
 }
 
 }  // namespace

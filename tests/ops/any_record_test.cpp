@@ -175,6 +175,11 @@ TEST(AnyRecord, HasNoUnknownCode) {
        set<&compact_conv_layer_parameters::activation, unknown>},
       {image, "const w = fp32[3, 2, 3, 3]{1} " + conv, KERNEL_CONV_VERSION_2,
        [](void* record) { static_cast<conv_version_2_params*>(record)->given.layer.w_desc.layout = panels_of_64; }},
+      {"x: fp32[1, 2, 5, 6]", "const w = fp32[3, 2, 3, 3]{1} " + conv, KERNEL_CONV_VERSION_2,
+       [](void* record) {                        // turns the input, but not the output
+         uint64_t(&size)[8] = static_cast<conv_version_2_params*>(record)->given.layer.i_desc.size;
+         std::swap(size[0], size[1]);
+       }},
       {"x: fp32[1, 8, 12, 12]", "const w = fp32[16, 8, 3, 3]{0}" + pruned + conv, KERNEL_CONV_SPARSE_NEON_DYNAMIC,
        set<&conv_sparse_params::activation, unknown>},
       {"x: fp32[1, 64]", "const w = fp32[32, 64]{1} " + linear, KERNEL_MATVEC_NEON,
