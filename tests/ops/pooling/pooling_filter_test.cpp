@@ -3,6 +3,7 @@
 #include "foundation/memory.h"
 #include "ops/pooling/functions.h"
 #include "tests/support/messages.h"
+#include "tests/support/page_end.h"
 
 #include <gmock/gmock.h>
 #include <velt/velt.h>
@@ -174,6 +175,24 @@ TEST(ClassicPooling, AveragesWithGapsAndActivation) {
   }
 }
 
+// Averages of what lies inside the image: those that ask for it, and all of windows with a side beyond 16.
+TEST(ClassicPooling, AveragesMayLeavePaddingOut) {
+  const struct {
+    VELTPoolingFunction function;
+    size_t window;
+  } cases[] = {{VELTPoolingFunctionAvgE, 3},
+               {VELTPoolingFunctionAvgI, 18}};
+  for (const auto& [function, window] : cases) {
+    const auto l = layer(function, 5, 5, 1, window, 1, window / 2);
+    const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+    const std::vector<float> x(25, 3);
+    std::vector<float> y(25);
+    ASSERT_EQ(VELTFilterApply(filter, x.data(), y.data()), 0);
+    EXPECT_EQ(y, x) << function;
+    VELTFilterDestroy(filter);
+  }
+}
+
 // Windows that overlap, leave gaps, reach behind the image, lie in the padding altogether, are wider than 16 or so
 // dilated that only their first element is in the image.
 TEST(ClassicPooling, GradientsAreSlopesForAnyWindow) {
@@ -192,7 +211,8 @@ TEST(ClassicPooling, GradientsAreSlopesForAnyWindow) {
       l.dilation_x = l.dilation_y = c.dilation;
       const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
       ASSERT_NE(filter, nullptr);
-      std::vector<float> x(c.in * c.in), g(c.out * c.out), delta(x.size(), 7), up(g.size()), down(g.size());
+      PageEnd<float> g(c.out * c.out);
+      std::vector<float> x(c.in * c.in), delta(x.size(), 7), up(g.size()), down(g.size());
       for (size_t i = 0; i < x.size(); ++i) x[i] = 0.1f * static_cast<float>(i) - 1.55f;
       std::ranges::shuffle(x, random);
       for (size_t i = 0; i < g.size(); ++i) g[i] = 1 + 0.1f * static_cast<float>(i);
