@@ -198,6 +198,8 @@ TEST(ConvolutionGradients, OfGroupsFindTheirChannelsInImagesThatLieApart) {
   std::vector<float> x(2 * 100, 99);
   apart.in = 100;
   for (size_t i = 0; i < 160; ++i) x[i / 80 * 100 + i % 80] = layer.x[i];
+  ASSERT_EQ(VELTFilterApplyBatch(layer.filter.get(), 2, x.data(), 100, apart.y.data(), 36), 0);
+  EXPECT_EQ(apart.y, packed.y);
   ASSERT_EQ(apart.compute(x, false), 0);
   EXPECT_EQ(apart.dw, packed.dw);
 
@@ -213,7 +215,9 @@ TEST(ConvolutionGradients, OfGroupsFindTheirChannelsInImagesThatLieApart) {
        "out_delta_stride [36] does not match out_delta descriptor memory size [30]"},
       {[](Gradients& g) { g.in = 100; }, "in_stride and in_delta_stride do not match"},
       {[](Gradients& g) { g.in = g.dx_stride = 100; },
-       "in_delta_stride [100] does not match in_delta descriptor memory size [80]"}};
+       "in_delta_stride [100] does not match in_delta descriptor memory size [80]"},
+      {[](Gradients& g) { g.to_w.stride[0] = 2; }, "weights_delta descriptor memory layout is not contiguous"},
+      {[](Gradients& g) { g.to_b.size[0] = 5; }, "a delta descriptor does not match the layer"}};
   for (const auto& [change, says] : refused) {
     Gradients g(layer);
     change(g);

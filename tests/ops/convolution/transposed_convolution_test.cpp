@@ -41,7 +41,9 @@ TEST(TransposedConvolution, SpreadsElementsOfEveryType) {
         conv_layer_parameters p{};
         p.i_desc = shaped(VELTDataLayoutImageCHW, {side, side, s.in});
         p.o_desc = shaped(VELTDataLayoutImageCHW, {size, size, s.out});
-        p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {s.window, s.window, s.in, s.out});
+        const bool is_turned = i % 2;                        // the kernels have their last weight first
+        p.w_desc = shaped(is_turned ? VELTDataLayoutConvolutionWeightsOIHrWr : VELTDataLayoutConvolutionWeightsOIHW,
+                          {s.window, s.window, s.in, s.out});
         p.bias = shaped(VELTDataLayoutVector, {s.out});
         p.o_desc.data_type = to;
         p.x_stride = p.y_stride = s.step, p.x_dilation = p.y_dilation = s.dilation, p.x_padding = p.y_padding = s.pad;
@@ -57,7 +59,7 @@ TEST(TransposedConvolution, SpreadsElementsOfEveryType) {
                        ox = at % side * s.step + kx * s.dilation - s.pad;
           if (oy < size && ox < size)
             sums[((image * s.out + o) * size + oy) * size + ox] +=
-                x.values[at] * w.values[(o * s.in + c) * taps + k % taps];
+                x.values[at] * w.values[(o * s.in + c) * taps + (is_turned ? taps - 1 - k % taps : k % taps)];
         }
         std::vector<uint32_t> expected(all), y(all);
         convert_values(all, VELTDataTypeFloat32, sums.data(), {}, to, expected.data(), {});
