@@ -224,9 +224,9 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
                   plane, channels);
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
     return refuse_with_errno("VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
-  const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
-  if (has_activation && !call.out) return refuse("VELT Convolution Backward: invalid argument");
-  if (has_activation && activation_backward_needs_input(layer.activation, false))
+  if (layer.activation.function != VELTActivationFunctionIdentity && !call.out)
+    return refuse("VELT Convolution Backward: invalid argument");
+  if (activation_backward_needs_input(layer.activation, false))
     return refuse(
         "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
   layer_deltas deltas;
