@@ -26,7 +26,9 @@ class gradients_of {
   void load(const VELTNDArrayDescriptor& out_delta, size_t stride) {
     deltas_ = pack_images(out_delta, out_delta.data, stride, call_.batch_size, shape_.threads);
     if (layer_.activation.function == VELTActivationFunctionIdentity) return;
-    packed_data results = pack_images(layer_.o_desc, call_.out, call_.out_stride, call_.batch_size, shape_.threads);
+    const VELTNDArrayDescriptor& image = layer_.o_desc;
+    const size_t apart = call_.out_stride ? call_.out_stride : image.size[2] * image.stride[2];    // 0: side by side
+    packed_data results = pack_images(image, call_.out, apart, call_.batch_size, shape_.threads);
     if (!deltas_.copy) deltas_.copy = platform::allocate_floats(call_.batch_size * channels_ * positions_);
     // What a softmax covers: the plane of a channel, or all results of a layer that runs as a fully connected one.
     const bool takes_all = filter_.engine.kind == convolution_engine::fully_connected;

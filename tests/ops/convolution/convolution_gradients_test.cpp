@@ -127,8 +127,7 @@ struct Gradients {
   }
   int compute(const std::vector<float>& x, bool with_input = true) {
     return VELTFilterApplyBackwardBatch(layer.filter.get(), layer.images, x.data(), in, with_input ? &to_x : nullptr,
-                                        dx_stride, y.data(), Layer::size(layer.p.o_desc), &from_y, dy_stride, &to_w,
-                                        &to_b);
+                                        dx_stride, y.data(), out, &from_y, dy_stride, &to_w, &to_b);
   }
 };
 
@@ -205,6 +204,7 @@ TEST(ConvolutionGradients, OfGroupsFindTheirChannelsInImagesThatLieApart) {
 
   Gradients some(layer);
   some.to_w.data = nullptr;                                  // not wanted
+  some.out = 0;                                              // images follow each other
   ASSERT_EQ(some.compute(layer.x), 0);
   EXPECT_EQ(some.dx, packed.dx);
   EXPECT_EQ(some.db, packed.db);
