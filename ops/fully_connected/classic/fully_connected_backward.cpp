@@ -139,8 +139,9 @@ class gradients_of {
   }
 
   // As many elements as the layer's bias has; descriptors of either may leave their size out.
-  int bias(const descriptor& delta) const {
+  int bias(descriptor delta) const {
     const descriptor& b = filter_.layer.bias;
+    flatten_bias(delta);
     size_t n = b.size[0] != 0 ? b.size[0] : b.data ? dy_.size[0] : delta.size[0];
     if (delta.size[0] != 0) n = std::min(n, delta.size[0]);
     if (!b.data && accumulates(&delta)) {

@@ -66,9 +66,8 @@ bool check_rows(size_t in, size_t out) {
 bool check_bias(layer_parameters& layer) {
   descriptor& bias = layer.bias;
   if (bias.data && !has_element_access(bias)) return refuse<false>(wrong_bias_type);
-  size_t elements = 1;
-  for (size_t k = 0; k < listed_rank(bias.layout); ++k) elements *= std::max<size_t>(bias.size[k], 1);
-  if (bias.data && bias.size[0] != 0 && std::max(bias.size[0], elements) < layer.o_desc.size[0])
+  flatten_bias(bias);
+  if (bias.data && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
     return refuse<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
   if (bias.stride[0] == 0) bias.stride[0] = 1;
   if (bias.data_scale == 0) bias.data_scale = 1;
@@ -330,6 +329,24 @@ void flatten_chw_descriptor(descriptor& d) {
   d.size[0] = d.size[longest];
   d.size[1] = d.size[2] = 0;
   d.stride[0] = d.stride[1] = d.stride[2] = 0;
+}
+
+void flatten_bias(descriptor& bias) {
+  const size_t rank = listed_rank(bias.layout);
+  if (rank < 2 || bias.size[0] == 0) return;
+  descriptor d = bias;
+  if (d.layout == 0) d.layout = VELTDataLayout8DLastMajor;
+  std::replace(d.size, d.size + rank, size_t{0}, size_t{1});             // those that are left out
+  view all;
+  if (ndarray_to_last_major(d, all) != 0) return;
+  loop_nest<1> values;
+  for (size_t k = 0; k < rank; ++k) values.add(all.size[k], {all.stride[k]});
+  drop_units(values), merge(values);
+  // Strides in the wrong order would lead far behind the values.
+  if (values.rank > 1 || (values.stride[0][0] > 1 && validate_ndarray_descriptor(d) != 0)) return;
+  bias.layout = VELTDataLayoutVector;
+  bias.size[0] = values.rows();
+  bias.stride[0] = static_cast<size_t>(values.stride[0][0]);
 }
 
 view vector_rows(const descriptor& d, const void* data, size_t rows, size_t stride) {

@@ -59,6 +59,9 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
 // An image of one row, one column or one pixel becomes a vector; any other descriptor stays as it is.
 void flatten_chw_descriptor(VELTNDArrayDescriptor& descriptor);
 
+// A bias of several dimensions, such as (1, O), becomes a vector if its values lie evenly.
+void flatten_bias(VELTNDArrayDescriptor& bias);
+
 // What a call with a block of sparse weights claims from the caller's arenas.
 uint64_t sparse_scratch_size(const fully_connected_layer_parameters& layer, size_t rows);
 

@@ -136,6 +136,11 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
       {[](auto& l) { l.w_desc.data_type = VELTDataTypeIndexed4; }, "missing data table for indexed data type"},
       {[&](auto& l) { l.bias = vector_of(1, w); }, "bias descriptor size[0] doesn't match"},
       {[&](auto& l) { l.bias = vector_of(1, w), l.bias.layout = 0; }, "bias descriptor size[0] doesn't match"},
+      {[&](auto& l) {
+         l.bias = matrix_of(1, 4, w, VELTDataLayout2DFirstMajor);
+         l.bias.stride[0] = 4, l.bias.stride[1] = 1;                        // the fastest dimension's comes first
+       },
+       "bias descriptor size[0] doesn't match"},
       {[](auto& l) { l.w_desc.layout = VELTDataLayoutFullyConnectedSparse; }, "weights must be a 2D array"},
       {[](auto& l) { l.o_desc.data_type = VELTDataTypeInt8; }, "Output data types supported"},
       {[&](auto& l) {
@@ -371,6 +376,26 @@ TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
                 0);
       EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f})) << bias_size << delta_size;
     }
+}
+
+TEST(FullyConnectedFilter, ABiasMayBeAMatrix) {
+  const float w[6] = {}, x[3] = {}, b[] = {1, 9, 2}, dy[] = {3, 4};
+  float y[2], db[3] = {5, 5, 5};
+  VELTNDArrayDescriptor bias = matrix_of(1, 2, b, VELTDataLayout2DLastMajor);
+  bias.stride[1] = 2;
+  fully_connected_layer_parameters layer{vector_of(3), matrix_of(3, 2, w), vector_of(2), bias, {}};
+  filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+  ASSERT_TRUE(own);
+  ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, 1, x, 0, y, 0), 0);
+  EXPECT_EQ((std::array{y[0], y[1]}), (std::array{1.f, 2.f}));
+  const VELTNDArrayDescriptor delta = vector_of(2, dy);
+  bias.data = db;
+  ASSERT_EQ(fully_connected_apply_backward(own.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &bias}), 0);
+  EXPECT_EQ((std::array{db[0], db[1], db[2]}), (std::array{3.f, 5.f, 4.f}));
+  layer.bias.data = nullptr;
+  filter_owner without{fully_connected_filter_create(layer, nullptr, 0)};
+  ASSERT_EQ(fully_connected_apply_backward(without.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &bias}), 0);
+  EXPECT_EQ((std::array{db[0], db[1], db[2]}), (std::array{0.f, 5.f, 0.f}));
 }
 
 TEST(FullyConnectedFilter, FirstGeneration) {
