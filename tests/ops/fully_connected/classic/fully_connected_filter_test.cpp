@@ -68,12 +68,13 @@ TEST(FullyConnectedFilter, ComputesFromItsOwnCopies) {
   }
 }
 
-// Tiny and ordinary layers, both weight layouts, and the call without a filter agree with plain sums.
+// Tiny and ordinary layers, both weight layouts, weights that lie apart, and the call without a filter agree with plain
+// sums.
 TEST(FullyConnectedFilter, EveryRoad) {
-  for (const auto [inputs, outputs, rows] :
-       {std::array<size_t, 3>{48, 64, 1}, {48, 64, 2}, {49, 64, 3}, {100, 30, 1}, {7, 3, 5}, {300, 1, 2}})
+  for (const auto [inputs, outputs, rows, step] : {std::array<size_t, 4>{48, 64, 1, 1}, {48, 64, 2, 1}, {49, 64, 3, 1},
+                                                   {100, 30, 1, 1}, {7, 3, 5, 1}, {300, 1, 2, 1}, {7, 3, 5, 2}})
     for (const bool by_columns : {false, true}) {
-      const auto x = random_values(inputs * rows, 1), w = random_values(inputs * outputs, 2);
+      const auto x = random_values(inputs * rows, 1), w = random_values(inputs * outputs * step, 2);
       fully_connected_layer_parameters layer{vector_of(inputs),
                                              by_columns
                                                  ? matrix_of(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
@@ -81,9 +82,10 @@ TEST(FullyConnectedFilter, EveryRoad) {
                                              vector_of(outputs),
                                              {},
                                              {}};
+      layer.w_desc.stride[0] = step;
       filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
       ASSERT_TRUE(own);
-      EXPECT_EQ(own.filter->type == filter_type::tiny_fully_connected, inputs * outputs <= 3072);
+      EXPECT_EQ(own.filter->type == filter_type::tiny_fully_connected, inputs * outputs <= 3072 && step == 1);
       std::vector<float> y(outputs * rows), direct(outputs * rows);
       ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, rows, x.data(), 0, y.data(), 0), 0);
       layer.i_desc = vector_of(inputs, x.data(), rows);
@@ -93,7 +95,7 @@ TEST(FullyConnectedFilter, EveryRoad) {
         for (size_t o = 0; o < outputs; ++o) {
           double sum = 0;
           for (size_t i = 0; i < inputs; ++i)
-            sum += double{x[r * inputs + i]} * w[by_columns ? i * outputs + o : o * inputs + i];
+            sum += double{x[r * inputs + i]} * w[(by_columns ? i * outputs + o : o * inputs + i) * step];
           ASSERT_NEAR(y[r * outputs + o], sum, 1e-4);
           ASSERT_NEAR(direct[r * outputs + o], sum, 1e-4);
         }
@@ -254,22 +256,23 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
 
 // The loss is the sum of out_delta * y; each gradient must tell how it changes.
 TEST(FullyConnectedFilter, GradientsEqualFiniteDifferences) {
-  const size_t inputs = 9, outputs = 5, rows = 4;
+  const size_t inputs = 9, outputs = 5, rows = 4, line = inputs + 1;
   for (const VELTActivationFunction function :
        {VELTActivationFunctionIdentity, VELTActivationFunctionTanh, VELTActivationFunctionSoftmax})
     for (const bool by_columns : {false, true}) {
-      auto x = random_values(inputs * rows, 1), w = random_values(inputs * outputs, 2),
-           bias = random_values(outputs, 3);
+      auto x = random_values(line * rows, 1), w = random_values(inputs * outputs, 2), bias = random_values(outputs, 3);
       const auto dy = random_values(outputs * rows, 4);
       std::vector<float> y(outputs * rows);
       const auto layer = [&] {
-        return fully_connected_layer_parameters{
+        fully_connected_layer_parameters l{
             vector_of(inputs, x.data(), rows),
             by_columns ? matrix_of(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
                        : matrix_of(inputs, outputs, w.data()),
             vector_of(outputs, y.data(), rows),
             vector_of(outputs, bias.data()),
             {function, 0, 0, {}}};
+        l.i_desc.stride[1] = line;
+        return l;
       };
       const auto loss = [&] {
         EXPECT_EQ(fully_connected_direct_apply(layer(), nullptr), 0);
@@ -285,8 +288,8 @@ TEST(FullyConnectedFilter, GradientsEqualFiniteDifferences) {
       weights_delta.data = dw.data();
       in_delta.flags = bias_delta.flags = VELTNDArrayFlagBackpropAccumulate;
       ASSERT_EQ(
-          fully_connected_apply_backward(own.filter, rows, x.data(), inputs, forward.data(), outputs,
-                                         {&out_delta, outputs}, {{&in_delta, inputs}, &weights_delta, &bias_delta}),
+          fully_connected_apply_backward(own.filter, rows, x.data(), line, forward.data(), outputs,
+                                         {&out_delta, outputs}, {{&in_delta, line}, &weights_delta, &bias_delta}),
           0);
       const auto compare = [&](std::vector<float>& values, const std::vector<float>& gradient, float already) {
         for (size_t i = 0; i < values.size(); ++i) {

@@ -207,7 +207,7 @@ TEST(TensorContraction, Gradients) {
           tensor_contraction_create(operation, &a.descriptor, &b.descriptor, &c.descriptor, nullptr, nullptr, 0.5f, 0));
       ASSERT_TRUE(own.filter) << operation;
       const bool quadratic = own.filter->quadratic, weight = own.filter->b_is_weight;
-      const size_t na = a.data.size(), nb = b.data.size(), nc = c.data.size();
+      const size_t na = a.data.size(), nb = quadratic || weight ? 0 : b.data.size(), nc = c.data.size();
       const auto values = [&](size_t n) {
         std::vector<float> v(n);
         for (float& x : v) x = static_cast<float>(random() % 17) / 8 - 1;
@@ -249,6 +249,22 @@ TEST(TensorContraction, Gradients) {
       compare(xa, da, 1);
       if (!quadratic) compare(xb, db, 0);
     }
+}
+
+TEST(TensorContraction, GradientsOfTwoTypes) {
+  const uint16_t three = 0x4040, ten = 0x4120;               // bf16
+  const tensor a({1}, false, 2), b({1}), c({1}, false, 5);
+  VELTNDArrayDescriptor narrow = b.descriptor, wide = a.descriptor;
+  narrow.data_type = VELTDataTypeBFloat16;
+  owner own(tensor_contraction_create("a_i, b_i -> c_i", &wide, &narrow, &c.descriptor, nullptr, nullptr, 1, 0));
+  float of_a = 0;
+  uint16_t of_b = 0;
+  wide.data = &of_a, narrow.data = &of_b;
+  ASSERT_EQ(tensor_contraction_apply_backward(*own.filter, 1, {a.data.data(), 0, &wide}, {&three, 0, &narrow},
+                                              &c.descriptor, 0),
+            0);
+  EXPECT_EQ(of_a, 15);
+  EXPECT_EQ(of_b, ten);
 }
 
 TEST(TensorContraction, GradientRefusals) {
