@@ -162,7 +162,9 @@ TEST(SparseEmbedding, LearnsWhatDenseTrainingDoes) {
         how.adam.time_step = static_cast<float>(step + 1);
         dense.train(how, batch_of(step), delta);
       }
-      // Rows that are read have caught up; the others do it now.
+      // Rows that are read catch up; the others do it later.
+      ASSERT_EQ(sparse.read({24, 25, 26}), 0);
+      EXPECT_EQ(sparse.out, values(&dense.table[24 * width], &dense.table[27 * width]));
       EXPECT_EQ(learned(sparse, how.accumulators()), dense.learned(how.accumulators())) << function;
       EXPECT_EQ(sparse.table, dense.table);
     }
