@@ -423,6 +423,8 @@ TEST(MultiheadAttention, DropoutIsTheSameInBothPasses) {
   rate = 0.5f;
   ASSERT_EQ(layer.apply(), 0);
   const std::vector<std::byte> without_cache = a.in[3].bytes;
+  ASSERT_EQ(layer.apply(), 0);                           // which draws other words
+  EXPECT_NE(a.in[3].bytes, without_cache);
   ASSERT_EQ(VELTFilterSetState(layer.filter, state), 0);
   ASSERT_EQ(layer.apply_with_cache(), 0);
   EXPECT_EQ(a.in[3].bytes, without_cache);
