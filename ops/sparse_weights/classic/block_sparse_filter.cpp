@@ -131,11 +131,9 @@ int apply(const filter_record& record, const filter_call& call) {
   const size_t products = filter.layer.weights.row_offsets[rows] * values_of_block * call.batch_size;
   const size_t pieces = products < side * side ? 1 : std::min(thread_count_of(filter.parameters), rows);
   try {
-    if (pieces == 1) compute(filter, call, {0, rows});
-    else
-      parallel_apply(pieces, pieces, [&](size_t piece, size_t) {
-        compute(filter, call, {piece * rows / pieces, (piece + 1) * rows / pieces});
-      });
+    parallel_apply(pieces, pieces, [&](size_t piece, size_t) {
+      compute(filter, call, {piece * rows / pieces, (piece + 1) * rows / pieces});
+    });
   } catch (const std::bad_alloc&) {
     return refuse("VELT Sparse Fully Connected: no memory for a copy of the input");
   }
