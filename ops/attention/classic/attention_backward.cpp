@@ -130,8 +130,7 @@ class backward_pass {
 
   static void store(const view& to, bool accumulate, size_t column, size_t head, float value) {
     if (accumulate) value += value_at(to, column, head);
-    const size_t place = column * static_cast<size_t>(to.stride[0]) +
-                         (to.rank > 1 ? head * static_cast<size_t>(to.stride[1]) : 0);
+    const size_t place = column * static_cast<size_t>(to.stride[0]) + head * static_cast<size_t>(to.stride[1]);
     convert_elements(1, fp32, &value, to.data_type, element_at(to, place));
   }
 

@@ -77,7 +77,7 @@ int multiply(const view& a, const view& b, const view& c, float alpha, bool keep
 }
 
 float value_at(const view& t, size_t i, size_t j) {
-  const size_t place = i * static_cast<size_t>(t.stride[0]) + (t.rank > 1 ? j * static_cast<size_t>(t.stride[1]) : 0);
+  const size_t place = i * static_cast<size_t>(t.stride[0]) + j * static_cast<size_t>(t.stride[1]);
   float value = 0;
   convert_elements(1, t.data_type, element_at(t, place), VELTDataTypeFloat32, &value);
   return value;
