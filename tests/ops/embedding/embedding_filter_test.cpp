@@ -53,6 +53,12 @@ TEST(Embedding, LooksUpItems) {
   EXPECT_EQ(values(e.table.begin(), e.table.begin() + 8), values({3, 4, 1, 2, 5, 12, 0, 1}));
   EXPECT_EQ(values(e.table.begin() + 8, e.table.end()), values({out[6], out[7], out[2], out[3]}));
 
+  // In a first-major dictionary, an item's elements lie apart.
+  Embedding apart([](embedding_layer_parameters& p) { p.dictionary.layout = VELTDataLayout2DFirstMajor; });
+  const int32_t some[] = {0, 5, 2};
+  ASSERT_EQ(VELTFilterApplyBatch(apart.filter, 1, some, 3, out.data(), 6), 0);
+  EXPECT_EQ(values(out.begin(), out.begin() + 6), values({3, 0, 12, 24, 1, 8}));
+
   const int32_t beyond[] = {1, 6, 0};
   EXPECT_EQ(VELTFilterApplyBatch(e.filter, 1, beyond, 3, out.data(), 6), -1005);
   Embedding unsigned_ones([](embedding_layer_parameters& p) { p.i_desc.data_type = VELTDataTypeUInt64; });
