@@ -278,6 +278,13 @@ TEST(SparseEmbedding, CollectsGradients) {
     EXPECT_EQ(each.indices[1], 5);
     EXPECT_EQ(values(each.items.begin(), each.items.begin() + 5), flags ? mean : sum);
     EXPECT_EQ(values(each.items.begin() + 5, each.items.begin() + 10), other);
+    std::vector<half> halves;
+    for (const float x : delta) halves.push_back(to_half(x));
+    const int32_t twice[] = {3, 5, 3};
+    std::ranges::fill(each.items, 0.0f);
+    const auto narrow = shaped(VELTDataLayout2DLastMajor, {width, 3}, VELTDataTypeFloat16, halves.data());
+    ASSERT_EQ(VELTSparseEmbeddingApplyBackward(each.filter, 1, twice, 3, &narrow, 0, &each.gradient), 0);
+    EXPECT_EQ(values(each.items.begin(), each.items.begin() + 5), flags ? mean : sum);
 
     // Where they are: entries that were added to others are marked.
     values in_place = delta;
