@@ -1,5 +1,6 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "kernels/conversion/conversion.h"
 #include "tests/support/messages.h"
 
 #include <velt/attention.h>
@@ -51,13 +52,11 @@ struct Tensor {
     return static_cast<double>(get(place(i, j, h, item_index)));
   }
   float get(size_t i) const {
-    return d.data_type == fp32 ? reinterpret_cast<const float*>(bytes.data())[i]
-                               : to_float(reinterpret_cast<const half*>(bytes.data())[i]);
+    float x;
+    convert_elements(1, d.data_type, &bytes[i * element_bytes(d.data_type)], fp32, &x);
+    return x;
   }
-  void set(size_t i, float x) {
-    if (d.data_type == fp32) reinterpret_cast<float*>(bytes.data())[i] = x;
-    else reinterpret_cast<half*>(bytes.data())[i] = to_half(x);
-  }
+  void set(size_t i, float x) { convert_elements(1, fp32, &x, d.data_type, &bytes[i * element_bytes(d.data_type)]); }
   // With its data: what a layer reads, or where a gradient goes.
   VELTNDArrayDescriptor given(VELTNDArrayFlags flags = 0) {
     VELTNDArrayDescriptor result = d;
@@ -224,21 +223,21 @@ constexpr Shape shapes[] = {
 
 TEST(MultiheadAttention, EqualsItsDefinition) {
   for (const Shape& shape : shapes)
-    for (const bool is_half : {false, true}) {
+    for (const auto& [type, tolerance] : {std::pair{fp32, 2e-6}, {fp16, 2e-3}, {VELTDataTypeBFloat16, 2e-2}}) {
       Shape s = shape;
-      if (is_half) s.type = fp16;
+      s.type = type;
       SCOPED_TRACE(&shape - shapes);
       Attention a(s);
       Layer layer(a);
       ASSERT_TRUE(layer.filter);
       ASSERT_EQ(layer.apply(), 0);
-      a.expect_result(is_half ? 2e-3 : 2e-6);
+      a.expect_result(tolerance);
       a.in[3].fill(99);
       ASSERT_EQ(layer.apply_with_cache(), 0);
-      a.expect_result(is_half ? 2e-3 : 2e-6);
+      a.expect_result(tolerance);
       a.in[3].fill(99);
       ASSERT_EQ(layer.apply_with_cache(1), 0);             // a slot finds no room
-      a.expect_result(is_half ? 2e-3 : 2e-6);
+      a.expect_result(tolerance);
     }
 }
 
