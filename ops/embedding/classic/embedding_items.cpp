@@ -36,6 +36,7 @@ bool load_embedding(const embedding_layer_parameters& layer, const char* name, e
     return refuse_layer("Last dim(i_desc) dimensions of o_desc and i_desc must have consistent shapes.");
   if (!element_conversion(dictionary.data_type, output.data_type))
     return refuse_layer("Unsupported output data type.");
+  if (layer.max_item_norm < 0) return refuse_layer("max_item_norm must not be negative.");
   filter.padding_index = layer.padding_index;
   filter.max_item_norm = layer.max_item_norm;
   filter.norm_power = layer.norm_power == 0 ? 2 : layer.norm_power;

@@ -175,7 +175,8 @@ TEST(Embedding, RefusesWhatDoesNotFit) {
                {[](auto& p) { p.dictionary.data = nullptr; }, "the dictionary has no data"},
                {[](auto& p) { p.o_desc.layout = VELTDataLayoutVector; }, "o_desc dimension must be"},
                {[](auto& p) { p.o_desc.size[0] = 3; }, "First dim(dictionary)-1 dimensions"},
-               {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"}};
+               {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"},
+               {[](auto& p) { p.max_item_norm = -1; }, "max_item_norm must not be negative"}};
   LogCapture log;
   for (const auto& each : cases) {
     EXPECT_EQ(Embedding(each.change).filter, nullptr);
