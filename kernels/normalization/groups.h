@@ -50,15 +50,22 @@ template <size_t N> class norm_groups {
   }
 
   // The sums of these groups; or with means, of the squares of their distances from them. `Elements` reads operand 0 as
-  // `input_elements` does. Those of rows begin with `first`.
+  // `input_elements` does. Those of rows begin with `first`. Inlined by force: the compiler takes `means` for
+  // uninitialized otherwise.
   template <class Elements>
-  void sum(const Elements& elements, const neighbours& groups, const float* means, float* sums,
-           float first = 0) const {
+  [[gnu::always_inline]] void sum(const Elements& elements, const neighbours& groups, const float* means, float* sums,
+                                  float first = 0) const {
     if (!lie_densely_) {
       std::fill_n(sums, groups.n, first);
-      return for_each_runs_of(groups, [&](const offsets& at, const offsets& step, size_t n, size_t runs) {
-        elements.add_rows(sums, at[0], n, runs, step[0], means);
-      });
+      const auto add = [&](range members) {
+        const neighbours some{groups.first, groups.n, members};
+        for_each_runs_of(some, [&](const offsets& at, const offsets& step, size_t n, size_t runs) {
+          elements.add_rows(sums, at[0], n, runs, step[0], means);
+        });
+      };
+      if (groups.runs.end <= longest_plain_sum) return add(groups.runs);
+      double totals[most];
+      return long_sums(sums, groups.n, totals).add(groups.runs, 1024, add);
     }
     std::fill_n(sums + groups.n, std::min<size_t>(8, most - groups.n), 0.0f);      // kernels add whole blocks
     const size_t begin = groups.runs.begin;

@@ -93,6 +93,14 @@ TEST(Normalization, CoversAnyAxesOfStridedTensors) {
   check_all_axes<half>(4e-3);
 }
 
+// As in channels of many small images. A running sum of so many rows is off by a quarter of the deviation.
+TEST(Normalization, GroupsOfManyRowsHaveExactMeans) {
+  const std::vector<size_t> sizes{1 << 20, 2};
+  const operand<float> x(sizes, everywhere, 5.2f, 5.4f, 1), y(sizes, everywhere, 0, 0, 1);
+  normalize({.epsilon = 1e-5f}, {x.tensor, y.tensor}, 3);
+  EXPECT_NEAR(std::accumulate(y.data.begin(), y.data.end(), 0.0) / (1 << 21), 0, 1e-3);
+}
+
 // Such as prices. Their running fp32 sum is off by more than half of their deviation, or by one that equal ones lack.
 TEST(Normalization, GroupsFarFromZeroHaveExactMeans) {
   constexpr size_t many = 4000;
