@@ -119,11 +119,17 @@ bool softmax_in_lanes(softmax_kind kind, const Out& out, const In& in, size_t le
     out.store(a, rounded<E>(select(keeps_distances, distance, e)));
     return e;
   };
-  V part[8] = {none, none, none, none, none, none, none, none};
+  V sum = none, part[8] = {none, none, none, none, none, none, none, none};
+  const auto end_part = [&] {
+    sum = sum + (((part[2] + part[6]) + (part[0] + part[4])) + ((part[3] + part[7]) + (part[1] + part[5])));
+  };
+  const size_t together = summed_together(length);
   size_t i = 0;
-  for (; length - i >= 8; i += 8)
+  for (size_t end = together; length - i >= 8; i += 8) {
+    if (i == end) end_part(), std::fill_n(part, 8, none), end += together;
     for (size_t k = 0; k < 8; ++k) part[k] = part[k] + exponential(i + k);
-  V sum = ((part[2] + part[6]) + (part[0] + part[4])) + ((part[3] + part[7]) + (part[1] + part[5]));
+  }
+  end_part();
   for (; i < length; ++i) sum = sum + exponential(i);
 
   alignas(64) float sums[lanes_of<V>], shifts[lanes_of<V>] = {};

@@ -372,6 +372,8 @@ TEST(Softmax, OfVeryLongRowsCountsAll) {
   for (const build& b : builds) {
     EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, y.data(), x.data(), 1, x.size(), x.size()));
     EXPECT_NEAR(y[0], 1 / 8.25, 1e-4) << b.name;
+    EXPECT_TRUE(b.softmaxes.each_row[0](softmax_kind::softmax, {y.data(), 1, 8}, {x.data(), 1, 8}, 8, x.size() / 8));
+    EXPECT_NEAR(y[0], 1 / 1.03125, 1e-3) << b.name;                // a one for each of eight columns
   }
 }
 
