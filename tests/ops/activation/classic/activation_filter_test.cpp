@@ -59,22 +59,23 @@ values softmax(const values& x, const sizes& size, uint32_t axes) {
 }
 
 TEST(ActivationFilter, SoftmaxOverAnyAxesAndTypes) {
-  const sizes size = {5, 3, 4}, with_batch = {5, 3, 4, 2};
-  const values x = random_values(120);
+  constexpr size_t item = 35 * 3 * 4, count = 2 * item;
+  const sizes size = {35, 3, 4}, with_batch = {35, 3, 4, 2};
+  const values x = random_values(count);
   const std::pair<uint64_t, uint32_t> axes[] = {{0, 4}, {1, 1}, {2, 2}, {5, 5}, {6, 6}, {7, 7}};
   for (const auto& [mask, covered] : axes)
     for (size_t in = 0; in < 3; ++in)
       for (size_t out = 0; out < 3; ++out) {
         const auto layer = image_layer(size, activation(VELTActivationFunctionSoftmax), mask, in, out);
         VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
-        test::elements from(in, x), to(out, values(120, 7));
+        test::elements from(in, x), to(out, values(count, 7));
         const bool in_place = out == in || in == 0;  // a narrower result, too
         unsigned char* const result = in_place ? from.data() : to.data();
         // In place with a narrower type, both strides count elements of their own type.
-        ASSERT_EQ(VELTFilterApplyBatch(filter, 2, from.data(), 60, result, 60), 0);
-        std::memcpy(to.data(), result, 120 * to.size());
+        ASSERT_EQ(VELTFilterApplyBatch(filter, 2, from.data(), item, result, item), 0);
+        std::memcpy(to.data(), result, count * to.size());
         const values expected = softmax(x, with_batch, covered);
-        for (size_t i = 0; i < 120; ++i)
+        for (size_t i = 0; i < count; ++i)
           ASSERT_NEAR(to[i], expected[i], in + out ? 1e-2 : 1e-6) << mask << ' ' << in << out << ' ' << i;
         VELTFilterDestroy(filter);
       }
@@ -272,6 +273,8 @@ TEST(ActivationFilter, ConvertsIntegersThroughTheirScale) {
   VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
   ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x, 4, y.data(), 5), 0);
   EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 7, 1, 2, 3, 4, 7}));
+  ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x, 2, y.data(), 4), 0);
+  EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 2.5f, 51, 1, 2, 4, 7}));
   ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x, 4, y.data(), 4), 0);
   EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 1, 2, 3, 4, 4, 7}));
   VELTFilterDestroy(filter);
@@ -285,6 +288,19 @@ TEST(ActivationFilter, ConvertsIntegersThroughTheirScale) {
   layer.input_desc.data = const_cast<int8_t*>(x), layer.output_desc.data = y.data();
   ASSERT_EQ(VELTDirectApplyActivationBatch(&layer, nullptr, 2, 4, 5), 0);
   EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 1, 1, 2, 3, 4, 7}));
+}
+
+TEST(ActivationFilter, ConvertsBetweenFloatsUnlessTheyWouldGrowInPlace) {
+  for (size_t in = 0; in < 3; ++in)
+    for (size_t out = 0; out < 3; ++out) {
+      const auto layer = image_layer({3, 1, 1}, activation(VELTActivationFunctionReLU), 0, in, out);
+      VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+      test::elements x(in, {-1, 0.5f, 2}), y(out, values(3, 7));
+      EXPECT_EQ(VELTFilterApply(filter, x.data(), y.data()), 0);
+      for (size_t i = 0; i < 3; ++i) EXPECT_EQ(y[i], std::max(x[i], 0.0f)) << in << out;
+      EXPECT_EQ(VELTFilterApply(filter, x.data(), x.data()), in != 0 && out == 0 ? -1 : 0) << in << out;
+      VELTFilterDestroy(filter);
+    }
 }
 
 // Three vectors of five indices, some of which share a byte.

@@ -188,6 +188,9 @@ TEST(NormalizationFilter, GradientsAreThoseOfFiniteDifferences) {
     d.o_desc = describe(l.size, gap);
     const owned_filter filter = create(l.type, d);
     ASSERT_TRUE(filter) << l.name;
+    layer single = l;
+    single.batch = 1;                                  // a larger one needs more room for what the gradients read
+    ASSERT_EQ(forward(filter, single, x.data(), y.data(), true, wide), 0);
     ASSERT_EQ(forward(filter, l, x.data(), y.data(), true, wide), 0);
 
     values x_delta(n, 1), gamma_delta(gamma.size()), beta_delta(gamma.size());

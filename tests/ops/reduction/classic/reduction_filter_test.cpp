@@ -64,12 +64,15 @@ TEST(ReductionFilter, RefusesWhatDoesNotFit) {
                                       weights.empty() ? VELTNDArrayDescriptor{} : descriptor(weights, data), function,
                                       0};
   };
+  reduction_layer_parameters half_weights = layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat32, {3});
+  half_weights.w_desc.data_type = VELTDataTypeFloat16;
   const struct { reduction_layer_parameters layer; const char *created, *direct;
   } cases[] = {
       {layer({3}, {1}, 15), "VELT Reduction Create: Invalid reduction function 15\n", nullptr},
       {layer({3}, {1}, 17), "VELT Reduction Create: Invalid reduction function 17\n", nullptr},
       {layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat16),
        "VELT Reduction: Unsupported data type combination for 6\n", nullptr},
+      {half_weights, "VELT Reduction Create: weight data type does not match input\n", nullptr},
       {layer({3}, {1, 1}, VELTReductionSum),
        "VELT Reduction Create: i_desc and o_desc must have the same number of dimensions (1 vs 2)", nullptr},
       {layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat32, {2}),
