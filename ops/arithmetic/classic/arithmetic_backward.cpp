@@ -28,7 +28,7 @@ struct backward_operands {
   size_t in_delta_stride[3], out_delta_stride;
 
   bool has_gradient(size_t i) const { return in_delta[i].data != nullptr; }
-  bool is_in_place(size_t i) const { return has_gradient(i) && in_delta[i].data == out_delta.data; }
+  bool is_in_place(size_t i) const { return in_delta[i].data == out_delta.data; }
   bool shares_buffer(size_t i, size_t j) const { return has_gradient(i) && in_delta[i].data == in_delta[j].data; }
   // Whether elements of the gradient stand for several places of the output.
   bool is_reduced(size_t i) const {

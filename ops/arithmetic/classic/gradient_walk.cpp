@@ -58,7 +58,7 @@ class joined_backward {
   // Each gradient lies as the output's does, or consists of fp32 sums that nothing else adds to.
   bool is_possible() const {
     constexpr size_t longest = 64;
-    if (plan_.line != 0 || !has_short_runs(plan_.nest, longest)) return false;
+    if (!has_short_runs(plan_.nest, longest)) return false;
     for (size_t i = 0; i < inputs_; ++i) {
       const view* const tensor = operands_[deltas_at + i].tensor;
       if (!tensor || is_aligned(i)) continue;
