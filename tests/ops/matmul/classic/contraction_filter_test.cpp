@@ -289,17 +289,19 @@ TEST(TensorContraction, GradientRefusals) {
 
 TEST(MatMul, BroadcastsItsBatch) {
   std::mt19937 random(6);
-  const tensor c({5, 3, 4}, true);
-  for (const shape& a_shape : {shape{5, 3, 2}, shape{3, 2}, shape{1, 3, 2}}) {
-    tensor a(a_shape, true), b({5, 2, 4}, true), result = c;
+  // The last shape is that of b, too.
+  for (const shape& a_shape : {shape{5, 3, 2}, shape{3, 2}, shape{1, 3, 2}, shape{5, 4, 4}}) {
+    const size_t rows = a_shape.end()[-2], inner = a_shape.back();
+    const tensor c({5, rows, 4}, true);
+    tensor a(a_shape, true), b({5, inner, 4}, true), result = c;
     a.fill(random);
     b.fill(random);
     ASSERT_EQ(VELTMatMul(false, false, 2, &a.descriptor, &b.descriptor, &result.descriptor, nullptr, nullptr), 0);
     for (size_t batch = 0; batch < 5; ++batch)
-      for (size_t i = 0; i < 3; ++i)
+      for (size_t i = 0; i < rows; ++i)
         for (size_t j = 0; j < 4; ++j) {
           float sum = 0;
-          for (size_t k = 0; k < 2; ++k)
+          for (size_t k = 0; k < inner; ++k)
             sum += a.at(a_shape.size() == 2 ? shape{i, k} : shape{batch, i, k}) * b.at({batch, k, j});
           ASSERT_FLOAT_EQ(result.at({batch, i, j}), 2 * sum);
         }
