@@ -345,7 +345,7 @@ loss_layer_parameters yolo(const float* anchors) {
   layer.num_anchors = 2;
   layer.anchor_box_size = 8;
   layer.scale_xy = 2, layer.scale_wh = 3, layer.scale_object = 5, layer.scale_no_object = 0.5f;
-  layer.scale_classification = 1.5f;
+  layer.scale_classification = 2.5f;
   layer.object_minimum_iou = 0.6f, layer.no_object_maximum_iou = 0.4f;
   layer.anchors = anchors;
   return layer;
@@ -364,18 +364,34 @@ TEST(YoloLoss, GradientsEqualDifferences) {
     std::copy_n(object + 4, 4, &batch.labels[cell + 12]);                   // the second anchor fits it
   }
   const std::vector<float> expected = differences(filter.get(), batch, 1);
-  std::vector<float> gradient(batch.x.size(), 1);
-  VELTNDArrayDescriptor in_delta = with_data(gradient.data());
-  in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
   float out = 0;
-  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 32, batch.labels.data(), 32, nullptr, 0, &out,
-                                     &in_delta, 32), 0);
-  for (size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(gradient[i] - 1, expected[i], 5e-3) << i;
+  for (const bool adds : {false, true}) {
+    std::vector<float> gradient(batch.x.size(), 1);
+    VELTNDArrayDescriptor in_delta = with_data(gradient.data());
+    in_delta.flags = adds ? VELTNDArrayFlagBackpropAccumulate : 0;
+    ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 32, batch.labels.data(), 32, nullptr, 0,
+                                       &out, &in_delta, 32), 0);
+    for (size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(gradient[i] - adds, expected[i], 5e-3) << adds << i;
+  }
 
-  in_delta = with_data(batch.x.data());
+  const VELTNDArrayDescriptor in_delta = with_data(batch.x.data());
   ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 32, batch.labels.data(), 32, nullptr, 0, &out,
                                      &in_delta, 32), 0);
   EXPECT_THAT(batch.x, testing::Pointwise(testing::FloatNear(5e-3f), expected));
+}
+
+// A box lies beside its object, is much too narrow, and knows neither that it has one nor of which class. That of the
+// other anchor takes the object for its own, and those of the other cell don't know that they are empty.
+TEST(YoloLoss, AddsUpWhatIsWrong) {
+  const float anchors[] = {1, 1, 3, 2}, x[32] = {0, 0, 0, 0, 1},
+              labels[32] = {0.25f, 0.5f, 3 * std::exp(0.7f), 2, 1, 0, 1, 0, 0, 0, 0, 0, 1, 0, 1, 0};
+  const loss_layer_parameters layer = yolo(anchors);
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  float loss = 0;
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x, 32, labels, 32, nullptr, 0, &loss, nullptr, 0), 0);
+  const double place = 0.25 * 0.25, size = 0.5 * (0.7 - 0.25), unsure = std::log(2), wrong = std::log(1 + std::exp(1)),
+               objects = 5 * unsure + 0.5 * (wrong + 2 * unsure);
+  EXPECT_NEAR(loss, 2 * place + 3 * size / 2 + objects / 2 + 2.5 * std::log(3), 1e-4);
 }
 
 // All boxes of a large batch are empty, and none is sure of it.
