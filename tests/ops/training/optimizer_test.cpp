@@ -129,6 +129,20 @@ TEST(OptimizerStep, ClipsByNorms) {
   EXPECT_THAT(step(VELTOptimizerClippingByGlobalNorm, 26), ElementsAre(FloatEq(-0.75f), FloatEq(-1), FloatEq(-3)));
 }
 
+// More elements than are widened at a time, in a matrix that leaves its strides out.
+TEST(OptimizerStep, TakesLargeTensorsInSixteenBits) {
+  std::vector<bf16> x(5000, to_bf16(1)), g(5000);
+  for (size_t i = 0; i < g.size(); ++i) g[i] = to_bf16(static_cast<float>(i % 7));
+  VELTNDArrayDescriptor parameter = vector_of(x), gradient = vector_of(g), *parameters[] = {&parameter};
+  const VELTNDArrayDescriptor* gradients[] = {&gradient};
+  for (VELTNDArrayDescriptor* each : {&parameter, &gradient})
+    each->layout = VELTDataLayoutRowMajorMatrix, each->size[0] = 50, each->size[1] = 100;
+  optimizer_sgd_fields fields{};
+  fields.learning_rate = fields.gradient_scale = 1;
+  ASSERT_EQ(VELTOptimizerStep(VELTOptimizerFunctionSGD, &fields, 1, parameters, gradients, nullptr), 0);
+  for (size_t i = 0; i < x.size(); ++i) ASSERT_EQ(to_float(x[i]), 1 - static_cast<float>(i % 7)) << i;
+}
+
 // A steady gradient: the mean square less the squared mean must not go below 0.
 TEST(OptimizerStep, CentredRMSPropStaysFinite) {
   optimizer_rmsprop_fields fields{};
