@@ -104,7 +104,6 @@ bool random::apply_fusion() {
     set_input("shaped_like", shaped->input("input"));
     return true;
   }
-  if (!is_constant()) return false;
   replace_with_fill();
   return true;
 }
