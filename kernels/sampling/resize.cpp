@@ -142,10 +142,9 @@ const float* image_resize::read_row(const std::byte* plane, plane_strides from, 
   const auto n = static_cast<size_t>(columns_.in), bytes = element_bytes(type_);
   const std::byte* const in = plane + row * from.row * static_cast<ptrdiff_t>(bytes);
   if (from.column == 1 && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
-  const size_t together = from.column == 1 ? n : 1;
-  for (size_t i = 0; i < n; i += together)
-    convert_elements(together, type_, in + static_cast<ptrdiff_t>(i * bytes) * from.column, VELTDataTypeFloat32,
-                     widened + i);
+  const element_conversion widen(type_, VELTDataTypeFloat32);
+  if (from.column == 1) widen.run(n, in, widened);
+  else widen.tile(1, n, in, static_cast<size_t>(from.column), widened, n);
   return widened;
 }
 
@@ -219,9 +218,11 @@ void image_resize::run(const void* in, plane_strides from, void* out, plane_stri
       continue;
     }
     join(upper, lower, weight, columns_.out, apart);
-    for (size_t k = 0; k < columns_.out; ++k)
-      std::memcpy(row + static_cast<ptrdiff_t>(k) * to.column * bytes,
-                  reinterpret_cast<std::byte*>(apart) + static_cast<ptrdiff_t>(k) * bytes, static_cast<size_t>(bytes));
+    const auto spread = [&]<class T>(T* one) {
+      for (size_t k = 0; k < columns_.out; ++k, one += to.column) *one = reinterpret_cast<const T*>(apart)[k];
+    };
+    if (bytes == 4) spread(reinterpret_cast<uint32_t*>(row));
+    else spread(reinterpret_cast<uint16_t*>(row));
   }
 }
 

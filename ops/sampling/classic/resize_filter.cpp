@@ -237,10 +237,9 @@ class row_shares {
     const float* source = source_.data();
     if (type_ == VELTDataTypeFloat32 && step == 1 && behind >= resize_slack)
       source = reinterpret_cast<const float*>(outputs);
-    const size_t together = step == 1 ? outputs_ : 1;
-    for (size_t i = 0; i < outputs_ && source == source_.data(); i += together)
-      convert_elements(together, type_, element_at(outputs, type_, static_cast<ptrdiff_t>(i) * step),
-                       VELTDataTypeFloat32, &source_[i]);
+    if (source == source_.data())
+      step == 1 ? widen_.run(outputs_, outputs, source_.data())
+                : widen_.tile(1, outputs_, outputs, static_cast<size_t>(step), source_.data(), outputs_);
     const bool is_one = upper.data == lower.data;
     float* const above = packed(upper, rows_[0]);
     float* const below = is_one || lower.weight == 0 ? above : packed(lower, rows_[1]);
@@ -270,6 +269,7 @@ class row_shares {
   }
 
   VELTDataType type_;
+  element_conversion widen_{type_, VELTDataTypeFloat32};
   size_t columns_, blocks_, outputs_;
   std::vector<float> source_;
   std::vector<float> rows_[2];
