@@ -106,19 +106,25 @@ int refuse_shape(const resize_filter& f, bool backward) {
                                : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
 }
 
+// A tensor with an element for each of its planes.
+view planes_of(view tensor, size_t column, size_t row) {
+  tensor.size[column] = tensor.size[row] = 1;
+  return tensor;
+}
+
 // Nearest neighbours along any number of dimensions: f(output offset, input offset) for every element.
 template <class F> void for_each_nearest(const resize_filter& f, const view& out, const view& in, F&& each) {
   std::vector<axis_taps> taps;
   for (size_t k = 0; k < out.rank; ++k) taps.push_back(taps_along(f, k));
   size_t index[max_rank] = {};
-  for (size_t left = element_count(out); left > 0; --left) {
+  for (size_t rows = element_count(out) / out.size[0]; rows > 0; --rows) {
     ptrdiff_t to = 0, from = 0;
-    for (size_t k = 0; k < out.rank; ++k) {
+    for (size_t k = 1; k < out.rank; ++k) {
       to += static_cast<ptrdiff_t>(index[k]) * out.stride[k];
       from += taps[k].places[index[k]] * in.stride[k];
     }
-    each(to, from);
-    for (size_t k = 0; k < out.rank && ++index[k] == out.size[k]; ++k) index[k] = 0;
+    for (size_t i = 0; i < out.size[0]; ++i, to += out.stride[0]) each(to, from + taps[0].places[i] * in.stride[0]);
+    for (size_t k = 1; k < out.rank && ++index[k] == out.size[k]; ++k) index[k] = 0;
   }
 }
 
@@ -152,18 +158,12 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
   if (!call.in) return refuse_with_errno("VELT Resize: input is NULL\n");
   if (const int status = refuse_shape(f, false)) return status;
   const size_t bytes = element_bytes(f.input.data_type);
-  const std::vector<size_t> resized = resized_dimensions(f);
+  std::vector<size_t> resized = resized_dimensions(f);
+  // Copies are the same in any order: that of the memory is the fastest.
+  if (f.method == 0) std::ranges::sort(resized, {}, [&](size_t k) { return f.output.stride[k]; });
   const auto item = [&](auto* data, size_t stride, size_t i) { return data + i * stride * bytes; };
   const auto *in = static_cast<const std::byte*>(call.in);
   auto* out = static_cast<std::byte*>(call.out);
-  if (resized.size() > 2) {
-    for (size_t i = 0; i < call.batch_size; ++i)
-      for_each_nearest(f, f.output, f.input, [&](ptrdiff_t to, ptrdiff_t from) {
-        std::copy_n(item(in, call.in_stride, i) + from * ptrdiff_t(bytes), bytes,
-                    item(out, call.out_stride, i) + to * ptrdiff_t(bytes));
-      });
-    return 0;
-  }
   // A dimension that keeps its size may serve as rows or columns.
   size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : f.input.rank;
   if (resized.size() < 2)
@@ -172,13 +172,16 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
   const resize_plan plan = make_plan(f, f.output, f.input, column, row);
   const image_resize resize(plan.rows, plan.columns, f.input.data_type);
   std::vector<float> work(resize.work_size());
-  for (size_t i = 0; i < call.batch_size; ++i)
-    for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
-      resize.run(item(in, call.in_stride, i) + offset[1] * ptrdiff_t(bytes),
+  for (size_t i = 0; i < call.batch_size; ++i) {
+    const auto run = [&](ptrdiff_t to, ptrdiff_t from) {
+      resize.run(item(in, call.in_stride, i) + from * ptrdiff_t(bytes),
                  {stride_of(f.input, row), stride_of(f.input, column)},
-                 item(out, call.out_stride, i) + offset[0] * ptrdiff_t(bytes),
+                 item(out, call.out_stride, i) + to * ptrdiff_t(bytes),
                  {stride_of(f.output, row), stride_of(f.output, column)}, work.data());
-    });
+    };
+    if (resized.size() > 2) for_each_nearest(f, planes_of(f.output, column, row), f.input, run);
+    else for_each_run(plan.others, all_rows(plan.others), [&](const auto& at, size_t) { run(at[0], at[1]); });
+  }
   return 0;
 }
 
@@ -303,18 +306,19 @@ void scatter(const resize_filter& f, const view& out, const view& in) {
   auto* const delta = static_cast<float*>(in.data);
   const VELTDataType type = out.data_type;
   const std::vector<size_t> resized = resized_dimensions(f);
-  if (resized.size() > 2)
+  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
+  // Volumes whose rows are short or lie apart are faster element by element.
+  if (resized.size() > 2 && (out.size[column] < 32 || out.stride[column] != 1))
     return for_each_nearest(f, out, in, [&](ptrdiff_t to, ptrdiff_t from) {
       delta[from] += type == VELTDataTypeFloat32 ? static_cast<const float*>(out.data)[to]
                                                  : to_float(static_cast<const half*>(out.data)[to]);
     });
-  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
   // Only rows are summed in parts.
   if (row == in.rank && out.size[column] / in.size[column] > longest_plain_sum) std::swap(column, row);
   const resize_plan plan = make_plan(f, out, in, column, row);
   row_shares shares(plan.columns, type);
   const plane_strides all{stride_of(in, row), stride_of(in, column)};
-  sum_planes(plan, delta, all, [&](ptrdiff_t outputs, range rows, float* sums, plane_strides step) {
+  const auto give = [&](ptrdiff_t outputs, range rows, float* sums, plane_strides step) {
     for (size_t j = rows.begin; j < rows.end; ++j) {
       const float down = rounded(type, plan.rows.weights[j]), up = rounded(type, 1 - down);
       const int64_t upper = plan.rows.places[j], lower = std::min(upper + 1, plan.rows.in - 1);
@@ -325,6 +329,10 @@ void scatter(const resize_filter& f, const view& out, const view& in) {
       shares.give(element_at(out, outputs + static_cast<ptrdiff_t>(j) * stride_of(out, row)), stride_of(out, column),
                   is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0, row_of(upper, up), row_of(lower, down));
     }
+  };
+  if (resized.size() < 3) return sum_planes(plan, delta, all, give);
+  for_each_nearest(f, planes_of(out, column, row), in, [&](ptrdiff_t outputs, ptrdiff_t sums) {
+    give(outputs, {0, plan.rows.out}, delta + sums, all);
   });
 }
 

@@ -91,7 +91,7 @@ TEST(ClassicResize, GradientsAreSlopes) {
       {last, {9, 7}, {4, 2}, 2},            {first, {3, 5}, {7, 11}, 2},    {first, {9, 7}, {4, 2}, 2},
       {first, {6, 5}, {6, 3}, 2},           {planes, {4, 3, 2}, {8, 7, 2}, 2}, {planes, {2, 3, 4}, {2, 7, 9}, 2},
       {planes, {4, 3, 2}, {9, 3, 5}, 2},    {channels_last, {3, 4, 2}, {6, 5, 2}, 2}, {planes, {2, 3, 2}, {4, 5, 3}, 1},
-      {planes, {3, 1, 2}, {3, 4, 2}, 2},
+      {planes, {3, 1, 2}, {3, 4, 2}, 2},    {planes, {16, 2, 1}, {33, 3, 2}, 1},
   };
   for (const auto& c : cases)
     for (int method = 0; method < c.methods; ++method)
