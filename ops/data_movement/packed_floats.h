@@ -3,7 +3,11 @@
 
 #include "ops/data_movement/arrange.h"
 
+#include <algorithm>
+#include <functional>
 #include <memory>
+#include <numeric>
+#include <vector>
 
 namespace velt {
 
@@ -24,10 +28,16 @@ class packed_floats {
 // at the end, rounded once: sums in 16 bits soon stop growing. They lie in the order of the tensor's memory.
 template <class F> void sum_in_floats(const view& tensor, F&& f) {
   if (tensor.data_type == VELTDataTypeFloat32) return f(tensor);
-  const bool turns = tensor.rank > 0 && tensor.stride[0] < tensor.stride[tensor.rank - 1];
-  const view outermost_first = turns ? reversed(tensor) : tensor;
+  std::vector<uint64_t> outer(tensor.rank);        // the dimensions, outermost first
+  std::iota(outer.begin(), outer.end(), uint64_t{0});
+  std::ranges::sort(outer, std::greater(), [&](uint64_t k) { return tensor.stride[k]; });
+  view outermost_first = tensor;
+  for (size_t k = 0; k < tensor.rank; ++k)
+    outermost_first.size[k] = tensor.size[outer[k]], outermost_first.stride[k] = tensor.stride[outer[k]];
   const packed_floats sums(outermost_first, 0, true);
-  f(turns ? reversed(sums.tensor()) : sums.tensor());
+  view result = sums.tensor();
+  permute(result, outer);
+  f(result);
   run_copy(*plan_copy(outermost_first, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(),
            VELTDataTypeFloat32);
 }

@@ -9,6 +9,7 @@
 #include "ops/data_movement/packed_floats.h"
 
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -185,15 +186,15 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
 
 namespace {
 
-// Adds what a part of `out_delta` says of its pixels to an image of floats.
-template <class T> void add_crop(const view& image, const view& part, const crop_grid& grid) {
+// Adds what a part of `out_delta` says of its pixels to some channels of an image of floats.
+template <class T> void add_crop(const view& image, const view& part, const crop_grid& grid, range channels) {
   const T* in_row = static_cast<const T*>(part.data) + static_cast<ptrdiff_t>(grid.rows.first) * part.stride[1] +
                     static_cast<ptrdiff_t>(grid.columns.first) * part.stride[2];
   // Weights are copies, which no sum can overwrite.
   for (const pixel_pair row : grid.rows.pairs) {
     const T* at = in_row;
     for (const pixel_pair column : grid.columns.pairs) {
-      for (size_t i = 0; i < image.size[0]; ++i) {
+      for (size_t i = channels.begin; i < channels.end; ++i) {
         const auto c = static_cast<ptrdiff_t>(i);
         const float x = to_float(at[c * part.stride[0]]);
         float* const plane = static_cast<float*>(image.data) + c * image.stride[0];
@@ -206,6 +207,15 @@ template <class T> void add_crop(const view& image, const view& part, const crop
     }
     in_row += part.stride[1];
   }
+}
+
+// The same for all channels: as many planes at a time as the first cache takes, in which pixels have the same places if
+// planes lie a multiple of 4 KB apart.
+template <class T> void add_crop(const view& image, const view& part, const crop_grid& grid) {
+  const int same_places = std::min(std::countr_zero(static_cast<size_t>(image.stride[0])), 10);
+  const size_t n = image.size[0], together = size_t{8} << (10 - same_places);
+  for (size_t first = 0; first < n; first += together)
+    add_crop<T>(image, part, grid, {first, std::min(n, first + together)});
 }
 
 // The rows or columns of the images that boxes reach.
@@ -231,8 +241,9 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
                                   &crop_box::y_end),
               columns = find_reached(crop, boxes, in_delta.size[3], out_delta.size[rank - 1], &crop_box::x_start,
                                      &crop_box::x_end);
-  // Some channels at a time: sums that are rounded at the end stay in the second cache.
-  constexpr size_t near_floats = 1 << 17;
+  // Some channels at a time: sums that are rounded at the end stay in the second cache. Where channels lie side by side,
+  // each time fetches all of them, and the last cache has to do.
+  const size_t near_floats = in_delta.stride[1] == 1 ? 1 << 22 : 1 << 17;
   const size_t reached = in_delta.size[0] * (rows.end - rows.begin) * (columns.end - columns.begin),
                together = in_delta.data_type == VELTDataTypeFloat32
                               ? channels

@@ -294,6 +294,33 @@ TEST(CropResize, GradientsAreSlopes) {
   }
 }
 
+// More planes than are added to together where each is 4 KB long.
+TEST(CropResize, AddsToAllPlanes) {
+  std::vector<float> g{1, 2, 3, 4, 5, 6, 7, 8, 9}, delta(9 * 1024), box(4);
+  const auto in = tensor(VELTDataLayout4DFirstMajor, {1, 9, 32, 32}, delta.data()),
+             regions = tensor(VELTDataLayout2DFirstMajor, {1, 4}, box.data()),
+             out = tensor(VELTDataLayout5DFirstMajor, {1, 1, 9, 1, 1}, g.data());
+  const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
+  ASSERT_EQ(VELTCropResizeBackward(&crop, &in, &regions, &out), 0);
+  for (size_t i = 0; i < g.size(); ++i) EXPECT_EQ(delta[1024 * i], g[i]);
+}
+
+// Two channels lie side by side in a line of three pixels, of which the box takes the last two.
+TEST(CropResize, AddsToPixelsIn16Bits) {
+  std::vector<uint16_t> g{0x3f80, 0x4000, 0x4040, 0x4080}, box{0, 0x3f80, 0, 0x4000}, delta(6, 9);
+  const auto typed = [](VELTDataLayout layout, std::vector<size_t> sizes, std::vector<uint16_t>& data) {
+    VELTNDArrayDescriptor d = tensor(layout, std::move(sizes), data.data());
+    return d.data_type = VELTDataTypeBFloat16, d;
+  };
+  auto in = typed(VELTDataLayout4DFirstMajor, {1, 2, 1, 3}, delta);
+  in.stride[0] = 2, in.stride[1] = 6, in.stride[2] = 1, in.stride[3] = 6;
+  const auto regions = typed(VELTDataLayout2DFirstMajor, {1, 4}, box),
+             out = typed(VELTDataLayout5DFirstMajor, {1, 1, 2, 1, 2}, g);
+  const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
+  ASSERT_EQ(VELTCropResizeBackward(&crop, &in, &regions, &out), 0);
+  EXPECT_EQ(delta, (std::vector<uint16_t>{0, 0, g[0], g[2], g[1], g[3]}));
+}
+
 // Half of the way to the right, where the last column is repeated.
 TEST(AffineGridSample, RepeatsTheBorder) {
   std::vector<float> x{1, 2, 3, 4, 5, 6}, t{1, 0, 0, 0, 1, 0, 1, 0, 1, 0, 1, 0}, y(12);
