@@ -23,7 +23,9 @@ int parse_const(ParserSubgraphContext& context, const QEF::IROperation& source, 
     const QEF::IRNamedValueType& result = source.GetOutputs()[0];
     const auto like = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
     if (!like) return -1;
-    std::unique_ptr<Tensor> constant = make_constant(*like, source.GetAttribute("val").AsTensor());
+    const QEF::IRTensorValue* const value = source.GetAttribute("val").TryAsTensor();
+    if (!value) fail_reading("a constant can't be a list: make_list makes those that operations take");
+    std::unique_ptr<Tensor> constant = make_constant(*like, *value);
     constant->attribute_strings = read_string_set_attribute(source);
     context.add_tensor(std::move(constant));
     return 0;
