@@ -29,7 +29,7 @@ void* map_memory(size_t size, bool all_of_it) {
     const size_t before = distance_to_page(memory);
     auto* start = static_cast<std::byte*>(memory) + before;
     if (before) munmap(memory, before);
-    if (before != large_page) munmap(start + size, large_page - before);
+    munmap(start + size, large_page - before);
     memory = start;
   }
   if (memory && all_of_it) madvise(memory, size, MADV_HUGEPAGE);

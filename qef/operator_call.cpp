@@ -50,7 +50,7 @@ ints OperatorCall::list(size_t parameter) {
     return numbers;
   }
   const IRTensorValueType& tensor = type(parameter).AsTensorType();
-  if (tensor.HasFixedRank() && tensor.GetShape().known())
+  if (tensor.GetShape().known())
     return ints::only_count(tensor.Rank() == 0 ? 1 : static_cast<size_t>(tensor.GetDimensions()[0]));
   any_rank_ = true;
   return ints::only_count(0);

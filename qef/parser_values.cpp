@@ -274,8 +274,6 @@ void Parser::Elements::append(const token& element) {
 void Parser::Elements::repeat(size_t total) {
   if (type->type == IRDataType::String) {
     texts.resize(total, std::string(texts[0]));
-  } else if (total == 0) {
-    bytes.clear();
   } else {
     // Eight elements fill whole bytes for every width; the pattern then goes on by itself.
     if (type->bits < 8) {
