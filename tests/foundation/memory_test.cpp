@@ -26,6 +26,8 @@ TEST(Memory, AllocationAndItsFailures) {
   EXPECT_EQ(log.take(), "allocation failed, size=5");
   EXPECT_EQ(filter_alloc_aligned(&empty_handed, 128, 5), nullptr);
   EXPECT_EQ(log.take(), "allocation failed, size=5, align=128");
+  const growing_filter_parameters without_room{empty_handed, [](void**, size_t, size_t) { return -1; }};
+  EXPECT_EQ(filter_realloc(&without_room, &log, 1000), nullptr);
 }
 
 TEST(Memory, ArenaHandsOutWhatFits) {

@@ -12,5 +12,11 @@ TEST(message, missing_names_are_empty_and_texts_without_values_stay_as_they_are)
   EXPECT_EQ(message_format<>(longer.c_str()).with().c_str(), longer);
 }
 
+TEST(message, what_follows_a_text_that_was_cut_is_left_out) {
+  text<8> line("%s", "compiling");
+  EXPECT_EQ(line.size(), 7u);
+  EXPECT_STREQ(line.append(" %s", "to").c_str(), "compili");
+}
+
 }  // namespace
 }  // namespace velt

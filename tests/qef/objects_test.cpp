@@ -171,6 +171,7 @@ TEST(SliceRules, TakeTheElementsThatTheBoundsName) {
   EXPECT_EQ(slice_rules::by_size(5, -2, -1), (elements{3, 2, 1, false}));
   EXPECT_FALSE(slice_rules::by_size(5, 3, 3));
   EXPECT_FALSE(slice_rules::by_size(5, -6, 1));
+  EXPECT_FALSE(slice_rules::by_size(5, 6, -1));
   EXPECT_EQ(slice_rules::inside(5, 1, -1, 2), (elements{1, 2, 2, false}));
   EXPECT_FALSE(slice_rules::inside(5, 5, masked));
   EXPECT_EQ(slice_rules::single(5, -1), (elements{4, 1, 1, false}));

@@ -72,6 +72,8 @@ TEST(Operators, RankAndOrder) {
       {"x: fp32[?, 4]", "reshape(x: x, shape: [-1, 2, 2])", "fp32[?, 2, 2]"},
       {"x: fp32[?, 4]", "reshape(x: x, shape: [2, 2])", "fp32[2, 2]"},
       {"x: fp32[0, 4]", "reshape(x: x, shape: [-1, 2])", "fp32[0, 2]"},
+      {"x: fp32[0, 4]", "reshape(x: x, shape: [3, 2])",
+       "reshape: [0, 4] can't become [3, 2]: the numbers of elements differ"},
       {"x: fp32[8], s: int32[3]", "reshape(x: x, shape: s)", "fp32[?, ?, ?]"},
       {"x: fp32[8], s: int32[?]", "reshape(x: x, shape: s)", "fp32[...]"},
   };
@@ -259,6 +261,8 @@ TEST(Operators, ListsBlocksAndStates) {
        "cond: the blocks return fp32[2] and int32[2]"},
       {"x: fp32[2]", "while_loop(loop_vars: x) do (v: fp32[2]) { return v } do (v: fp32[2]) { return v }",
        "while_loop: the condition must return one bool"},
+      {"x: fp32[2]", "while_loop(loop_vars: x) do { const c = true return c } do (v: fp32[2]) { return v }",
+       "while_loop: loop_vars, the inputs of both blocks, what the body returns and the results must be equally many"},
       {"x: fp32[2]",
        "while_loop(loop_vars: x) do (v: fp32[3]) { const c = true return c } do (v: fp32[3]) { return v }",
        "while_loop: loop_vars 0 is fp32[2], not fp32[3]"},
