@@ -29,8 +29,25 @@ bool makes_whole_numbers(const Operation& op) {
   return dynamic_cast<const op::copy*>(&op) && counts_far(op.output("output")->data_type);
 }
 
+// Sums over images are infinite in fp16, though their quotients are not. Few of them cost nothing outside of loops.
+bool divides_few(const Operation& op) {
+  return op.kind == "real_div" && is_size(*op.output("output")) && !op.owner->parent;
+}
+
 // Squares are infinite in fp16 from 256 on, though their roots are not.
-bool brings_back(const Operation& op) { return is_one_of({"log", "rsqrt", "sqrt"}, op); }
+bool brings_back(const Operation& op) { return op.kind == "log" || takes_root(op) || divides_few(op); }
+
+// Written-out softmaxes subtract the largest number before `exp`: fp16 has room for the sum of up to 65504 powers.
+bool is_log_of_softmax(const Operation& op) {
+  const auto operand = [](const Tensor* result, std::string_view kind, const char* name) {
+    const Operation* const maker = result && result->owner ? result->owner->sole_producer_of(result) : nullptr;
+    return maker && maker->kind == kind ? maker->find_input(name) : nullptr;
+  };
+  const Tensor *const sum = op.kind == "log" ? op.input("input") : nullptr,
+               *const powers = operand(sum, "reduce_sum", "input");
+  return operand(operand(operand(powers, "exp", "input"), "sub", "input1"), "reduce_max", "input") &&
+         float(powers->num_elements()) / float(sum->num_elements()) <= largest_fp16;
+}
 
 // Angles lie a radian apart from 1024 on.
 bool turns(const Operation& op) { return is_one_of({"cos", "sin"}, op); }
@@ -49,47 +66,43 @@ bool scales_integers(const Operation& op) {
 
 // One rule after the other. The last two are for few numbers only, such as half of the rows: many may be large.
 bool needs_exact_numbers(const Operation& op, std::string_view name, const Tensor& operand) {
-  return makes_whole_numbers(op) || brings_back(op) || turns(op) ||
+  return makes_whole_numbers(op) || (brings_back(op) && !is_log_of_softmax(op)) || turns(op) ||
          (is_size(operand) && (scales_integers(op) || op.stays_fp32(name, VELTDataTypeFloat16)));
 }
 
 // --- How far back they are made in the old type ----------------------------------------------------------------------
 
-// Written-out softmaxes subtract the largest number before `exp`.
-bool stays_below_1(const Operation& op) {
-  const auto producer = [](const Tensor* tensor, std::string_view kind) {
-    const Operation* const maker = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
-    return maker && maker->kind == kind ? maker : nullptr;
-  };
-  const Operation* const rest = op.kind == "exp" ? producer(op.input("input"), "sub") : nullptr;
-  return rest && producer(rest->input("input1"), "reduce_max");
-}
-
 // Whole numbers may change with the last bits of a layer.
 bool can_be_exact(const Operation& op, bool for_whole_numbers) {
   const bool computes = (op.is_elementwise() && !takes_any_type(op)) || dynamic_cast<const op::reduce*>(&op),
              is_layer = is_one_of({"conv", "linear"}, op);
-  return !stays_below_1(op) &&
-         (op.moves_elements() || computes || op.kind == "matmul" || (for_whole_numbers && is_layer));
+  return op.moves_elements() || computes || is_one_of({"matmul", "softmax"}, op) || (for_whole_numbers && is_layer);
 }
 
-// What soon is beyond fp16.
+// What soon is too large or too small for fp16, though nothing is that it reads.
 bool grows(const Operation& op) {
-  return is_one_of({"conv", "exp", "linear", "matmul", "mul", "pow", "square"}, op);
+  return is_one_of({"conv", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_sum", "reduce_sum_square",
+                    "sigmoid", "softmax", "square"}, op);
 }
 
-// What grows begins with numbers that fp16 has room for, unless it only scales them, or computes a size. Masks of -1e9
-// before `exp` have to stay in that room for their other readers.
+// What grows begins with numbers that fp16 has room for, unless it only adds up or scales them, or computes a size.
+// Masks of -1e9 before `exp` and its like have to stay in that room for their other readers.
 bool is_beginning(const Operation& op, const Tensor& result, bool for_whole_numbers) {
   const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
-  const bool scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
-             computes_size = is_size(result) && (for_whole_numbers || op.kind != "exp");
-  return grows(op) && !scales && !computes_size;
+  const bool adds_or_divides = is_one_of({"real_div", "reduce_sum"}, op),
+             scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
+             computes_size = is_size(result) && (for_whole_numbers || !is_one_of({"exp", "sigmoid", "softmax"}, op));
+  return grows(op) && !adds_or_divides && !scales && !computes_size;
 }
 
 }  // namespace
 
 bool can_keep_from_0(const Operation& op) { return is_one_of({"add", "maximum", "real_div", "sub"}, op); }
+
+bool takes_root(const Operation& op) {
+  return is_one_of({"rsqrt", "sqrt"}, op) ||
+         (op.kind == "pow" && std::abs(scalar_constant(op.input("input1")).value_or(1)) < 1);
+}
 
 bool is_tiny(const Tensor* operand) {
   const float number = scalar_constant(operand).value_or(0);
@@ -176,7 +189,8 @@ void kept_types::find_exact_operations() {
   };
   post_order(function_, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
-      if (scales_integers(*op)) exact_operations_.insert(op);
+      if (scales_integers(*op) || (reads_argument(*op) && (brings_back(*op) || turns(*op))))
+        exact_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
         if (needs_exact_numbers(*op, name, *input)) add(input, makes_whole_numbers(*op));
       return 0;
@@ -187,7 +201,7 @@ void kept_types::find_exact_operations() {
     const auto [tensor, is_whole] = found.back();
     found.pop_back();
     for (const Operation* op : function_.bound_by(tensor)) {
-      if (!op->writes(tensor) || !can_be_exact(*op, is_whole)) continue;
+      if (!op->writes(tensor) || !can_be_exact(*op, is_whole) || is_log_of_softmax(*op)) continue;
       exact_operations_.insert(op);
       if (!is_beginning(*op, *tensor, is_whole))
         for (const auto& [name, input] : op->inputs()) add(input, is_whole);
@@ -250,7 +264,13 @@ bool kept_types::hands_on(const Operation& op) const {
 // Another function may take the place of a called one, and whole numbers were exact before a cast.
 bool kept_types::may_count(const Operation& op) const {
   return contains_arguments_of(op) || (change_.down && casts_integers(&op)) ||
-         (exact_operations_.contains(&op) && grows(op));
+         (exact_operations_.contains(&op) && (grows(op) || reads_argument(op)));
+}
+
+// Such as ids and amounts, which nothing has rounded yet. Blocks get them as they are rounded.
+bool kept_types::reads_argument(const Operation& op) const {
+  const auto is_argument = [](const auto& operand) { return operand.second->is_function_input; };
+  return !change_.with_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
 }
 
 bool kept_types::returns_count(const Operation& op, std::string_view result) const {

@@ -38,6 +38,7 @@ class kept_types {
   void find_tensors(loop_variables& loops, bool with_possible);
   bool hands_on(const Operation& op) const;
   bool may_count(const Operation& op) const;
+  bool reads_argument(const Operation& op) const;
   bool returns_count(const Operation& op, std::string_view result) const;
 
   Function& function_;
@@ -51,6 +52,9 @@ constexpr float smallest_fp16 = 0x1p-24f, largest_fp16 = 65504;
 // Whether an operand is a number that fp16 rounds to 0, and operators in which it mostly keeps others from 0.
 bool is_tiny(const Tensor* operand);
 bool can_keep_from_0(const Operation& op);
+
+// Whether an operation computes roots, also as powers.
+bool takes_root(const Operation& op);
 
 // Whether an operation, or null, casts integers that fp16 can't count to.
 bool casts_integers(const Operation* op);

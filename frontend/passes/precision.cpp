@@ -165,10 +165,9 @@ class precision_change {
   // stays fp32 for a logarithm would be 0 for a division.
   bool has_low_bound(const Subgraph& block, const Operation& op) const {
     Tensor* const result = op.find_output("output");
-    const auto is_root = [](const Operation& of) { return of.kind == "sqrt" || of.kind == "rsqrt"; };
-    const auto needs_more = [&](const Operation* reader) { return is_root(*reader) || rounds(*reader, result); };
+    const auto needs_more = [&](const Operation* reader) { return takes_root(*reader) || rounds(*reader, result); };
     return result && result->data_type == change_.from &&
-           (is_root(op) || (can_keep_from_0(op) && std::ranges::any_of(block.users_of(result), needs_more)));
+           (takes_root(op) || (can_keep_from_0(op) && std::ranges::any_of(block.users_of(result), needs_more)));
   }
 
   // Before constants are converted, which other operations may read, too.

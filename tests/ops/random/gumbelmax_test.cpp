@@ -25,7 +25,7 @@ std::string drawn_from(const std::string& logits, const char* rows = "1, 4") {
 constexpr const char* plain = R"(
     s = reduce_log_sum_exp(x: x, axes: [0, 1], keep_dims: true)
     l = sub(x: x, y: s)
-    p = reshape(x: l, shape: [1, 4]))";
+    p = reshape(x: l, shape: [1, -1]))";
 constexpr const char* written_out = R"(
     m = reduce_max(x: x, axes: [0, 1], keep_dims: true)
     c = sub(x: x, y: m)
@@ -35,15 +35,16 @@ constexpr const char* written_out = R"(
     p = sub(x: c, y: s))";
 
 TEST(GumbelMax, DrawsFromTheSameDistribution) {
-  const std::vector<float> odds = {1, 2, 3, 4};
+  std::vector<float> odds = {1, 2, 3, 4};
+  odds.resize(12, 1e-9f);                                        // narrowed models compute with few logits in fp32
   for (const char* logits : {plain, written_out})
     for (const int32_t type : {0, static_cast<int32_t>(VELTDataTypeFloat16)}) {
-      text_model model(drawn_from(logits), preset(type));
+      text_model model(drawn_from(logits, "1, 12"), preset(type));
       ASSERT_TRUE(model.ready()) << model.error;
       EXPECT_NE(model.kernels().find("GUMBELMAX"), std::string::npos) << model.kernels();
-      fp32_tensor x = {{1, 4}, {}};
+      fp32_tensor x = {{1, 12}, {}};
       for (const float each : odds) x.values.push_back(std::log(each));
-      std::vector<double> counts(5);
+      std::vector<double> counts(13);
       for (int run = 0; run < 2; ++run) {                        // the second one finds noise that was kept
         const text_model::arguments results = model.run({{"x", x}});
         for (const float choice : results.at("y").values) ++counts.at(static_cast<size_t>(choice));
