@@ -97,7 +97,7 @@ bool is_beginning(const Operation& op, const Tensor& result, bool for_whole_numb
 
 }  // namespace
 
-bool can_keep_from_0(const Operation& op) { return is_one_of({"add", "maximum", "real_div", "sub"}, op); }
+bool can_keep_from_0(const Operation& op) { return is_one_of({"add", "maximum", "real_div", "select", "sub"}, op); }
 
 bool takes_root(const Operation& op) {
   return is_one_of({"rsqrt", "sqrt"}, op) ||
@@ -257,7 +257,7 @@ void kept_types::find_tensors(loop_variables& loops, bool with_possible) {
 bool kept_types::hands_on(const Operation& op) const {
   const auto is_bound = [](const auto& operand) { return is_tiny(operand.second); };
   const bool is_divisor =
-      change_.to == VELTDataTypeFloat16 && can_keep_from_0(op) && std::ranges::any_of(op.inputs(), is_bound);
+      change_.to == VELTDataTypeFloat16 && op.kind == "maximum" && std::ranges::any_of(op.inputs(), is_bound);
   return exact_operations_.contains(&op) || (op.moves_elements() && !is_divisor);
 }
 

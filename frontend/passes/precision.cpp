@@ -176,7 +176,7 @@ class precision_change {
       if (!has_low_bound(block, *op)) return 0;
       if (auto* root = dynamic_cast<op::unary_arithmetic*>(op); root && root->epsilon > 0)
         root->epsilon = std::max(root->epsilon, smallest_fp16);
-      for (const char* name : {"epsilon", "input0", "input1"}) {
+      for (const char* name : {"epsilon", "input0", "input1", "input2"}) {
         const Tensor* given = op->find_input(name);
         if (!given || !is_tiny(given)) continue;
         auto bound = std::make_unique<TensorConstant>(*given);
