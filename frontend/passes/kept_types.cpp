@@ -76,20 +76,21 @@ bool needs_exact_numbers(const Operation& op, std::string_view name, const Tenso
 bool can_be_exact(const Operation& op, bool for_whole_numbers) {
   const bool computes = (op.is_elementwise() && !takes_any_type(op)) || dynamic_cast<const op::reduce*>(&op),
              is_layer = is_one_of({"conv", "linear"}, op);
-  return op.moves_elements() || computes || is_one_of({"matmul", "softmax"}, op) || (for_whole_numbers && is_layer);
+  return op.moves_elements() || computes || is_one_of({"cumsum", "matmul", "softmax"}, op) ||
+         (for_whole_numbers && is_layer);
 }
 
 // What soon is too large or too small for fp16, though nothing is that it reads.
 bool grows(const Operation& op) {
-  return is_one_of({"conv", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_sum", "reduce_sum_square",
-                    "sigmoid", "softmax", "square"}, op);
+  return is_one_of({"conv", "cumsum", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_sum",
+                    "reduce_sum_square", "sigmoid", "softmax", "square"}, op);
 }
 
 // What grows begins with numbers that fp16 has room for, unless it only adds up or scales them, or computes a size.
 // Masks of -1e9 before `exp` and its like have to stay in that room for their other readers.
 bool is_beginning(const Operation& op, const Tensor& result, bool for_whole_numbers) {
   const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
-  const bool adds_or_divides = is_one_of({"real_div", "reduce_sum"}, op),
+  const bool adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_sum"}, op),
              scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
              computes_size = is_size(result) && (for_whole_numbers || !is_one_of({"exp", "sigmoid", "softmax"}, op));
   return grows(op) && !adds_or_divides && !scales && !computes_size;
