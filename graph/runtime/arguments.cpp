@@ -336,7 +336,7 @@ class Binder {
       const int64_t expected = declared.strides[k] ? declared.strides[k] : static_cast<int64_t>(packed);
       if (given != 0 && !missing(given) && given != expected)
         return fail_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
-    } else if (missing(given)) {
+    } else if (given < 0 || missing(given)) {          // negative is what the graph says of it
       return fail_argument(
           "VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", i, k);
     } else {

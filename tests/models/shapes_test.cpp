@@ -88,6 +88,16 @@ TEST(Shapes, OfATensorThatBringsItsStrides) {
       t = tensor_buffer_to_tensor(input: x) y = add(x: t, y: 1.0) u = exp(x: z) return y, u })");
   std::vector<given_shape> shapes{{{0, 0}}, {{0}}, {{2, 3}}, {{5}}};
   EXPECT_EQ(model.set(shapes), 0) << model.error;
+  std::vector<VELTNDArrayDescriptor> described(4);
+  std::vector<velt_graph_argument_t> arguments;
+  for (const char* name : {"y", "u", "x", "z"}) {
+    VELTNDArrayDescriptor& descriptor = described[arguments.size()];
+    VELTGraphGetTensorDescriptor_v2(model.graph(), "main", name, false, &descriptor);
+    arguments.push_back({&descriptor, 0});
+  }
+  VELTGraphContextSetArgumentType(model.context(), VELTGraphArgumentTypeNDArray);
+  EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 4, arguments.data(), 0, nullptr), -1);
+  EXPECT_NE(model.error.find("stride[0] was specified as dynamic but not specified at runtime"), std::string::npos);
 }
 
 // Callers make room by what they are told: 0 where a size follows from one that only the run finds. Others stay known.
