@@ -15,11 +15,10 @@ using op::slice_expression;
 
 // Whether a slice takes all of a dimension, as far as can be told.
 bool is_whole(const slice_expression::axis_bounds& axis, int64_t size) {
-  const auto is_at = [&](const slice_expression::bound& bound, int64_t place) {
-    return bound.kind == slice_bound_kind::whole || (bound.is_constant() && size >= 0 && bound.value == place);
+  const auto is_at = [](const slice_expression::bound& bound, int64_t place) {
+    return bound.kind == slice_bound_kind::whole || (bound.is_constant() && place >= 0 && bound.value == place);
   };
-  const bool from_start = is_at(axis.begin, 0) || (axis.begin.is_constant() && axis.begin.value == 0);
-  return from_start && is_at(axis.end, size) && axis.stride == 1;
+  return is_at(axis.begin, 0) && is_at(axis.end, size) && axis.stride == 1;
 }
 
 // For each dimension of an operand that of the result which goes along with it; `repeated` for those of size 1 that

@@ -154,9 +154,7 @@ MutableTensor* MutableTensor::add_version() {
   MutableTensor* last = newest();
   auto* added = static_cast<MutableTensor*>(
       owner->add_tensor(std::unique_ptr<Tensor>(new MutableTensor(*this, last->version_ + 1))));
-  last->next_ = last->newest_ = added;
-  if (this != last) newest_ = added;
-  return added;
+  return newest_ = last->newest_ = last->next_ = added;
 }
 
 // --- Views ------------------------------------------------------------------------------------------
