@@ -5,6 +5,7 @@
 #include "ops/data_movement/arrange.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <memory>
 #include <new>
@@ -160,7 +161,9 @@ bool has_frequent_place(const indexed_access& access, const view& indices) {
   for (auto& stride : some.positions.stride) stride[k] *= step;
   const name_counter names;
   for_each_index(some, indices, index_rule::first, names);
-  return step * names.most > 256 + 2 * positions / names.counts.size();
+  // Places that are rare fill all counters alike, but for a few times the root of what these hold.
+  const double usual = static_cast<double>(positions) / static_cast<double>(step * names.counts.size());
+  return names.most > usual + std::max(23.0, 8 * std::sqrt(usual));
 }
 
 // Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once. What lies

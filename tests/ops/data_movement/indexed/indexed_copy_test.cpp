@@ -196,14 +196,15 @@ void add_ones(half* sums, size_t elements, std::vector<int32_t> places) {
   ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
 }
 
-// One of seven columns names the same element.
+// One of seven columns names the same element, or one of very many.
 TEST(IndexedCopy, CountsIn16BitsWhatOneColumnNames) {
-  constexpr size_t rows = 4096, all = 7 * rows;
-  std::vector<half> sums(all, to_half(0));
-  std::vector<int32_t> places(all);
-  for (size_t i = 0; i < all; ++i) places[i] = i % 7 == 3 ? 3 : static_cast<int32_t>(i);
-  add_ones(sums.data(), all, places);
-  EXPECT_EQ(to_float(sums[3]), rows);
+  for (const auto& [columns, rows] : {std::pair<size_t, size_t>{7, 4096}, {1000, 2300}}) {
+    std::vector<half> sums(columns * rows, to_half(0));
+    std::vector<int32_t> places(sums.size());
+    for (size_t i = 0; i < places.size(); ++i) places[i] = i % columns == 3 ? 3 : static_cast<int32_t>(i);
+    add_ones(sums.data(), sums.size(), places);
+    EXPECT_EQ(to_float(sums[3]), rows);
+  }
 }
 
 // Only the first two elements have memory.
