@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <random>
 #include <vector>
 
@@ -109,10 +110,23 @@ TEST(IndexedCopy, ThreadsShareWhatIsLarge) {
   const layout large[] = {{slices, 0, 0, {5, 4096}, {12}, {12, 4096}},
                           {slices, 0, 0, {5, 3, 2000}, {9}, {9, 3, 2000}},
                           {slices, 1, 0, {900, 6}, {50}, {900, 50}},
+                          {slices, 1, 0, {900, 3}, {3}, {900, 3}},
                           {elements, 1, 0, {3000, 7}, {3000, 15}, {3000, 15}},
                           {tuples, 1, 0, {3, 4, 2000}, {20, 2}, {20, 2000}}};
   for (const layout& l : large)
     for (int run = 0; run < 4 && !HasFatalFailure(); ++run) expect_moved(random, l, 0);
+}
+
+// Threads would overwrite what others have just written.
+TEST(IndexedCopy, OneThreadScattersToSharedElements) {
+  std::mt19937 random(1);
+  any_tensor<float> indexed(random, {5}), packed(random, {100'000});
+  any_tensor<int16_t> indices(random, {100'000});
+  const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
+  std::atomic<int> parts = 0;
+  const auto work = [&](const indexed_access&, const indexed_tensors&) { return ++parts, 0; };
+  EXPECT_EQ(share_indexed(*access_slices(tensors, 0, 0), tensors, index_rule::first, indexed_side, 0, work), 0);
+  EXPECT_EQ(parts, 1);
 }
 
 TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
