@@ -356,7 +356,6 @@ int share_indexed(const indexed_access& access, const indexed_tensors& tensors, 
   constexpr size_t usual_share = 0x2000;
   const cut_place cut = find_cut(access, to);
   const size_t shares = std::min({cut.pieces, elements / usual_share, most_pieces}), k = cut.dimension;
-  if (shares == 1) return work(access, tensors);
   std::atomic<int> result = 0;
   parallel_apply(shares, threads, [&](size_t i, size_t) {
     indexed_access part = access;
