@@ -142,8 +142,10 @@ class value_mover final : public slice_mover {
 
 int run(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule, element_values values) {
   if (!access) return call.refuse(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
-  if (!call.adds && have_same_values(call.in, call.out, values))
-    return copy_indexed(*access, call.tensors(), rule, call.scatters ? indexed_side : packed_side);
+  if (have_same_values(call.in, call.out, values)) {
+    if (!call.adds) return copy_indexed(*access, call.tensors(), rule, call.scatters ? indexed_side : packed_side);
+    if (is_floating(call.out.data_type)) return scatter(*access, call.tensors(), rule, VELTScatterModeAdd);
+  }
   const auto move = [&](const indexed_access& part, const indexed_tensors& of) {
     return for_each_index(part, of.indices, rule, value_mover(call, of, part, values));
   };
