@@ -22,35 +22,70 @@ bool counts_far(VELTDataType type) { return element_bytes(type) > 1 && !is_float
 
 bool is_size(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; }
 
-// --- Operands whose numbers have to be exact -------------------------------------------------------------------------
+// --- Exact operands --------------------------------------------------------------------------------------------------
+// Where fp16 has room for a result but not for all that leads to it, that is made in the old type: `reason_of` tells
+// which operations need it, and `is_beginning` how far back. Few numbers cost nothing, and any sum is made in fp32.
 
-// Sizes, places, and the rounded sums of quantized layers.
-bool makes_whole_numbers(const Operation& op) {
-  return dynamic_cast<const op::copy*>(&op) && counts_far(op.output("output")->data_type);
+// What an operation reads, if it is of this kind and alone makes a tensor.
+const Tensor* operand_behind(const Tensor* result, std::string_view kind, const char* name = "input") {
+  const Operation* const maker = result && result->owner ? result->owner->sole_producer_of(result) : nullptr;
+  return maker && maker->kind == kind ? maker->find_input(name) : nullptr;
 }
-
-// Sums over images are infinite in fp16, though their quotients are not. Few of them cost nothing outside of loops.
-bool divides_few(const Operation& op) {
-  return op.kind == "real_div" && is_size(*op.output("output")) && !op.owner->parent;
-}
-
-// Squares are infinite in fp16 from 256 on, though their roots are not.
-bool brings_back(const Operation& op) { return op.kind == "log" || takes_root(op) || divides_few(op); }
 
 // Written-out softmaxes subtract the largest number before `exp`: fp16 has room for the sum of up to 65504 powers.
-bool is_log_of_softmax(const Operation& op) {
-  const auto operand = [](const Tensor* result, std::string_view kind, const char* name) {
-    const Operation* const maker = result && result->owner ? result->owner->sole_producer_of(result) : nullptr;
-    return maker && maker->kind == kind ? maker->find_input(name) : nullptr;
-  };
-  const Tensor *const sum = op.kind == "log" ? op.input("input") : nullptr,
-               *const powers = operand(sum, "reduce_sum", "input");
-  return operand(operand(operand(powers, "exp", "input"), "sub", "input1"), "reduce_max", "input") &&
-         float(powers->num_elements()) / float(sum->num_elements()) <= largest_fp16;
+bool sums_softmax(const Tensor& sum) {
+  const Tensor* const powers = operand_behind(&sum, "reduce_sum");
+  return operand_behind(operand_behind(operand_behind(powers, "exp"), "sub", "input1"), "reduce_max") &&
+         float(powers->num_elements()) / float(sum.num_elements()) <= largest_fp16;
 }
 
-// Angles lie a radian apart from 1024 on.
-bool turns(const Operation& op) { return is_one_of({"cos", "sin"}, op); }
+bool computes_elements(const Operation& op) {
+  return op.moves_elements() || (op.is_elementwise() && !takes_any_type(op));
+}
+
+// Reductions, and what computes with their results alone.
+bool makes_few(const Operation& op, const TensorSet& few) {
+  const auto is_few = [&](const auto& operand) { return few.contains(operand.second); };
+  const auto fits = [&](const auto& operand) { return is_few(operand) || operand.second->is_constant(); };
+  if (dynamic_cast<const op::reduce*>(&op)) return !sums_softmax(*op.output("output"));
+  return computes_elements(op) && std::ranges::any_of(op.inputs(), is_few) && std::ranges::all_of(op.inputs(), fits);
+}
+
+// Also as a product: a mean may be written as a sum times 1 / n.
+bool divides(const Operation& op) {
+  const auto is_share = [](const auto& operand) { return std::abs(scalar_constant(operand.second).value_or(1)) < 1; };
+  return op.kind == "real_div" || (op.kind == "mul" && std::ranges::any_of(op.inputs(), is_share));
+}
+
+enum class reason { none, whole_numbers, range, quotient };
+
+reason reason_of(const Operation& op, const TensorSet& few) {
+  // Sizes, places, and the rounded sums of quantized layers.
+  if (dynamic_cast<const op::copy*>(&op) && counts_far(op.output("output")->data_type)) return reason::whole_numbers;
+  // Squares are infinite in fp16 from 256 on, though their roots are not. Angles lie a radian apart from 1024 on.
+  if (is_one_of({"cos", "log", "sin"}, op) || takes_root(op)) return reason::range;
+  // Sums over images are infinite, and those of powers, though their quotients are not.
+  const bool is_quotient =
+      divides(op) && (few.contains(op.output("output")) ||
+                      (few.contains(op.input("input1")) && operand_behind(op.input("input0"), "exp")));
+  return is_quotient ? reason::quotient : reason::none;
+}
+
+// What soon is too large or too small for fp16, though nothing is that it reads.
+bool grows(const Operation& op) {
+  return is_one_of({"conv", "cumsum", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_l1_norm",
+                    "reduce_sum", "reduce_sum_square", "sigmoid", "softmax", "square"}, op);
+}
+
+// What grows begins with numbers that fp16 has room for, unless it only adds up or scales them, or computes a size.
+// Masks of -1e9 before `exp` and its like have to stay in that room for their other readers.
+bool is_beginning(const Operation& op, const Tensor& result, reason why) {
+  const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
+  const bool adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_l1_norm", "reduce_sum"}, op),
+             scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
+             reads_masks = why != reason::whole_numbers && is_one_of({"exp", "sigmoid", "softmax"}, op);
+  return reads_masks || (grows(op) && !adds_or_divides && !scales && !is_size(result));
+}
 
 // Such as places and quantized numbers. Masks are made of integers as well, by factors that fp16 has no number for.
 bool scales_integers(const Operation& op) {
@@ -62,38 +97,6 @@ bool scales_integers(const Operation& op) {
            operand.second->shape == op.output("output")->shape;
   };
   return op.kind == "mul" && std::ranges::all_of(op.inputs(), fits) && std::ranges::any_of(op.inputs(), was_integer);
-}
-
-// One rule after the other. The last two are for few numbers only, such as half of the rows: many may be large.
-bool needs_exact_numbers(const Operation& op, std::string_view name, const Tensor& operand) {
-  return makes_whole_numbers(op) || (brings_back(op) && !is_log_of_softmax(op)) || turns(op) ||
-         (is_size(operand) && (scales_integers(op) || op.stays_fp32(name, VELTDataTypeFloat16)));
-}
-
-// --- How far back they are made in the old type ----------------------------------------------------------------------
-
-// Whole numbers may change with the last bits of a layer.
-bool can_be_exact(const Operation& op, bool for_whole_numbers) {
-  const bool computes = (op.is_elementwise() && !takes_any_type(op)) || dynamic_cast<const op::reduce*>(&op),
-             is_layer = is_one_of({"conv", "linear"}, op);
-  return op.moves_elements() || computes || is_one_of({"cumsum", "matmul", "softmax"}, op) ||
-         (for_whole_numbers && is_layer);
-}
-
-// What soon is too large or too small for fp16, though nothing is that it reads.
-bool grows(const Operation& op) {
-  return is_one_of({"conv", "cumsum", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_sum",
-                    "reduce_sum_square", "sigmoid", "softmax", "square"}, op);
-}
-
-// What grows begins with numbers that fp16 has room for, unless it only adds up or scales them, or computes a size.
-// Masks of -1e9 before `exp` and its like have to stay in that room for their other readers.
-bool is_beginning(const Operation& op, const Tensor& result, bool for_whole_numbers) {
-  const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
-  const bool adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_sum"}, op),
-             scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
-             computes_size = is_size(result) && (for_whole_numbers || !is_one_of({"exp", "sigmoid", "softmax"}, op));
-  return grows(op) && !adds_or_divides && !scales && !computes_size;
 }
 
 }  // namespace
@@ -181,31 +184,39 @@ void kept_types::find() {
 }
 
 void kept_types::find_exact_operations() {
-  using wanted = std::pair<const Tensor*, bool>;       // and whether it becomes whole numbers
+  using wanted = std::pair<Tensor*, reason>;
   std::set<wanted> known;
   std::vector<wanted> found;
-  const auto add = [&](const Tensor* tensor, bool is_whole) {
-    if (tensor->data_type != change_.from || !known.emplace(tensor, is_whole).second) return;
-    found.emplace_back(tensor, is_whole);
+  TensorSet few;
+  const auto add = [&](Tensor* tensor, reason why) {
+    if (tensor->data_type == change_.from && known.emplace(tensor, why).second) found.emplace_back(tensor, why);
   };
   post_order(function_, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
-      if (scales_integers(*op) || (reads_argument(*op) && (brings_back(*op) || turns(*op))))
-        exact_operations_.insert(op);
+      if (makes_few(*op, few))
+        for (const auto& [name, result] : op->outputs()) few.insert(result);
+      const reason why = reason_of(*op, few);
+      const bool scales = scales_integers(*op);        // by factors that are exact where they are few
+      if (why != reason::none || scales) exact_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (needs_exact_numbers(*op, name, *input)) add(input, makes_whole_numbers(*op));
+        if (why != reason::none) add(input, why);
+        else if (is_size(*input) && (scales || op->stays_fp32(name, VELTDataTypeFloat16))) add(input, reason::range);
       return 0;
     });
     return true;
   });
   while (!found.empty()) {
-    const auto [tensor, is_whole] = found.back();
+    const auto [tensor, why] = found.back();
     found.pop_back();
     for (const Operation* op : function_.bound_by(tensor)) {
-      if (!op->writes(tensor) || !can_be_exact(*op, is_whole) || is_log_of_softmax(*op)) continue;
+      // Whole numbers may change with the last bits of a layer.
+      const bool can_be_exact = computes_elements(*op) || makes_few(*op, few) ||
+                                is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
+                                (why == reason::whole_numbers && is_one_of({"conv", "linear"}, *op));
+      if (!op->writes(tensor) || !can_be_exact) continue;
       exact_operations_.insert(op);
-      if (!is_beginning(*op, *tensor, is_whole))
-        for (const auto& [name, input] : op->inputs()) add(input, is_whole);
+      for (const auto& [name, input] : op->inputs())
+        if (why == reason::quotient ? few.contains(input) : !is_beginning(*op, *tensor, why)) add(input, why);
     }
   }
 }
@@ -286,10 +297,9 @@ bool kept_types::contains_operand(const Operation& op, std::string_view name) co
   if (name.starts_with(first_value))
     return contains(op.output("output" + std::string(name.substr(first_value.size()))));
   const auto is_kept = [&](const auto& other) { return contains(other.second); };
-  const bool computes_with_them = op.compares_elements() || (change_.down && (brings_back(op) || turns(op))),
-             hands_them_on = op.moves_elements() || exact_operations_.contains(&op);
+  const bool hands_them_on = op.moves_elements() || exact_operations_.contains(&op);
   return (hands_them_on && std::ranges::any_of(op.outputs(), is_kept)) ||
-         (computes_with_them && std::ranges::any_of(op.inputs(), is_kept)) ||
+         (op.compares_elements() && std::ranges::any_of(op.inputs(), is_kept)) ||
          (change_.down && op.stays_fp32(name, change_.to));
 }
 
