@@ -71,6 +71,10 @@ inline view count_channels(const view& output, size_t dimension, ptrdiff_t step 
 }
 constexpr size_t channel_at(ptrdiff_t offset) { return static_cast<size_t>(offset / channel_step); }
 
+// Elements of runs that are gathered before they are computed, where more than one of them lie apart. Longer ones fill
+// the widest registers.
+inline constexpr size_t longest_apart = 63;
+
 // --- The runner ----------------------------------------------------------------------------------------------
 
 // The plan has two operands. On at most `threads` threads, or as many as there are.

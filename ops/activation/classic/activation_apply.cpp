@@ -265,25 +265,28 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
   }
 }
 
-// Elements that lie apart, `steps` from each to the next: some at a time are gathered, and their gradients put back.
+// Short runs, `steps` from each to the next: some at a time are gathered, and their gradients put back.
 void differentiate_apart(const VELTActivation& activation, const layer_gradient& g, std::array<ptrdiff_t, 4> offset,
-                         const std::array<ptrdiff_t, 4>& steps, size_t n) {
+                         const std::array<ptrdiff_t, 4>& steps, size_t run, size_t runs) {
   constexpr size_t most = 512;
   alignas(64) std::byte gathered[3][most * sizeof(int64_t)];
   layer_gradient own = g;
   for (size_t k = 0; k < 3; ++k)
     if (g.operands[k].data) own.operands[k].data = gathered[k];
-  for (size_t some; n != 0; n -= some) {
-    some = std::min(n, most);
+  // Items of a batch may share elements of the gradient, which add up one after another.
+  const size_t together = steps[in_delta] < static_cast<ptrdiff_t>(run) ? 1 : most / run;
+  for (size_t some; runs != 0; runs -= some) {
+    some = std::min(runs, together);
     const auto move = [&](size_t k, bool back) {
-      const auto size = static_cast<ptrdiff_t>(element_bytes(g.operands[k].data_type));
-      std::byte* const apart = static_cast<std::byte*>(g.operands[k].data) + offset[k] * size;
-      if (back) move_line(element_bytes(g.operands[k].data_type), some, gathered[k], size, apart, steps[k] * size);
-      else move_line(element_bytes(g.operands[k].data_type), some, apart, steps[k] * size, gathered[k], size);
+      const size_t bytes = run * element_bytes(g.operands[k].data_type);
+      const auto packed = static_cast<ptrdiff_t>(bytes), step = steps[k] * packed / static_cast<ptrdiff_t>(run);
+      std::byte* const apart = element_at(g.operands[k], offset[k]);
+      if (back) move_line(bytes, some, gathered[k], packed, apart, step);
+      else move_line(bytes, some, apart, step, gathered[k], packed);
     };
     for (const size_t k : {size_t{out_delta}, size_t{forward}}) move(k, false);
     if (g.accumulate) move(in_delta, false);
-    differentiate(activation, own, {0, 0, 0, offset[3]}, some);
+    differentiate(activation, own, {0, 0, 0, offset[3]}, some * run);
     move(in_delta, true);
     for (size_t k = 0; k < 3; ++k) offset[k] += static_cast<ptrdiff_t>(some) * steps[k];
   }
@@ -331,9 +334,10 @@ int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTN
                                    count_slopes(filter.layer, g.operands[0])};
   run_plan<4> plan = plan_classic(walked, activation.function, filter.threads());
   if (!slope_deltas) {
-    if (plan.nest.run == 1 && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0)
-      run_lines(plan, [&](const auto& offset, const auto& steps, size_t, size_t n) {
-        differentiate_apart(with_slope(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, steps, n);
+    if (plan.nest.run <= longest_apart && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0)
+      run_lines(plan, [&](const auto& offset, const auto& steps, size_t n, size_t runs) {
+        differentiate_apart(with_slope(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, steps, n,
+                            runs);
       }, filter.threads());
     else
       run_elements(plan, run, filter.threads());

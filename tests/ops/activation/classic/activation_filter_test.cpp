@@ -187,6 +187,19 @@ TEST(ActivationFilter, GradientsAfterACallInPlaceTakeItsResults) {
   }
 }
 
+TEST(ActivationFilter, GradientsOfItemsThatShareElementsAddUp) {
+  const auto layer = image_layer({2, 1, 1}, activation(VELTActivationFunctionSigmoid));
+  VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+  values y(4, 0.5f), deltas{1, 2, 4, 8}, sums(3);
+  const auto out_delta = describe(VELTDataLayoutImageCHW, {2, 1, 1}, 0, deltas.data());
+  auto in_delta = describe(VELTDataLayoutImageCHW, {2, 1, 1}, 0, sums.data());
+  in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in_delta, 1, y.data(), 2, &out_delta, 2, nullptr,
+                                         nullptr), 0);
+  EXPECT_EQ(sums, (values{0.25f, 1.5f, 2}));
+  VELTFilterDestroy(filter);
+}
+
 // No type has 0.7 exactly, and what has reached the bound holds it as its type does. Elements may lie apart.
 TEST(ActivationFilter, GradientsEndAtBoundsAsTheyAreStored) {
   for (const auto function : {VELTActivationFunctionClamp, VELTActivationFunctionClampedReLU})
