@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
+#include "foundation/joined_runs.h"
 #include "foundation/layout.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
@@ -69,95 +70,120 @@ class dropout_pass {
         scale_(1 / (1 - filter.rate)),
         widen_(from.data_type, VELTDataTypeFloat32),
         narrow_(VELTDataTypeFloat32, to.data_type) {
+    loop_nest<2> shared;
     for (size_t k = 0; k < to.rank; ++k)
-      (filter.shared >> k & 1 ? shared_ : free_).add(to.size[k], {to.stride[k], from.stride[k]});
+      (filter.shared >> k & 1 ? shared : free_).add(to.size[k], {to.stride[k], from.stride[k]});
     drop_units(free_);
-    drop_units(shared_);
+    drop_units(shared);
     merge(free_);
-    merge(shared_);
-    if (shared_.rank == 0) take_line(free_);
-    else take_line(shared_);
-    rounds_each_ = narrow_.source_size() != narrow_.destination_size() && line_[0] == 1 && line_[1] == 1;
-    if (rounds_each_) scale_ = round(scale_);
+    merge(shared);
+    const auto step = [](const loop_nest<2>& nest, size_t i) { return nest.rank == 0 ? 1 : nest.stride[i][0]; };
+    const loop_nest<2>& first = shared.rank == 0 ? free_ : shared;
+    rounds_each_ = narrow_.source_size() != narrow_.destination_size() && step(first, 0) == 1 && step(first, 1) == 1;
+    if (rounds_each_) round(&scale_, 1);
+
+    members_ = shared.rows();
+    step_ = {step(free_, 0), step(free_, 1)};
+    words_lie_together_ = shared.rank == 0 || (free_.rank != 0 && step_[0] < shared.stride[0][0]);
+    if (words_lie_together_) places_.add(1, {step_[0], step_[1], 1});
+    for (size_t k = 0; k < shared.rank; ++k) places_.add(shared.size[k], {shared.stride[0][k], shared.stride[1][k], 0});
+    if (!words_lie_together_) places_.add(1, {step_[0], step_[1], 1});
+    line_ = {places_.stride[0][0], places_.stride[1][0]};
+    places_.run = places_.size[0];
+    places_.remove(0);
+    if (words_lie_together_ && free_.rank != 0) free_.run *= free_.size[0], free_.remove(0);
   }
 
   // One word for each element, or for each position whose elements share it. Where nothing is ever dropped none is used
   // up: a validation, which has no gradients, leaves later ones their words.
   void run(pcg32_stream& stream) const {
-    if (free_.run == 0 || shared_.run == 0) return;
-    const size_t rows = free_.rows(), members = shared_.rows() * shared_.run;
-    const work_split split = split_groups(rows, free_.run, members, threads_ == 1);
+    const size_t rows = free_.rows();
+    if (rows == 0 || members_ == 0) return;
+    const work_split split = split_groups(rows, free_.run, members_, threads_ == 1);
     for_each_piece(split, free_.run, threads_, [&](range some, size_t first, size_t count) {
       pcg32_stream own = stream;
       own.skip(some.begin * free_.run + first);
-      for_each_run(free_, some, [&](const auto& at, size_t) {
-        if (members == 1) decide_each(own, at, first, count);
-        else decide_once(own, at);
-      });
+      if (words_lie_together_)
+        for_each_run(free_, some, [&](const auto& at, size_t) { decide(own, at, first, count); });
+      else
+        for_each_line(free_, some, [&](const auto& at, size_t n) { decide(own, at, 0, n); });
     });
     if (threshold_ != 0) stream.skip(rows * free_.run);
   }
 
  private:
-  static constexpr size_t most = 1024;
+  static constexpr size_t most = joined_input::most;
 
-  // The innermost dimension becomes a line of any strides.
-  void take_line(loop_nest<2>& nest) {
-    if (nest.rank == 0) return;
-    line_ = {nest.stride[0][0], nest.stride[1][0]};
-    nest.run *= nest.size[0];
-    nest.remove(0);
+  // To 16 bits and back.
+  void round(float* x, size_t n) const {
+    uint16_t rounded[most];
+    narrow_.run(n, x, rounded);
+    widen_.run(n, rounded, x);
   }
 
-  float round(float x) const {
-    return to_.data_type == VELTDataTypeFloat16 ? to_float(to_half(x)) : to_float(to_bf16(x));
-  }
+  bool drops(uint32_t word) const { return drops_all_ || word < threshold_; }
 
-  void decide_each(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& at, size_t begin, size_t count) const {
+  // Some neighbouring positions.
+  void decide(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& at, size_t first, size_t count) const {
     uint32_t words[most];
-    for (size_t done = 0, n; done < count; done += n) {
-      n = std::min(most, count - done);
+    loop_nest<3> places = places_;
+    for (size_t n; count != 0; first += n, count -= n) {
+      n = std::min(most, count);
       stream.draw(words, n);
-      write(at, begin + done, n, [&](float* x) {
-        if (drops_all_) std::fill_n(x, n, 0.0f);
-        else for_this_processor(random_table).drop(words, n, threshold_, scale_, x);
-      });
+      (words_lie_together_ ? places.run : places.size[places.rank - 1]) = n;
+      const auto offset = static_cast<ptrdiff_t>(first);
+      write_places(places, words, {at[0] + offset * step_[0], at[1] + offset * step_[1]});
     }
   }
 
-  void decide_once(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& position) const {
-    uint32_t word;
-    stream.draw(&word, 1);
-    const bool drops = drops_all_ || word < threshold_;
-    if (drops && accumulate_) return;
-    for_each_run(shared_, all_rows(shared_), [&](const auto& at, size_t run) {
-      for (size_t done = 0, n; done < run; done += n) {
-        n = std::min(most, run - done);
-        write({position[0] + at[0], position[1] + at[1]}, done, n, [&](float* x) {
-          for (size_t i = 0; i < n; ++i) x[i] = drops ? 0 : x[i] * scale_;
-        });
+  // All elements behind some words, which are the last operand of the nest. Short runs are written as one.
+  void write_places(const loop_nest<3>& places, const uint32_t* words, const std::array<ptrdiff_t, 2>& at) const {
+    if (places.rank == 0 && words_lie_together_) return write(at, words, places.run);
+    constexpr size_t longest = 128;
+    if (line_[0] == 1 && line_[1] == 1 && places.stride[0] == places.stride[1] && has_short_runs(places, longest)) {
+      joined_input each;
+      each.load(places, 2, !words_lie_together_, words, sizeof *words);
+      for (size_t i = 0, n, all = places.rows() * places.run; i < all; i += n) {
+        n = std::min(most, all - i);
+        const auto offset = static_cast<ptrdiff_t>(i);
+        write({at[0] + offset, at[1] + offset}, static_cast<const uint32_t*>(each.at(i, n)), n);
+      }
+      return;
+    }
+    uint32_t copies[most];
+    for_each_run(places, all_rows(places), [&](const auto& offset, size_t run) {
+      if (!words_lie_together_) {
+        if (accumulate_ && drops(words[offset[2]])) return;
+        std::fill_n(copies, std::min(most, run), words[offset[2]]);
+      }
+      for (size_t i = 0, n; i < run; i += n) {
+        n = std::min(most, run - i);
+        const auto step = static_cast<ptrdiff_t>(i);
+        write({at[0] + offset[0] + step * line_[0], at[1] + offset[1] + step * line_[1]},
+              words_lie_together_ ? words + i : copies, n);
       }
     });
   }
 
-  // Some elements of a line go through `change` as fp32.
-  template <class F> void write(const std::array<ptrdiff_t, 2>& at, size_t first, size_t n, const F& change) const {
-    const auto place = [&](const view& v, size_t i) {
-      return element_at(v, at[i] + static_cast<ptrdiff_t>(first) * line_[i]);
-    };
+  // Some elements of a line, each with its word.
+  void write(const std::array<ptrdiff_t, 2>& at, const uint32_t* words, size_t n) const {
     const auto read = [&](const view& v, size_t i, float* x) {
-      if (line_[i] == 1) return widen_.run(n, place(v, i), x);
-      widen_.tile(1, n, place(v, i), static_cast<size_t>(line_[i]), x, n);
+      if (line_[i] == 1) return widen_.run(n, element_at(v, at[i]), x);
+      widen_.tile(1, n, element_at(v, at[i]), static_cast<size_t>(line_[i]), x, n);
     };
     float x[most], sum[most];
     read(from_, 1, x);
-    change(x);
+    if (drops_all_) std::fill_n(x, n, 0.0f);
+    else for_this_processor(random_table).drop(words, n, threshold_, scale_, x);
     if (accumulate_) {
       read(to_, 0, sum);
-      for (size_t i = 0; i < n; ++i) x[i] = sum[i] + (rounds_each_ ? round(x[i]) : x[i]);
+      if (rounds_each_) round(x, n);
+      if (members_ != 1)                         // what drops together leaves even a -0 as it is
+        for (size_t i = 0; i < n; ++i) x[i] = drops(words[i]) ? -0.0f : x[i];
+      for (size_t i = 0; i < n; ++i) x[i] = sum[i] + x[i];
     }
-    if (line_[0] == 1) narrow_.run(n, x, place(to_, 0));
-    else narrow_.tile(n, 1, x, n, place(to_, 0), static_cast<size_t>(line_[0]));
+    if (line_[0] == 1) narrow_.run(n, x, element_at(to_, at[0]));
+    else narrow_.tile(n, 1, x, n, element_at(to_, at[0]), static_cast<size_t>(line_[0]));
   }
 
   const view &to_, &from_;
@@ -167,9 +193,13 @@ class dropout_pass {
   const bool drops_all_;
   float scale_;
   const element_conversion widen_, narrow_;
-  loop_nest<2> free_, shared_;                 // what has words of its own, and what lies behind one
-  std::array<ptrdiff_t, 2> line_{1, 1};        // strides inside a run
-  bool rounds_each_ = false;                   // 16-bit elements side by side: products are rounded before sums
+  bool rounds_each_;                           // 16-bit elements side by side: products are rounded before sums
+  loop_nest<2> free_;                          // positions with words of their own
+  std::array<ptrdiff_t, 2> step_;              // from one to the next
+  size_t members_;                             // elements behind each
+  bool words_lie_together_;                    // neighbours in memory have different ones
+  loop_nest<3> places_;                        // elements behind some positions, without their number
+  std::array<ptrdiff_t, 2> line_;              // strides inside a run of them
 };
 
 view items_of(view tensor, void* data, size_t batch_size, size_t stride) {
