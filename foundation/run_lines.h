@@ -3,7 +3,18 @@
 
 #include "foundation/work_split.h"
 
+#include <algorithm>
+
 namespace velt {
+
+// The dimension along which runs of one element are best computed together: the first that isn't short, since its
+// elements lie closest, or else the longest.
+template <size_t N> size_t find_line(const loop_nest<N>& nest) {
+  constexpr size_t is_short = 8;
+  const auto first = nest.size.begin(), end = first + nest.rank,
+             found = std::find_if(first, end, [](size_t size) { return size >= is_short; });
+  return static_cast<size_t>((found == end ? std::max_element(first, end) : found) - first);
+}
 
 // Calls f(offsets, steps, n, runs) for `runs` neighbouring runs, or pieces of runs, of n elements. The first begins at
 // `offsets`, each further one `steps` behind the one before. Otherwise this is `run_elements`.

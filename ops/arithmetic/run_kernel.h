@@ -94,18 +94,21 @@ template <size_t N> class kernel_run {
 
   // Runs of one element, a whole dimension at a time.
   void take_singles() const {
-    run_plan<N> rows = plan_;
-    const size_t n = plan_.nest.size[0];
+    loop_nest<N> rows = plan_.nest;
+    const size_t k = find_line(rows), n = rows.size[k];
     ptrdiff_t strides[N];
-    for (size_t i = 0; i < N; ++i) strides[i] = plan_.nest.stride[i][0];
-    rows.nest.remove(0);
-    rows.split = undivided(rows.nest.rows(), 1);
-    rows.split.parallel = plan_.split.parallel;
-    rows.split.single_thread = plan_.split.single_thread;
-    rows.split.rows_per_piece = plan_.split.parallel ? (plan_.split.rows_per_piece - 1) / n + 1 : rows.split.rows;
-    run_elements(rows, [&](const auto& offset, size_t) {
-      at(offset, [&](void* out, const void* const* in) { kernel_.singles(out, in, n, strides); });
-    }, threads_);
+    for (size_t i = 0; i < N; ++i) strides[i] = rows.stride[i][k];
+    rows.remove(k);
+    work_split split = plan_.split;
+    split.rows = rows.rows();
+    split.run_per_piece = std::min(n, split.rows_per_piece);
+    split.rows_per_piece = std::max<size_t>(1, split.rows_per_piece / n);
+    for_each_piece(refined(split, n), n, threads_, [&](range some, size_t first, size_t count) {
+      for_each_run(rows, some, [&](std::array<ptrdiff_t, N> offset, size_t) {
+        for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * strides[i];
+        at(offset, [&](void* out, const void* const* in) { kernel_.singles(out, in, count, strides); });
+      });
+    });
   }
 
  private:

@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/joined_runs.h"
+#include "foundation/run_lines.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 
 #include <algorithm>
@@ -155,6 +156,7 @@ backward_plan plan_backward(const walked_operands& operands, size_t inputs, bool
       nest.add(delta.size[d], strides);
     }
   };
+  const bool has_sums = rows_per_group != 1;
   if (split_classic({groups, rows_per_group, nest.run, false}, transcendental, threads).parallel) {
     add_dimensions(is_summed);
     add_dimensions([&](size_t d) { return !is_summed(d); });
@@ -163,14 +165,16 @@ backward_plan plan_backward(const walked_operands& operands, size_t inputs, bool
     rows_per_group *= std::exchange(groups, 1);
   }
   if (nest.run == 1 && nest.rank > 0) {
-    plan.line = nest.size[0];
-    for (size_t i = 0; i < operand_count; ++i) plan.step[i] = nest.stride[i][0];
-    nest.remove(0);
+    merge(nest);
+    const size_t line = has_sums ? 0 : find_line(nest);         // the order of sums is that of the dimensions
+    plan.line = nest.size[line];
+    for (size_t i = 0; i < operand_count; ++i) plan.step[i] = nest.stride[i][line];
+    nest.remove(line);
     (rows_per_group > 1 ? rows_per_group : groups) /= plan.line;
   }
   const bool sums_runs = std::any_of(&plan.fixed[deltas_at], &plan.fixed[inputs_at], [](bool fixed) { return fixed; });
-  plan.split =
-      split_classic({groups, rows_per_group, plan.length(), !plan.line && !sums_runs}, transcendental, threads);
+  const bool divisible = plan.line ? !has_sums : !sums_runs;
+  plan.split = split_classic({groups, rows_per_group, plan.length(), divisible}, transcendental, threads);
   return plan;
 }
 
@@ -195,7 +199,8 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
     for_each_run(plan.nest, rows, [&](const auto& offset, size_t) {
       const auto at = [&](size_t i) -> void* {
         if (!operands[i].tensor) return nullptr;
-        const ptrdiff_t elements = offset[i] + (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(column));
+        const ptrdiff_t step = plan.line ? plan.step[i] : !plan.fixed[i],
+                        elements = offset[i] + static_cast<ptrdiff_t>(column) * step;
         return static_cast<std::byte*>(operands[i].tensor->data) + elements * size[i];
       };
       gradient placed[3];
