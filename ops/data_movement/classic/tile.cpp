@@ -4,6 +4,7 @@
 #include "foundation/filter.h"
 #include "foundation/layout.h"
 #include "foundation/long_sums.h"
+#include "foundation/run_lines.h"
 #include "ops/data_movement/pad/grow.h"
 
 #include <algorithm>
@@ -32,7 +33,7 @@ bool check(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out, ti
   return fits || complain("VELT Tile: output tensor size is not a multiple of input\n");
 }
 
-// Sums over all repetitions, the first dimension's fastest, for a few neighbours at once.
+// Sums over all repetitions, the first dimension's fastest, for some elements of a line at once.
 template <class T, bool are_many> void sum_lines(const tiled_tensors& tensors, bool accumulate) {
   const auto& [in, out, reps] = tensors;
   T* const target = static_cast<T*>(in.data);
@@ -40,28 +41,31 @@ template <class T, bool are_many> void sum_lines(const tiled_tensors& tensors, b
   loop_nest<2> lines;
   loop_nest<1> copies;
   for (size_t k = 0; k < in.rank; ++k) {
-    if (k != 0) lines.add(in.size[k], {in.stride[k], out.stride[k]});
+    lines.add(in.size[k], {in.stride[k], out.stride[k]});
     copies.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
   }
-  const size_t length = in.size[0];
+  merge(lines);
+  const size_t line = find_line(lines), length = lines.size[line];
+  const ptrdiff_t to_step = lines.stride[0][line], from_step = lines.stride[1][line];
+  lines.remove(line);
   std::array<float, 256> sums;
   for_each_run(lines, all_rows(lines), [&](const auto& offset, size_t) {
     for (size_t first = 0; first < length; first += sums.size()) {
       const size_t count = std::min(sums.size(), length - first);
       const auto at = static_cast<ptrdiff_t>(first);
-      T* const to = target + offset[0] + at * in.stride[0];
-      const T* const from = source + offset[1] + at * out.stride[0];
+      T* const to = target + offset[0] + at * to_step;
+      const T* const from = source + offset[1] + at * from_step;
       const auto add = [&](range some) {
         for (size_t i = 0; i < count && some.begin == 0; ++i)
-          sums[i] = accumulate ? to_float(to[static_cast<ptrdiff_t>(i) * in.stride[0]]) : 0;
+          sums[i] = accumulate ? to_float(to[static_cast<ptrdiff_t>(i) * to_step]) : 0;
         for_each_run(copies, some, [&](const auto& copy, size_t) {
           for (size_t i = 0; i < count; ++i)
-            sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * out.stride[0]]);
+            sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * from_step]);
         });
       };
       if constexpr (are_many) add_members(sums.data(), count, copies.rows(), add);
       else add(all_rows(copies));
-      for (size_t i = 0; i < count; ++i) to[static_cast<ptrdiff_t>(i) * in.stride[0]] = from_float<T>(sums[i]);
+      for (size_t i = 0; i < count; ++i) to[static_cast<ptrdiff_t>(i) * to_step] = from_float<T>(sums[i]);
     }
   });
 }
