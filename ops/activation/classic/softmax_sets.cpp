@@ -89,6 +89,12 @@ template <size_t N> class softmax_sets {
         at += run;
       });
     }
+    if (!has_columns_ && places.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
+      float* const columns = static_cast<float*>(tensor.data) + first;
+      const auto stride = static_cast<size_t>(places.stride[i][0]);
+      if (back) return transpose_2d(sizeof(float), plan_.length(), n, sets.data, sets.row_stride, columns, stride);
+      return transpose_2d(sizeof(float), n, plan_.length(), columns, stride, sets.data, sets.row_stride);
+    }
     // Columns that are to be rows are turned, a line of memory of each at a time.
     constexpr size_t line = 16;
     float turned[line][most_sets];
