@@ -107,12 +107,9 @@ int apply_padding(const filter_record& record, const filter_call& call) {
   const border amounts = border_of(params);
   // Elements of 8 bytes are integers.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
-  for (size_t i = 0; i < call.batch_size; ++i) {
-    if (pad_tensor(out, in, std::span(amounts).first(in.rank), params.mode, &value) != 0) return -1;
-    advance(in, static_cast<ptrdiff_t>(call.in_stride));
-    advance(out, static_cast<ptrdiff_t>(call.out_stride));
-  }
-  return 0;
+  if (call.batch_size != 1)
+    in = with_batch(in, call.batch_size, call.in_stride), out = with_batch(out, call.batch_size, call.out_stride);
+  return pad_tensor(out, in, std::span(amounts).first(in.rank), params.mode, &value);
 }
 
 bool has_sizes(const view& tensor, const pad_tensor_view& wanted) {
@@ -161,7 +158,12 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   const VELTDataType type = is_wide ? code_of<float> : out.data_type;
   const call_memory memory(filter.parameters, folds ? element_count(out) : 0, element_bytes(type));
   if (folds && !memory.data) return -1;
-  for (size_t i = 0; i < call.batch_size; ++i) {
+  size_t calls = call.batch_size;                // memory is for one item, and sums that overlap are added in turn
+  if (!folds && calls != 1 && spanned_elements(in) <= g.in_delta_stride) {
+    in = with_batch(in, calls, g.in_delta_stride), out = with_batch(out, calls, g.out_delta_stride);
+    calls = 1;
+  }
+  for (size_t i = 0; i < calls; ++i) {
     view sums = out;
     if (folds) {
       sums = packed_like(out, type, memory.data);

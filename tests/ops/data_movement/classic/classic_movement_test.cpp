@@ -107,6 +107,19 @@ TEST(ClassicMovement, PadsAndTheirGradient) {
   }
 }
 
+// Items of a batch may share elements, which get the gradients of all.
+TEST(ClassicMovement, GradientsOfPaddedWindowsAddUp) {
+  std::vector<float> weights{0, 1, 2, 0, 0, 4, 8, 0}, gradient(3);
+  auto in = describe(gradient, row, {2});
+  in.flags = VELTNDArrayFlagBackpropAccumulate;
+  const auto out = describe(weights, row, {4});
+  const padding_layer_parameters layer{in, out, {{1, 1}}, VELTPaddingModeConstant, 0};
+  const VELTFilter filter = VELTFilterCreateLayerPadding(&layer, nullptr);
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in, 1, nullptr, 0, &out, 4, nullptr, nullptr), 0);
+  EXPECT_THAT(gradient, ElementsAre(1, 2 + 4, 8));
+  VELTFilterDestroy(filter);
+}
+
 TEST(ClassicMovement, GradientsOfASymmetricRow) {
   std::vector<half> weights, gradient(3);
   for (const float g : {1, 2, 4, 8, 16, 32, 64}) weights.push_back(to_half(g));
