@@ -1,5 +1,5 @@
 #include "foundation/long_sums.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/activation/softmax_steps.h"
 #include "kernels/simd/math.h"
 #include "kernels/training/losses.h"
 
@@ -87,10 +87,14 @@ struct absolute_error {
 
 // --- Access --------------------------------------------------------------------------------------------------------
 
-// Eight elements from i on, or those that are left.
+// Eight elements from i on, or those that are left; or as many as V holds.
 template <class E> lanes read(const void* data, size_t i, size_t n) {
   const run<E> all{static_cast<const typename E::type*>(data)};
   return n >= 8 ? all.load(i) : all.load(i, n);
+}
+template <class E, class V> V read(const void* data, size_t i, size_t n) {
+  if constexpr (std::is_same_v<V, lanes>) return read<E>(data, i, n);
+  else return load_blocks<V>(run<E>{static_cast<const typename E::type*>(data)}, i);
 }
 template <class E> void write(void* data, size_t i, size_t n, lanes x) {
   auto* const to = static_cast<typename E::type*>(data) + i;
@@ -99,16 +103,26 @@ template <class E> void write(void* data, size_t i, size_t n, lanes x) {
   E::store(last.raw, x);
   last.copy_to(to, n);
 }
+template <class E, class V> void write(void* data, size_t i, size_t, V x) {
+  store_blocks<E>(static_cast<typename E::type*>(data) + i, x);
+}
 
-template <class E> lanes repeat(const void* data) { return same<E>(static_cast<const typename E::type*>(data)).value; }
+// Eight numbers over and over.
+template <class V> V repeat(lanes x) {
+  if constexpr (std::is_same_v<V, lanes>) return x;
+  else return {repeat<typename V::part>(x), repeat<typename V::part>(x)};
+}
 
 // A weight or a gradient: one for all, or one for each.
 template <class E> class factor {
  public:
   factor(const void* data, bool is_one) : data_(data), is_one_(is_one || !data) {
-    one_ = data && is_one ? repeat<E>(data) : lanes(1.0f);
+    one_ = data && is_one ? same<E>(static_cast<const typename E::type*>(data)).value : lanes(1.0f);
   }
   lanes at(size_t i, size_t n) const { return is_one_ ? one_ : read<E>(data_, i, n); }
+  template <class V> V at(size_t i, size_t n) const {
+    return is_one_ ? repeat<V>(one_) : read<E, V>(data_, i, n);
+  }
 
  private:
   const void* const data_;
@@ -116,8 +130,8 @@ template <class E> class factor {
   lanes one_;
 };
 
-template <class E> void write_gradient(const loss_item& item, size_t i, size_t n, lanes gradient) {
-  if (item.accumulate) gradient = gradient + read<E>(item.gradient, i, n);
+template <class E, class V> void write_gradient(const loss_item& item, size_t i, size_t n, V gradient) {
+  if (item.accumulate) gradient = gradient + read<E, V>(item.gradient, i, n);
   write<E>(item.gradient, i, n, gradient);
 }
 
@@ -136,14 +150,16 @@ float add_in_order(float sum, lanes x, size_t n) {
 }
 
 // add(range) adds some of the classes to `sums`. These stay in registers where the caller inlines everything.
-template <bool are_many, size_t N, class F> void add_classes(lanes* const (&sums)[N], size_t classes, F&& add) {
+template <bool are_many, class V, size_t N, class F>
+void add_classes(V* const (&sums)[N], size_t classes, F&& add) {
   if constexpr (!are_many) return add(range{0, classes});
-  float kept[8 * N];
-  const auto load = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = lanes::load(kept + 8 * k); };
-  add_members(kept, 8 * N, classes, [&](range part) {
+  constexpr size_t width = lanes_of<V>;
+  float kept[width * N];
+  const auto load = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(kept + width * k); };
+  add_members(kept, width * N, classes, [&](range part) {
     load();
     add(part);
-    for (size_t k = 0; k < N; ++k) sums[k]->store(kept + 8 * k);
+    for (size_t k = 0; k < N; ++k) sums[k]->store(kept + width * k);
   });
   load();
 }
@@ -172,104 +188,138 @@ template <class E, class Loss> float add_elements(const loss_item& item, range p
   return item.sums_in_lanes ? fold(sums) + sum : sum;
 }
 
-lanes smooth(lanes label, const loss_item& item) {
-  return label * lanes(1 - item.parameter) + lanes(item.parameter / static_cast<float>(item.classes));
+template <class V> V smooth(V label, const loss_item& item) {
+  return label * V(1 - item.parameter) + V(item.parameter / static_cast<float>(item.classes));
 }
 
 // The slope of a position's loss over the logit of a class. `of_labels` is what the labels weigh together: the weight
 // of the class, unless classes have their own.
-lanes softmax_slope(lanes probability, lanes label, lanes weight, lanes of_labels) {
+template <class V> V softmax_slope(V probability, V label, V weight, V of_labels) {
   return (probability - label) * weight - probability * (weight - of_labels);
 }
 
 // What a class adds to the loss of its position. One that a logit of -infinity rules out adds nothing, unless it has a
 // label.
-lanes softmax_loss(lanes logarithm, lanes label) {
-  return and_not((logarithm == lanes(-infinity)) & (label == lanes(0.0f)), logarithm * label);
+template <class V> V softmax_loss(V logarithm, V label) {
+  return and_not((logarithm == V(-infinity)) & (label == V(0.0f)), logarithm * label);
+}
+
+// Calls f(V(0), i) for all blocks of elements from i on, as many at a time as V holds, up to `most`.
+template <size_t most, class F> void each_wide_block(range part, const F& f) {
+  size_t i = part.begin;
+  if constexpr (constexpr size_t several = lanes_of<several_lanes>; several <= most)
+    for (; i + several <= part.end; i += several) f(several_lanes(0.0f), i);
+  if constexpr (most >= 16)
+    for (; i + 16 <= part.end; i += 16) f(twice<lanes>(0.0f), i);
+  for (; i < part.end; i += 8) f(lanes(0.0f), i);
 }
 
 // One position, its classes side by side. The loss comes from the logarithm of the sum, and stays finite.
-template <class E, bool are_many> [[gnu::flatten]] float softmax_row(const loss_item& item) {
+template <class E, bool are_few, bool are_many> [[gnu::flatten]] float softmax_row(const loss_item& item) {
+  constexpr size_t together = are_few ? 8 : 64;
   const size_t n = item.classes;
   const factor<E> weights(item.weights, item.one_weight), delta(item.out_delta, true);
   constexpr float lowest = std::numeric_limits<float>::lowest();
-  const auto inside = [&](size_t i) {                       // of the last block
+  // f(block) for the eight numbers of each, where those behind the last class are `none`.
+  const auto each_eight = [&]<class V>(V x, size_t i, float none, const auto& f) {
     alignas(32) static constexpr float numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-    return lanes::load(numbers) < lanes(static_cast<float>(std::min<size_t>(n - i, 8)));
+    if constexpr (std::is_same_v<V, lanes>)
+      x = select(lanes::load(numbers) < lanes(static_cast<float>(std::min<size_t>(n - i, 8))), x, lanes(none));
+    each_lanes(x, f);
   };
   lanes top(lowest);
-  for (size_t i = 0; i < n; i += 8) top = max(select(inside(i), read<E>(item.x, i, n - i), lanes(lowest)), top);
+  each_wide_block<together>({0, n}, [&]<class V>(V, size_t i) {
+    each_eight(read<E, V>(item.x, i, n - i), i, lowest, [&](lanes x) { top = max(x, top); });
+  });
   float tops[8];
   top.store(tops);
-  const lanes most(*std::max_element(tops, tops + 8));
+  const float most = *std::max_element(tops, tops + 8);
 
   const size_t blocks = (n + 7) / 8;
   lanes sums(0.0f), labels(0.0f), losses(0.0f);
   add_classes<are_many>({&sums, &labels}, blocks, [&](range part) {
-    for (size_t i = 8 * part.begin; i < 8 * part.end; i += 8) {
-      const lanes e = exp(read<E>(item.x, i, n - i) - most) & inside(i);
+    each_wide_block<together>({8 * part.begin, std::min(8 * part.end, n)}, [&]<class V>(V, size_t i) {
+      const V e = exp(read<E, V>(item.x, i, n - i) - V(most));
       e.store(item.scratch + i);
-      sums = sums + e;
+      each_eight(e, i, 0, [&](lanes x) { sums = sums + x; });
       if (!item.one_weight)
-        labels = labels + ((smooth(read<E>(item.labels, i, n - i), item) * weights.at(i, n - i)) & inside(i));
-    }
+        each_eight(smooth(read<E, V>(item.labels, i, n - i), item) * weights.template at<V>(i, n - i), i, 0,
+                   [&](lanes x) { labels = labels + x; });
+    });
   });
   const lanes sum(fold(sums)), inverse = lanes(1.0f) / sum, logarithm = log(sum),
                                scale = lanes(item.scale) * delta.at(0, 1),
                                of_labels = scale * (item.one_weight ? weights.at(0, 1) : lanes(fold(labels)));
   add_classes<are_many>({&losses}, blocks, [&](range part) {
-    for (size_t i = 8 * part.begin; i < 8 * part.end; i += 8) {
+    each_wide_block<together>({8 * part.begin, std::min(8 * part.end, n)}, [&]<class V>(V, size_t i) {
       const size_t rest = n - i;
-      const lanes w = weights.at(i, rest), t = smooth(read<E>(item.labels, i, rest), item),
-                  p = lanes::load(item.scratch + i) * inverse;
+      const V w = weights.template at<V>(i, rest), t = smooth(read<E, V>(item.labels, i, rest), item),
+              p = V::load(item.scratch + i) * repeat<V>(inverse);
       if (item.needs_sum)
-        losses = losses - (softmax_loss(read<E>(item.x, i, rest) - most - logarithm, t * w) & inside(i));
-      if (item.gradient) write_gradient<E>(item, i, rest, softmax_slope(p, t, scale * w, of_labels));
-    }
+        each_eight(softmax_loss(read<E, V>(item.x, i, rest) - V(most) - repeat<V>(logarithm), t * w), i, 0,
+                   [&](lanes x) { losses = losses - x; });
+      if (item.gradient)
+        write_gradient<E>(item, i, rest, softmax_slope(p, t, repeat<V>(scale) * w, repeat<V>(of_labels)));
+    });
   });
   const float loss = fold(losses);
   if (item.losses) write<E>(item.losses, 0, 1, lanes(loss));
   return loss;
 }
 
-// Eight positions side by side.
+// Positions side by side, as many as registers carry. Their logits are copied: where classes lie a power of two apart,
+// they would be gone from the cache before the next look.
 template <class E, bool are_many> [[gnu::flatten]] float softmax_columns(const loss_item& item, range part) {
   const size_t n = item.positions;
   const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
   float sum = 0;
-  for (size_t i = part.begin; i < part.end; i += 8) {
+  each_wide_block<positions_together(are_many)>(part, [&]<class V>(V none, size_t i) {
     const size_t rest = n - i;
-    lanes most(std::numeric_limits<float>::lowest()), total(0.0f), labels(0.0f), loss(0.0f);
-    for (size_t c = 0; c < item.classes; ++c) most = max(read<E>(item.x, c * n + i, rest), most);
+    const auto distance = [&](size_t c) { return item.scratch + 2 * c * lanes_of<V>; };
+    const auto exponential = [&](size_t c) { return distance(c) + lanes_of<V>; };
+    V most(std::numeric_limits<float>::lowest()), total = none, labels = none, loss = none;
+    for (size_t c = 0; c < item.classes; ++c) {
+      const V x = read<E, V>(item.x, c * n + i, rest);
+      x.store(distance(c));
+      most = max(x, most);
+    }
     add_classes<are_many>({&total, &labels}, item.classes, [&](range some) {
       for (size_t c = some.begin; c < some.end; ++c) {
-        const lanes e = exp(read<E>(item.x, c * n + i, rest) - most);
-        e.store(item.scratch + c * 8);
+        const V x = V::load(distance(c)) - most, e = exp(x);
+        x.store(distance(c));
+        e.store(exponential(c));
         total = total + e;
         if (!item.one_weight)
-          labels = labels + smooth(read<E>(item.labels, c * n + i, rest), item) * weights.at(c * n + i, rest);
+          labels = labels + smooth(read<E, V>(item.labels, c * n + i, rest), item) *
+                                weights.template at<V>(c * n + i, rest);
       }
     });
-    const lanes inverse = lanes(1.0f) / total, logarithm = log(total), scale = lanes(item.scale) * deltas.at(i, rest),
-                of_labels = scale * (item.one_weight ? weights.at(0, 1) : labels);
+    const V inverse = V(1.0f) / total, logarithm = log(total), scale = V(item.scale) * deltas.template at<V>(i, rest),
+            of_labels = scale * (item.one_weight ? weights.template at<V>(0, 1) : labels);
     add_classes<are_many>({&loss}, item.classes, [&](range some) {
       for (size_t c = some.begin; c < some.end; ++c) {
         const size_t at = c * n + i;
-        const lanes p = lanes::load(item.scratch + c * 8) * inverse, w = weights.at(at, rest),
-                    t = smooth(read<E>(item.labels, at, rest), item);
-        if (item.needs_sum) loss = loss - softmax_loss(read<E>(item.x, at, rest) - most - logarithm, t * w);
+        const V p = V::load(exponential(c)) * inverse, w = weights.template at<V>(at, rest),
+                t = smooth(read<E, V>(item.labels, at, rest), item);
+        if (item.needs_sum) loss = loss - softmax_loss(V::load(distance(c)) - logarithm, t * w);
         if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(p, t, scale * w, of_labels));
       }
     });
     if (item.losses) write<E>(item.losses, i, rest, loss);
-    sum = add_in_order(sum, loss, rest);
-  }
+    each_lanes(loss, [&, left = rest](lanes eight) mutable {
+      sum = add_in_order(sum, eight, left);
+      left -= 8;
+    });
+  });
   return sum;
 }
 
 template <class E> float softmax_cross_entropy(const loss_item& item, range part) {
   const bool are_many = item.classes > longest_plain_sum;
-  if (item.positions == 1) return (are_many ? softmax_row<E, true> : softmax_row<E, false>)(item);
+  if (item.positions == 1)
+    return (item.classes < 32 ? softmax_row<E, true, false>
+            : are_many        ? softmax_row<E, false, true>
+                              : softmax_row<E, false, false>)(item);
   return (are_many ? softmax_columns<E, true> : softmax_columns<E, false>)(item, part);
 }
 

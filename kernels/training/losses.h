@@ -1,11 +1,14 @@
 // The loss of one item of a batch and its gradient.
 #pragma once
 
+#include "foundation/checked.h"
 #include "foundation/kernel_builds.h"
+#include "foundation/long_sums.h"
 #include "foundation/work_split.h"
 
 #include <velt/training.h>
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 
@@ -36,9 +39,15 @@ struct loss_item {
 using loss_kernel = float (*)(const loss_item&, range some);
 struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };     // by VELTLossFunction
 
+// Positions whose softmax is computed at once, at most. Fewer take longer; but all their classes are kept, and for tens
+// of megabytes each call gets new pages.
+constexpr size_t positions_together(bool have_many_classes) { return have_many_classes ? 16 : 64; }
+
 // Floats that softmax keeps between its two passes; others need none.
 constexpr size_t loss_scratch(VELTLossFunction function, size_t classes, size_t positions) {
-  return function != VELTLossFunctionSoftmaxCrossEntropy ? 0 : positions == 1 ? (classes + 7) / 8 * 8 : classes * 8;
+  if (function != VELTLossFunctionSoftmaxCrossEntropy) return 0;
+  if (positions == 1) return align_up(classes, size_t{8});
+  return 2 * classes * std::min(align_up(positions, size_t{8}), positions_together(classes > longest_plain_sum));
 }
 
 VELT_BUILDS(loss_kernels, loss_table);

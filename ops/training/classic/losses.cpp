@@ -48,18 +48,20 @@ bool is_mean(VELTLossReduction reduction) {
   return reduction == VELTLossReductionWeightedMean || reduction == VELTLossReductionMean;
 }
 
-// The first floats on the stack, more from the caller's functions. Null after a message.
+// Up to `most` floats on the stack, more from the caller's functions. Null after a message.
 class scratch_floats {
  public:
-  scratch_floats(const filter_parameters& parameters, size_t count, const char* owner, const char* name)
-      : memory_(parameters, count <= here_.size() ? 0 : count, sizeof(float)),
-        data_(count <= here_.size() ? here_.data() : static_cast<float*>(memory_.data)) {
+  scratch_floats(const filter_parameters& parameters, size_t count, const char* owner, const char* name,
+                 size_t most = 1024)
+      : memory_(parameters, count <= most ? 0 : count, sizeof(float)),
+        data_(count <= most ? here_.data() : static_cast<float*>(memory_.data)) {
     if (!data_) complain("VELT %s: malloc for %s failed", owner, name);
   }
   float* data() const { return data_; }
+  static constexpr size_t room = 4096;
 
  private:
-  alignas(64) std::array<float, 1024> here_;
+  alignas(64) std::array<float, room> here_;
   const call_memory memory_;
   float* const data_;
 };
@@ -170,9 +172,11 @@ class batch {
   }
 
   int compute() {
+    // Images take two numbers for each element, in whole registers.
     const scratch_floats scratch(filter_.parameters,
                                  loss_scratch(filter_.layer.function, item_.classes, item_.positions), row_.name,
-                                 call_.out ? "norm_x" : "temporary_softmax_forward_output");
+                                 call_.out ? "norm_x" : "temporary_softmax_forward_output",
+                                 item_.positions == 1 ? 1024 : scratch_floats::room);
     const scratch_floats losses(filter_.parameters, call_.out ? call_.batch_size : 0, row_.name, "loss");
     if (!scratch.data() || !losses.data()) return -1;
     item_.scratch = scratch.data();

@@ -8,6 +8,7 @@
 #include <velt/training.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 #include <memory>
 #include <random>
@@ -243,6 +244,22 @@ TEST(Loss, ClassesMayRepeatTheWeightOfTheirItem) {
     for (const float weight : batch.weights) repeated.insert(repeated.end(), 24, weight);
     EXPECT_EQ(gradient(batch.weights), gradient(repeated));
   }
+}
+
+// Items of up to a thousand elements need no memory for a call.
+TEST(Loss, SmallImagesAllocateNothing) {
+  const loss_layer_parameters layer = layer_of(VELTLossFunctionSoftmaxCrossEntropy, VELTLossReductionSum, {10, 10, 10});
+  filter_parameters little{};
+  little.allocate = [](void** block, size_t, size_t size) {
+    *block = size > 4000 ? nullptr : std::malloc(size);
+    return *block ? 0 : -1;
+  };
+  little.release = std::free;
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, &little));
+  const std::vector<float> x(1000, 0.1f);              // logits and labels
+  float loss = 0;
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x.data(), 1000, x.data(), 1000, nullptr, 0, &loss, nullptr, 0), 0);
+  EXPECT_NEAR(loss, 100 * std::log(10), 1e-3);
 }
 
 // Other layers take a size without a layout for a vector, too. As classes at many places it would have no loss at all.
