@@ -153,6 +153,18 @@ void turn_slices(convolution& of) {
   of.input.row = of.input.slice, of.output.row = of.output.slice;
 }
 
+// Images of a single column are seen from the side: ways are made for long rows.
+void turn_columns(convolution& of) {
+  const window_axis& width = of.columns;
+  if (width.in != 1 || width.out != 1 || width.window != 1 || width.before != 0 || of.rows.out == 1 ||
+      has_volumes(of) || of.listed || of.order == term_order::by_place || of.input.row != 1 || of.output.row != 1)
+    return;
+  if (of.order == term_order::row_channel_column) of.order = term_order::row_column_channel;
+  std::swap(of.rows, of.columns), std::swap(of.row_gap, of.column_gap);
+  of.input.column = of.output.column = 1;
+  of.input.row = elements_of(of.columns, of.column_gap), of.output.row = of.columns.out;       // nothing lies between
+}
+
 constexpr const convolution_way* all_ways[] = {
     &only_biases, &without_outside, &sparse, &by_winograd, &small_kernels, &many_outputs, &finished_rows,
     &lines, &points, &depthwise, &interleaved, &single_windows, &upsampling, &long_steps, &few_elements,
@@ -171,6 +183,7 @@ convolution simplified(const convolution& given) {
   of.images *= static_cast<size_t>(of.slices.out);
   of.inputs *= static_cast<size_t>(of.slices.window);
   of.order = single_order(of);
+  turn_columns(of);
   of.winograd = of.winograd && by_winograd.takes(of), of.is_small = of.is_small && small_kernels.takes(of);
   return of;
 }

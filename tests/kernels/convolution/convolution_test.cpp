@@ -228,7 +228,9 @@ size_t take_size(size_t& products, size_t most) {
   return taken;
 }
 
-enum layer_kind { any_shape, volumes, single_points, whole_inputs, single_channels, gaps, doubled_channels, long_gaps };
+enum layer_kind {
+  any_shape, volumes, single_points, whole_inputs, single_channels, gaps, doubled_channels, long_gaps, single_columns
+};
 
 struct drawn_layer {
   size_t groups = 1, inputs = 1, outputs = 1;
@@ -256,6 +258,7 @@ struct drawn_layer {
     rows = any_axis((take_size(products, kind == volumes ? 10 : 200) - 1) * static_cast<size_t>(row_gap) + 1, rows);
     if (kind == volumes) slices = any_axis(1 + below(6), any_window());
     if (kind == long_gaps) rows.before = 0, rows.out = rows.in;
+    if (kind == single_columns) columns = {}, column_gap = 1;
     for (window_axis* axis : {&rows, &columns}) {
       if (kind == whole_inputs) axis->in = reach(*axis), axis->out = 1, axis->before = 0;
       if (is_point) axis->before = 0, axis->out = axis->in;
@@ -266,12 +269,12 @@ struct drawn_layer {
 template <class T> void check_any_layer(layer_kind kind, std::map<std::string, int>& ways) {
   const drawn_layer drawn(kind);
   layer<T> any(drawn.groups, drawn.inputs, drawn.outputs, drawn.rows, drawn.columns, 1 + below(3), drawn.slices);
-  any.of.order = static_cast<term_order>(below(4));
+  any.of.order = static_cast<term_order>(below(kind == single_columns ? 3 : 4));
   if (below(3) == 0) any.of.activation.function = VELTActivationFunctionLeakyReLU, any.of.activation.alpha = 0.25f;
   if (any.of.order != term_order::by_place && below(3) == 0)
     any.of.start =
         static_cast<sum_start>(below(any.of.order == term_order::channel_row_column && kind < gaps ? 3 : 2));
-  if (kind == single_channels && below(2)) any.of.output.row = any.of.columns.out;
+  if (kind == single_columns || (kind == single_channels && below(2))) any.of.output.row = any.of.columns.out;
   if (kind >= gaps) any.leave_out_zeros(drawn.row_gap, drawn.column_gap);
   SCOPED_TRACE(testing::Message() << drawn.groups << " groups of " << drawn.inputs << " to " << drawn.outputs << ", "
                                   << drawn.rows.in << " x " << drawn.columns.in << ", kernel " << drawn.rows.window
@@ -289,7 +292,7 @@ template <class T> void check_any_layer(layer_kind kind, std::map<std::string, i
 TEST(Convolution, EveryWayEqualsPlainLoops) {
   std::map<std::string, int> ways;
   for (int i = 0; i < 30; ++i)
-    for (int kind = any_shape; kind <= long_gaps; ++kind) {
+    for (int kind = any_shape; kind <= single_columns; ++kind) {
       ASSERT_NO_FATAL_FAILURE(check_any_layer<float>(static_cast<layer_kind>(kind), ways));
       ASSERT_NO_FATAL_FAILURE(i % 5 ? void() : check_any_layer<half>(static_cast<layer_kind>(kind), ways));
       ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>(static_cast<layer_kind>(kind), ways));
