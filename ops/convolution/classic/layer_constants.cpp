@@ -7,11 +7,13 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/classic/convolution_filter.h"
+#include "ops/data_movement/copy_plan.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
 #include <new>
-#include <vector>
+#include <span>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -51,21 +53,30 @@ packed_data pack_bias(const VELTNDArrayDescriptor& bias, size_t count) {
   return {copy.get(), std::move(copy)};
 }
 
-// Calls f(first of a kernel's weights in the tensor, row, the same in order) for all rows of all kernels.
-template <class F>
-void for_each_kernel_row(const convolution_filter& filter, const VELTNDArrayDescriptor& w, F&& f) {
+// Copies weights from a tensor with the layer's own layout to the order of `convolution_shape`, or back.
+enum class weight_order : uint8_t { of_shape, of_tensor };
+void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, weight_order wanted,
+                  const void* from, void* to, const element_conversion& conversion) {
   const convolution_shape shape = shape_of(filter, 1);
-  const size_t height = w.size[1], width = w.size[0];
-  size_t next = 0;
-  for (size_t o = 0; o < shape.groups * shape.outputs; ++o)
-    for (size_t i = 0; i < shape.inputs; ++i) {
-      size_t inner = i, outer = o;                            // on the last two dimensions
-      if (filter.kind == convolution_kind::depthwise) inner = o / shape.outputs, outer = o % shape.outputs;
-      else if (filter.kind == convolution_kind::transposed && !is_by_input(w.layout))
-        inner = o % shape.outputs, outer = o / shape.outputs * shape.inputs + i;
-      for (size_t y = 0; y < height; ++y, next += width)
-        f(inner * w.stride[2] + outer * w.stride[3] + (is_turned(w.layout) ? height - 1 - y : y) * w.stride[1], next);
-    }
+  const auto apart = [&](size_t k, size_t times = 1) { return static_cast<ptrdiff_t>(times * tensor.stride[k]); };
+  axis axes[] = {{tensor.size[0], 1, apart(0)},
+                 {tensor.size[1], 1, apart(1)},
+                 {shape.inputs, 1, apart(2)},
+                 {shape.outputs, 1, apart(3)},
+                 {shape.groups, 1, apart(3, shape.outputs)}};
+  if (filter.kind == convolution_kind::depthwise) axes[4].from = apart(2);
+  else if (filter.kind == convolution_kind::transposed && !is_by_input(tensor.layout))
+    axes[2].from = apart(3), axes[3].from = apart(2), axes[4].from = apart(3, shape.inputs);
+  ptrdiff_t packed = 1, first = 0;
+  for (axis& each : axes) {
+    each.to = std::exchange(packed, packed * static_cast<ptrdiff_t>(each.size));
+    if (wanted == weight_order::of_tensor) std::swap(each.to, each.from);
+  }
+  if (is_turned(tensor.layout))                          // kernels are read from behind
+    for (axis& each : std::span(axes).first(2))
+      first += static_cast<ptrdiff_t>(each.size - 1) * each.from, each.from = -each.from;
+  run_copy(plan_copy(axes), thread_count_of(filter.parameters), to,
+           static_cast<const std::byte*>(from) + first * static_cast<ptrdiff_t>(conversion.source_size()), conversion);
 }
 
 // The caller's weights may be panels already; those of a single output channel are in plain order nevertheless.
@@ -101,28 +112,12 @@ packed_data pack_weights(const convolution_filter& filter) {
   const size_t count = weight_count(filter);
   if (are_weights_in_order(filter, w)) return as_floats(w, count, thread_count_of(filter.parameters));
   platform::call_floats copy = platform::allocate_floats(count);
-  const element_conversion widen = widening(w);
-  const size_t width = w.size[0];
-  for_each_kernel_row(filter, w, [&](size_t at, size_t next) {
-    float* const to = copy.get() + next;
-    if (w.stride[0] == 1) widen.run(width, element_at(w, at), to);
-    else for (size_t x = 0; x < width; ++x) widen.run(1, element_at(w, at + x * w.stride[0]), to + x);
-    if (is_turned(w.layout)) std::reverse(to, to + width);
-  });
+  copy_weights(filter, w, weight_order::of_shape, w.data, copy.get(), widening(w));
   return {copy.get(), std::move(copy)};
 }
 
 void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to) {
-  const element_conversion narrow(VELTDataTypeFloat32, to.data_type);
-  if (are_weights_in_order(filter, to))
-    return convert(narrow, weight_count(filter), weights, to.data, thread_count_of(filter.parameters));
-  const size_t width = to.size[0];
-  std::vector<float> row(width);
-  for_each_kernel_row(filter, to, [&](size_t at, size_t next) {
-    std::copy_n(weights + next, width, row.begin());
-    if (is_turned(to.layout)) std::ranges::reverse(row);
-    narrow.run(width, row.data(), element_at(to, at));
-  });
+  copy_weights(filter, to, weight_order::of_tensor, weights, to.data, {VELTDataTypeFloat32, to.data_type});
 }
 
 layer_constants constants_of(const convolution_filter& filter) {
