@@ -91,6 +91,24 @@ template <size_t N> class norm_groups {
       f(at, std::as_const(steps), lie_densely_ ? groups.n : n, lie_densely_ ? 1 : groups.n);
     });
   }
+  // Whether groups with short runs are best walked one by one: f(offsets, steps, n, runs, group) takes neighbouring runs
+  // of a group. Several groups only gain by that where such runs lie closer than those of neighbours and are converted
+  // together, as the planes of group normalization are.
+  bool has_near_runs(const neighbours& groups, bool converts) const {
+    return has_parted_groups() && run() <= 512 &&
+           (groups.n == 1 || (converts && plan_.members.stride[0][0] < stride(0)));
+  }
+  template <class F> void for_each_near_runs_of(const neighbours& groups, F&& f) const {
+    offsets steps;
+    for (size_t i = 0; i < N; ++i) steps[i] = plan_.members.stride[i][0];
+    for (size_t group = 0; group < groups.n; ++group) {
+      const offsets first = moved(groups.first, group);
+      for_each_line(plan_.members, groups.runs, [&](offsets at, size_t runs) {
+        for (size_t i = 0; i < N; ++i) at[i] += first[i];
+        f(std::as_const(at), std::as_const(steps), run(), runs, group);
+      });
+    }
+  }
   // The lines of groups that lie side by side.
   loop_nest<N> lines_of(const neighbours& groups) const {
     loop_nest<N> lines = plan_.members;

@@ -54,13 +54,17 @@ class result_writer {
     const auto operand = [&](size_t i) {
       return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i), step[i]};
     };
-    for (size_t some = stores_only(n) ? runs : 1; runs != 0; runs -= some) {
+    const size_t together = stores_only(n) ? runs : converts_ ? converted_together(step, n) : 1;
+    for (size_t some; runs != 0; runs -= some) {
+      some = std::min(runs, together);
       normalized_runs all{moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
                           operand(at_beta), operand(at_addend), most_, some, step[at_out], step[at_x],
                           moved(data_[at_normal], at[at_normal], size_), step[at_normal]};
-      converts_ ? convert(at, is_fixed, all, n) : write(all, n);
-      for (size_t i = 0; i < at.size(); ++i) at[i] += step[i];
-      for (normalization_operand* each : {&mean, &inverse}) each->data = moved(each->data, each->step, statistic_size_);
+      converts_ ? convert(at, step, is_fixed, all, n) : write(all, n);
+      const auto passed = static_cast<ptrdiff_t>(some);
+      for (size_t i = 0; i < at.size(); ++i) at[i] += passed * step[i];
+      for (normalization_operand* each : {&mean, &inverse})
+        each->data = moved(each->data, passed * each->step, statistic_size_);
     }
   }
   // Of plain tensors, wherever the operands of one run lie; or of several runs, when they are only stored.
@@ -135,30 +139,39 @@ class result_writer {
     normalized_runs run = all;
     const normalization_operand addend = std::exchange(run.addend, {});
     store_(run, n);
-    apply_bias_and_activation(type_, run.out, run.out, activation_, n, 0);
+    apply_bias_and_activation(type_, run.out, run.out, activation_, n * run.runs, 0);
     const void* const inputs[] = {run.out, addend.data};
     if (addend.data)
       get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)->run[addend.is_fixed ? 2 : 0](run.out, inputs, n);
   }
 
+  // How many runs fit into a block with all that they read. Results must follow each other.
+  template <class Offsets> static size_t converted_together(const Offsets& step, size_t n) {
+    if (n > float_tensor::block || step[at_out] != static_cast<ptrdiff_t>(n)) return 1;
+    const ptrdiff_t most = std::max({step[at_out], step[at_x], step[at_gamma], step[at_beta]});
+    return (float_tensor::block - n) / static_cast<size_t>(most) + 1;
+  }
   // Types other than fp32 are converted, block by block.
   template <class Offsets, class IsFixed>
-  void convert(const Offsets& run, const IsFixed& is_fixed, normalized_runs to, size_t n) const {
+  void convert(const Offsets& run, const Offsets& step, const IsFixed& is_fixed, normalized_runs to, size_t n) const {
     const auto& [x, out, gamma, beta] = layer_.values;
+    const size_t others = to.runs - 1;
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(n - done, float_tensor::block);
-      const auto at = [&](size_t i) { return run[i] + static_cast<ptrdiff_t>(done); };
-      const auto read = [&](const float_tensor& values, size_t i, float_tensor::buffer& copies) {
-        return !values       ? normalization_operand{}
-               : is_fixed(i) ? normalization_operand{values.read(run[i], 1, copies), true}
-                             : normalization_operand{values.read(at(i), some, copies), false};
+      const auto at = [&](size_t i) { return run[i] + static_cast<ptrdiff_t>(is_fixed(i) ? 0 : done); };
+      const auto read = [&](const float_tensor& values, size_t i, size_t count, float_tensor::buffer& copies) {
+        return values.read(at(i), others * static_cast<size_t>(step[i]) + count, copies);
+      };
+      const auto operand = [&](const float_tensor& values, size_t i, float_tensor::buffer& copies) {
+        return !values ? normalization_operand{}
+                       : normalization_operand{read(values, i, is_fixed(i) ? 1 : some, copies), is_fixed(i), step[i]};
       };
       float_tensor::buffer in, results, gammas, betas;
       normalized_runs block = to;
-      block.out = out.place(at(at_out), results), block.x = x.read(at(at_x), some, in);
-      block.gamma = read(gamma, at_gamma, gammas), block.beta = read(beta, at_beta, betas);
+      block.out = out.place(at(at_out), results), block.x = read(x, at_x, some, in);
+      block.gamma = operand(gamma, at_gamma, gammas), block.beta = operand(beta, at_beta, betas);
       finish(block, some);
-      out.write(at(at_out), some, static_cast<const float*>(block.out));
+      out.write(at(at_out), some * to.runs, static_cast<const float*>(block.out));
       advance(to, some);
     }
   }
@@ -282,10 +295,16 @@ void normalize(const normalization& how, const normalized_groups& groups, const 
       results.write_joined(lines, fixed, first, all_rows(lines));
       return results.publish();
     }
-    groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
-      results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means, is_fixed, 1},
-                    {inverses, is_fixed, 1}, n, runs);
-    });
+    if (groups.has_near_runs(some, layer.converts()))
+      groups.for_each_near_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs, size_t group) {
+        results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means + group}, {inverses + group}, n,
+                      runs);
+      });
+    else
+      groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+        results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means, is_fixed, 1},
+                      {inverses, is_fixed, 1}, n, runs);
+      });
     results.publish();
   });
 }
