@@ -28,8 +28,8 @@ std::vector<block_windows> find_windows(const window_axis& columns) {
 
 }  // namespace
 
-sum_gradient::sum_gradient(const window_axis& rows, const window_axis& columns)
-    : rows_(trimmed(rows)), columns_(trimmed(columns)) {
+sum_gradient::sum_gradient(const window_axis& rows, const window_axis& columns, float nothing)
+    : rows_(trimmed(rows)), columns_(trimmed(columns)), nothing_(nothing) {
   if (rows_.step >= rows_.window && columns_.step >= columns_.window) blocks_ = find_windows(columns_);
 }
 
@@ -53,7 +53,7 @@ void sum_gradient::give(const float* of_windows, float factor, float* plane, ptr
   const int64_t before = columns_.window - 1, out = columns_.out, step = columns_.step,
                 room = before + std::max(columns_.in + columns_.before, out * step);
   auto* const spread = static_cast<float*>(thread_memory(static_cast<size_t>(room) * sizeof(float)));
-  std::fill_n(spread, room, 0.0f);
+  std::fill_n(spread, room, nothing_);
   for (int64_t y = 0; y < rows_.out; ++y, of_windows += out) {
     for (int64_t i = 0; i < out; ++i) spread[before + i * step] = of_windows[i] * factor;
     const window_axis::taps rows = taps_inside(rows_, y);

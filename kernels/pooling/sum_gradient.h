@@ -12,7 +12,8 @@ namespace velt {
 
 class sum_gradient {
  public:
-  sum_gradient(const window_axis& rows, const window_axis& columns);           // without dilation
+  // Without dilation. Where windows overlap, a line of elements also takes `nothing` from those that don't see them.
+  sum_gradient(const window_axis& rows, const window_axis& columns, float nothing = 0);
 
   // `of_windows` has a number for each window, line by line, which the factor multiplies; up to `pool_block` more are
   // read. Lines of the plane lie `line` elements apart. Its elements sum their shares in the order of the windows, from
@@ -23,6 +24,7 @@ class sum_gradient {
   void add_to_row(float* row, const float* spread, bool rounds) const;
 
   const window_axis rows_, columns_;
+  const float nothing_;
   std::vector<block_windows> blocks_;                    // where no element lies in two windows
 };
 

@@ -142,7 +142,8 @@ std::optional<float> share_of_elements(const pooling_filter& f) {
 // Each element has an equal part in an average.
 void give_averages(const gradient_planes& planes) {
   const pool_gradient& g = planes.g;
-  const sum_gradient gradient(g.filter.rows, g.filter.columns);
+  // -0 leaves all as it is: elements of a column meet no other windows than their own.
+  const sum_gradient gradient(g.filter.rows, g.filter.columns, g.filter.is_turned ? -0.0f : 0.0f);
   const std::optional<float> share = share_of_elements(g.filter);
   const auto give = [&](const gradient_plane& p) {
     gradient.give(p.results, share.value_or(1), p.sums, ptrdiff_t(planes.line), g.adds, g.rounds);
@@ -164,7 +165,7 @@ void give_norms(const gradient_planes& planes) {
              windows = static_cast<size_t>(columns.out * rows.out);
   const pooling norm{.function = pool_function::l2, .order = pool_order::columns, .rows = rows, .columns = columns};
   const pool_planes pool(norm, g.in.type, VELTDataTypeFloat32, strides_of(g.in.shape),
-                         {0, ptrdiff_t(columns.out), 1, ptrdiff_t(windows)});
+                         {0, ptrdiff_t(columns.out), 1, ptrdiff_t(windows)}, g.filter.first_way());
   const sum_gradient gradient(rows, columns);
   std::vector<float> norms, factors(width * height), elements(width * height);
   // What no window sees gets nothing, whatever it holds.

@@ -32,11 +32,11 @@ struct plane_rows {
 class forward_pass {
  public:
   forward_pass(const pooling_filter& filter, const filter_call& call, const pool_places& places)
-      : f_(filter), function_(*filter.function), call_(call),
-        places_(function_.places == place_use::none ? pool_places{} : places), in_(filter.layer.i_desc),
-        out_(filter.layer.o_desc) {
+      : turned_(as_line(filter)), f_(turned_ ? *turned_ : filter), function_(*filter.function), call_(call),
+        places_(function_.places == place_use::none ? pool_places{} : places), in_(f_.layer.i_desc),
+        out_(f_.layer.o_desc) {
     if (!puts_back() && !places_.data)
-      pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32, strides_of(in_), strides_of_rows());
+      pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32, strides_of(in_), strides_of_rows(), f_.first_way());
   }
 
   // 0, or -1 after a message.
@@ -60,7 +60,8 @@ class forward_pass {
   size_t bytes_per_worker() const { return writes_in_place() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
   // What callers have measured for layers that don't allocate.
   std::optional<size_t> claim() const {
-    const auto rows = checked_mul<size_t>(f_.layer.kernel_height + 4, f_.padded_width + 32);
+    const uint64_t width = turned_ ? f_.padded_height : f_.padded_width;
+    const auto rows = checked_mul<size_t>(f_.layer.kernel_height + 4, width + 32);
     const auto plane = checked_mul<size_t>(out_.stride[1], out_.size[1]);
     const bool whole = is_softmax(f_.layer.activation.function) && in_.data_type != VELTDataTypeFloat32;
     if (!rows || !plane) return std::nullopt;
@@ -93,8 +94,13 @@ class forward_pass {
     else if (puts_back()) put_back(in, item, channel, rows);
     else find_places(in, item * places_.stride + channel * out_.stride[2], rows, part);
     const range all = puts_back() ? range{0, out_.size[1]} : part;
+    // Rows that follow each other are finished as one, but for a softmax.
+    const size_t width = out_.size[0];
+    const bool are_one = rows.distance == ptrdiff_t(width) && out_.stride[0] == 1 && out_.stride[1] == width &&
+                         !is_softmax(f_.layer.activation.function);
+    const size_t together = are_one ? all.end - all.begin : 1;
     for (; channels > 0; --channels, ++channel, rows.data += out_.stride[2])
-      for (size_t row = all.begin; row < all.end; ++row) finish(rows[int64_t(row)], int64_t(row), channel, out);
+      for (size_t row = all.begin; row < all.end; row += together) finish(rows, {row, row + together}, channel, out);
   }
 
   // Averages that count padding are sums here, which `finish` divides. Maxima with places leave out each NaN, and so do
@@ -137,11 +143,13 @@ class forward_pass {
     });
   }
 
-  // Factors, bias and activation; then the row goes to its place.
-  void finish(float* row, int64_t y, size_t channel, std::byte* out) const {
-    const size_t n = out_.size[0];
+  // Factors, bias and activation; then the rows go to their place.
+  void finish(const plane_rows& rows, range some, size_t channel, std::byte* out) const {
+    if (function_.counts_padding())
+      for (size_t y = some.begin; y < some.end; ++y) f_.average_row(rows[int64_t(y)], int64_t(y));
+    float* const row = rows[int64_t(some.begin)];
+    const size_t n = (some.end - some.begin) * out_.size[0];
     const VELTActivation& activation = f_.layer.activation;
-    if (function_.counts_padding()) f_.average_row(row, y);
     if (is_softmax(activation.function)) {
       apply_activation_to_rows(VELTDataTypeFloat32, row, activation, n, 1, n, 0);
     } else if (f_.bias || activation.function != VELTActivationFunctionIdentity) {
@@ -154,12 +162,13 @@ class forward_pass {
     }
     if (writes_in_place()) return;
     with_floating_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
-      T* const to = reinterpret_cast<T*>(out) + size_t(y) * out_.stride[1];
+      T* const to = reinterpret_cast<T*>(out) + some.begin * out_.stride[1];
       if (out_.stride[0] == 1) convert_elements(n, VELTDataTypeFloat32, row, out_.data_type, to);
       else for (size_t x = 0; x < n; ++x) to[x * out_.stride[0]] = from_float<T>(row[x]);
     });
   }
 
+  const std::optional<pooling_filter> turned_;
   const pooling_filter& f_;
   const pooling_function& function_;
   const filter_call& call_;

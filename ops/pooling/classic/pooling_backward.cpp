@@ -150,8 +150,11 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   if (const int status = check_activation(filter, call.out)) return status;
   if (const int status = in_delta ? check_slope(*filter.function, places, call.in) : 0) return status;
 
+  const std::optional<pooling_filter> turned = as_line(filter);
+  const pooling_filter& seen = turned ? *turned : filter;
+  if (turned) turn_column(delta.shape), turn_column(to.shape);
   std::optional<call_memory> undone;
-  if (layer.activation.function != VELTActivationFunctionIdentity && undo_activation(filter, call, undone, delta) != 0)
+  if (layer.activation.function != VELTActivationFunctionIdentity && undo_activation(seen, call, undone, delta) != 0)
     return -1;
   if (in_delta) {
     to.type = in_delta->data_type, to.data = in_delta->data, to.item_stride = gradients.in_delta_stride;
@@ -165,8 +168,8 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
     if (workers.only_measures()) return 0;
     if (workers.failed())
       return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
-    const image_batch in{layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
-    const pool_gradient gradient{filter, places, in, delta, to, accumulates(in_delta), rounds};
+    const image_batch in{seen.layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
+    const pool_gradient gradient{seen, places, in, delta, to, accumulates(in_delta), rounds};
     workers.run(call.batch_size * filter.channels(), 1, elements,
                 [&](range planes, range, float* memory) { run(gradient, planes, memory); });
   }

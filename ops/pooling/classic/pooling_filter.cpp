@@ -237,6 +237,28 @@ pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, cons
   return pooling_filter_create(&layer, parameters);
 }
 
+void turn_column(VELTNDArrayDescriptor& image) {
+  std::swap(image.size[0], image.size[1]);
+  image.stride[0] = image.stride[1], image.stride[1] *= image.size[0];
+}
+
+std::optional<pooling_filter> as_line(const pooling_filter& given) {
+  const window_axis &x = given.columns, &y = given.rows;
+  const auto is_column = [](const VELTNDArrayDescriptor& image) { return image.size[0] == 1 && image.stride[1] == 1; };
+  // Few sums of four elements side by side have an order of their own, and a softmax takes rows.
+  const bool is_few =
+      given.function->kernel && given.function->kernel->adds && y.window == 4 && y.step == 4 && y.out < 8;
+  if (!is_column(given.layer.i_desc) || !is_column(given.layer.o_desc) || x.window != 1 || x.before != 0 ||
+      y.out == 1 || is_few || is_softmax(given.layer.activation.function))
+    return std::nullopt;
+  pooling_filter f = given;
+  std::swap(f.rows, f.columns), std::swap(f.padded_width, f.padded_height);
+  f.rows.step = 1;
+  turn_column(f.layer.i_desc), turn_column(f.layer.o_desc);
+  f.is_turned = true;
+  return f;
+}
+
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call) {
   const auto check = [](size_t stride, const VELTNDArrayDescriptor& image, const char* what) {
     const size_t plane = image.stride[2], channels = image.size[2];

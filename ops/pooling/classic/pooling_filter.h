@@ -5,6 +5,8 @@
 #include "foundation/memory.h"
 #include "ops/pooling/functions.h"
 
+#include <optional>
+
 namespace velt {
 
 // Calls change nothing here, so one filter may run on many threads.
@@ -14,12 +16,15 @@ struct pooling_filter : filter_record {
   const pooling_function* function;      // by which results are computed
   window_axis rows, columns;
   uint64_t padded_width, padded_height;  // of the input with all its padding
+  bool is_turned;                        // by `as_line`
   float* bias;                           // one for each channel, or null
 
   size_t channels() const { return layer.o_desc.size[2]; }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
   // Averages of windows longer than 16 don't count the padding.
   bool is_wide() const { return columns.window > 16 || rows.window > 16; }
+  // Of the ways that `pool_planes` has, the first ones add up a line in another order than a column.
+  size_t first_way() const { return is_turned ? 2 : 0; }
   // Turns the sums of a line of windows into averages. Where these count padding, the last windows may reach behind it:
   // they divide by what they cover.
   void average_row(float* sums, int64_t row) const;
@@ -74,6 +79,10 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
                                         const filter_gradients& gradients, const pool_places& places,
                                         VELTNDArrayDescriptor* bias_delta);
+
+// The layer that calls compute instead, if it has images of one column whose elements lie side by side: these are lines.
+std::optional<pooling_filter> as_line(const pooling_filter& filter);
+void turn_column(VELTNDArrayDescriptor& image);
 
 // Whether items of a batch lie so far from each other that their planes fit between them; false after a message.
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call);

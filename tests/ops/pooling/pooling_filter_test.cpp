@@ -314,6 +314,35 @@ TEST(ClassicPooling, GradientsHaveStridesOfTheirOwn) {
     }
 }
 
+// An image of one column is computed as a line, but gives what the columns of wider ones do, to the last bit.
+TEST(ClassicPooling, ColumnsAreAsInWiderImages) {
+  const struct { size_t in, out, window, step, padding; } cases[] = {
+      {81, 40, 3, 2, 1}, {20, 5, 4, 4, 0}, {140, 5, 19, 20, 9}};
+  for (const auto& c : cases)
+    for (const VELTPoolingFunction function : functions_of_images()) {
+      std::vector<uint32_t> found[2];
+      for (const size_t width : {1, 2}) {
+        auto l = layer(function, c.in, c.out, 1, c.window, c.step);
+        l.i_desc.size[0] = l.o_desc.size[0] = width;
+        l.kernel_width = l.stride_x = 1, l.padding_y = c.padding;
+        l.activation.function = VELTActivationFunctionTanh;
+        const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+        std::vector<float> x(c.in * width), y(c.out * width), g(y.size()), delta(x.size(), -0.0f);
+        for (size_t i = 0; i < x.size(); ++i) x[i] = std::sin(static_cast<float>(i / width));
+        for (size_t i = 0; i < g.size(); ++i) g[i] = std::cos(static_cast<float>(i / width));
+        auto dx = with(l.i_desc, delta.data()), dy = with(l.o_desc, g.data());
+        dx.flags = VELTNDArrayFlagBackpropAccumulate;
+        EXPECT_EQ(VELTFilterApply(filter, x.data(), y.data()), 0);
+        EXPECT_EQ(VELTFilterApplyBackwardBatch(filter, 1, x.data(), 0, &dx, 0, y.data(), 0, &dy, 0, nullptr, nullptr),
+                  0);
+        for (const std::vector<float>& all : {y, delta})
+          for (size_t i = 0; i < all.size(); i += width) found[width - 1].push_back(std::bit_cast<uint32_t>(all[i]));
+        VELTFilterDestroy(filter);
+      }
+      EXPECT_EQ(found[0], found[1]) << "case " << &c - cases << ", function " << function;
+    }
+}
+
 // One element is the largest of 169 windows.
 TEST(ClassicPooling, SumsOfBf16KeepGrowing) {
   auto l = layer(VELTPoolingFunctionMax, 27, 27, 1, 13, 1, 6);
