@@ -86,7 +86,8 @@ bool suits_lines(const layer& of) {
 
 bool suits_dots(const layer& of) {
   constexpr size_t few_weights = 1 << 8;             // of integers: nothing else is faster for any number of rows
-  const size_t rows_for_dots = 4 * for_this_processor(fully_connected_table).most_dots;
+  const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
+  const size_t rows_for_dots = of.is_int8() && of.neurons >= 16 ? kernels.most_int8_rows : 4 * kernels.most_dots;
   if (!of.is_row_major() || !of.has_room_for_inputs() || (of.k < 8 && !of.is_exact())) return false;
   if (of.is_int8() && (of.w.codes || !of.has_plain_inputs())) return false;
   return (of.rows <= rows_for_dots && (of.is_readable(of.w) || 16 * of.k <= most_values)) ||

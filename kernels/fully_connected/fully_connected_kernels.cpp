@@ -467,6 +467,7 @@ constinit const fully_connected_kernels fully_connected_table = {
      {dots<integers_as_lanes<int16_t>>, nullptr, nullptr}},
     {dots_of_any_codes<int8_t>, dots_of_any_codes<uint8_t>},
     row_registers * rows_side_by_side,
+    has_wide_strips ? 4 : 12,
     has_wide_strips ? 1 << 13 : 1 << 11,
     add_parts,
     add_exactly,
