@@ -1,4 +1,5 @@
 // An equation that reorders one value, or multiplies two matrices, becomes the operation that does it fastest.
+#include "foundation/target.h"
 #include "frontend/readers/readers.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
@@ -118,7 +119,8 @@ bool is_plain(const product_dims& dims, size_t rank) {
 }
 
 // The tensor in other sizes: it is read so, or written.
-Tensor* reshaped(const Reading<op::matmul>& reading, Tensor* tensor, const size_list& sizes, bool is_written) {
+template <class Op>
+Tensor* reshaped(const Reading<Op>& reading, Tensor* tensor, const size_list& sizes, bool is_written) {
   if (sizes.size() == tensor->rank()) return tensor;
   Tensor *other = add_like(reading.context, *tensor, "reshape(of:" + tensor->name() + ")", sizes), *shape = nullptr;
   Tensor *from = is_written ? other : tensor, *to = is_written ? tensor : other;
@@ -146,6 +148,106 @@ bool read_layer(Reading<op::matmul> matmul, const layer_dims& dims, const operan
   matmul->set_output("output", reshaped(matmul, of.out, *out, true));
   matmul->transpose_y = dims.has_columns_first;
   return matmul.finish() == 0;
+}
+
+// The dimensions of an equation in the order in which its sums take the least time. They stay the same sums.
+struct arrangement {
+  std::string a, b, out;
+  size_t inner = 1;                      // how many that both values end with become one
+  int64_t shortest = 0;                  // sum that pays for moving a value
+};
+
+// Without sums, neighbours in the result shall be neighbours in the values. Sums shall be those of matrices, behind
+// what all three operands have: read across, each of their elements would take a cache line. Of several summed letters
+// the first one runs fastest, so it comes last. Nothing for other equations. `sizes` are those of the first value.
+std::optional<arrangement> arrange(const equation& e, const size_list& sizes) {
+  std::string batch, rows, columns, inner;
+  for (const char c : e.out) (!has(e.b, c) ? rows : !has(e.a, c) ? columns : batch) += c;
+  for (const char c : e.a)
+    if (!has(e.out, c)) inner.insert(0, 1, c);
+  const bool is_single = e.b.empty();
+  const std::string a = batch + rows + inner, b = is_single ? std::string() : batch + columns + inner;
+  if (e.a.empty() || e.out.empty() || !permutation(e.a, a) || !permutation(e.b, b)) return std::nullopt;
+  arrangement best{std::string(e.a), std::string(e.b), std::string(e.out)};
+  if (inner.empty()) {
+    if (is_single) return best;
+    const auto is_across = [&](string_view value) { return value.back() != e.out.back() && has(value, e.out.back()); };
+    if (is_across(e.a) && e.a.size() == e.out.size() && e.b.back() == e.a.back()) best.out = e.a;
+    else
+      for (std::string* value : {&best.a, &best.b})
+        if (is_across(*value)) std::ranges::sort(*value, {}, [&](char c) { return place(c, e.out); });
+    return best;
+  }
+  const bool are_products = !rows.empty() && !columns.empty(), is_dot = rows.empty() && columns.empty();
+  const auto is_across = [&](string_view value, string_view other) {
+    const char last = value.back();
+    if (!are_products && value.size() < other.size()) return false;      // it is read again and again
+    if (has(inner, last)) return last != inner.back();
+    return has(batch, last) && (are_products || (last != other.back() && !(is_dot && has(inner, other.back()))));
+  };
+  const bool moves_a = is_across(e.a, e.b), moves_b = !is_single && is_across(e.b, e.a);
+  constexpr int64_t many = 64;           // rows side by side, such as those of images: they are read as they lie
+  int64_t near = 1;
+  for (size_t i = e.a.size(); near < many && i-- > 0 && has(rows, e.a[i]);) near *= std::max<int64_t>(sizes[i], 1);
+  const bool joins = inner.size() > 1 && (moves_a || (moves_b && near < many));
+  if (joins && are_products && !batch.empty()) return std::nullopt;   // threads share these as they lie
+  if (joins) best.inner = inner.size();
+  if (joins || moves_a) best.a = a;
+  if (joins || moves_b) best.b = b;
+  if (are_products && has(batch, e.out.back())) best.out = batch + rows + columns;
+  if (!are_products && !is_dot) best.shortest = 8;
+  return best;
+}
+
+size_list rearranged(const size_list& sizes, string_view from, string_view to) {
+  size_list result;
+  for (const char letter : to) result.push_back(sizes[from.find(letter)]);
+  return result;
+}
+
+// The tensor with dimensions in another order: it is read so, or written.
+Tensor* permuted(const Reading<op::einsum>& reading, Tensor* tensor, string_view from, string_view to,
+                 bool is_written) {
+  if (from == to) return tensor;
+  Tensor* other = add_like(reading.context, *tensor, "permute(of:" + tensor->name() + ")",
+                           rearranged(tensor->shape, from, to));
+  if (is_written) std::swap(from, to), std::swap(tensor, other);
+  add_between<op::permute>(reading.context, *reading.op, "permute", tensor, other).perm = *permutation(from, to);
+  return is_written ? tensor : other;
+}
+
+// Changes nothing where too many sizes are open, nor where further operations take longer than they save: with a few
+// elements, with short sums, or where fewer than eight sums would be joined.
+void rearrange(Reading<op::einsum>& reading, const equation& e, arrangement order, const operands& of) {
+  struct value {
+    const char* name;
+    Tensor* tensor;
+    string_view from;
+    std::string& to;
+    size_list sizes;
+  };
+  value values[] = {{"input0", of.a, e.a, order.a, {}}, {"input1", of.b, e.b, order.b, {}}};
+  const auto given = std::span(values).first(e.b.empty() ? 1 : 2);
+  const auto is_below = [](const Tensor* tensor, int64_t elements) {
+    return !tensor->has_dynamic_shape() && tensor->num_elements() < elements;
+  };
+  if (order.inner > 1 && is_below(of.out, 8)) return;
+  constexpr int64_t few = 256;
+  bool are_few = is_below(of.out, few);
+  for (auto& [name, tensor, from, to, sizes] : given) {
+    const auto all = joined(rearranged(tensor->shape, from, to), to.size() - order.inner, order.inner);
+    if (!all || all->back() == 1) return;
+    if (from != to && all->back() >= 0 && all->back() < order.shortest) return;
+    sizes = *all;
+    are_few = are_few && is_below(tensor, few);
+  }
+  if (are_few) return;
+  for (auto& [name, tensor, from, to, sizes] : given) {
+    reading->set_input(name, reshaped(reading, permuted(reading, tensor, from, to, false), sizes, false));
+    to.resize(sizes.size());
+  }
+  reading->set_output("output", permuted(reading, of.out, e.out, order.out, true));
+  reading->equation = order.a + (of.b ? "," : "") + order.b + "->" + order.out;
 }
 
 template <class Op> void bind_product(Reading<Op>& reading, const matrix_product& product, const operands& of) {
@@ -190,7 +292,10 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source,
       return strided.finish();
     }
     reading->input_count = static_cast<int64_t>(count);
-    reading->equation = std::move(text);
+    reading->equation = text;
+    const bool runs_here = get_target_hardware(context.get_options().target).host;    // others have their own kernels
+    if (const auto order = runs_here ? arrange(parts, of.a->shape) : std::nullopt)
+      rearrange(reading, parts, *order, of);
     return reading.finish();
   });
 }

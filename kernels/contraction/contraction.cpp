@@ -95,10 +95,15 @@ struct plan {
   // The places of `rows` and `columns`, or `kept.rank` for none.
   std::pair<size_t, size_t> find_matrices() {
     const size_t none = terms.kept.rank;
+    // Long sums read much more than they write, so neighbours in a factor come first, unless they are few.
+    const auto is_near = [&](const dimension& d) {
+      return (d.a == 1 || d.b == 1) && d.size > few_rows && terms.summed.rows() >= short_sum;
+    };
+    const auto rank = [&](const dimension& d) { return std::pair(is_near(d), d.size); };
     const auto largest = [&](auto&& serves) {
       size_t best = none;
       for (size_t k = 0; k < none; ++k)
-        if (const dimension d = result(k); d.out != 0 && serves(d) && (best == none || d.size > result(best).size))
+        if (const dimension d = result(k); d.out != 0 && serves(d) && (best == none || rank(d) > rank(result(best))))
           best = k;
       return best;
     };
@@ -107,15 +112,16 @@ struct plan {
     const bool has_row = row != none, has_column = column != none;
     const bool reads_neighbours = largest([](const dimension& d) { return d.a == 1 || d.b == 1; }) != none;
     if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
+    const bool are_lanes = largest([&](const dimension& d) { return is_near(d) && d.a == d.b; }) != none;
     is_product = !terms.half_sums && across == 0 &&
-                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8));
+                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8 && !are_lanes));
     if (is_product) {                        // results are written along the rows; but a few rows fill no register
       if (!has_row || (has_column && result(column).out == 1)) std::swap(row, column);
       if (has_row && has_column && result(row).size <= few_rows && result(column).size > few_rows)
         std::swap(row, column);
       return {row, column};
     }
-    row = largest([](const dimension& d) { return d.out == 1; });
+    row = largest([&](const dimension& d) { return d.out == 1 || is_near(d); });
     return {row != none ? row : largest([](const dimension&) { return true; }), none};
   }
 

@@ -110,6 +110,7 @@ TEST(Einsum, BecomesTheFastestOperation) {
       {"x: fp32[?, ?, 4], y: fp32[4, 5, 6]", "(x, y)", "bij,jkl->bikl", "EINSUM_TWO_INPUT"},
       {"x: fp32[3, 3], y: fp32[3, 3]", "(x, y)", "ij,kl->ik", "EINSUM_TWO_INPUT"},
       {"x: fp32[2, 3, 3], y: fp32[3, 4, 3]", "(x, y)", "ijb,jkb->ikb", "EINSUM_TWO_INPUT"},
+      {"x: fp32[9, 9, 9], y: fp32[9, 9, 9]", "(x, y)", "bij,bkj->ikb", "EINSUM_TWO_INPUT TRANSPOSE2D_GENERIC"},
       {"x: fp32[3, 3]", "x", "ii->i", "EINSUM_ONE_INPUT"},
       // A device's VXA takes 16 rows and columns or more, or as many as there will be.
       {"x: fp32[16, 2, 4], y: fp32[2, 4, 16]", "(x, y)", "ibj,bjk->ibk", "MATMUL_VXA1", 1009},
