@@ -222,7 +222,7 @@ template <size_t Bytes> void move_words(const copied_side& side, const named_pla
   constexpr size_t block = 64;
   const size_t count = places.named.size();
   const bool is_gathered = side.to == packed_side && places.packed_step * side.target_element == ptrdiff_t{Bytes};
-  if (places.rows == 1 || (side.to == packed_side && count >= 32))
+  if (places.rows == 1 || count >= 32)
     return is_gathered ? gather_rows<Bytes>(side, places) : move_rows<copy_word<Bytes>>(side, places, Bytes);
   const ptrdiff_t to_row = places.row_step[side.to] * side.target_element,
                   from_row = places.row_step[1 - side.to] * side.target_element;
