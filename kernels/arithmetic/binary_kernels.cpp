@@ -31,9 +31,13 @@ struct div_no_nan_op {
 };
 
 // In runs a NaN on either side, and a tie, give b; single elements prefer a number, and a in a tie.
+// Which one that is can't be foretold. Asked in two steps, compilers choose it without a branch, and many at once.
 template <class E> struct min_op : on_bits {
   static constexpr uint32_t code = VELTArithmeticMin;
-  static float one(float a, float b) { return a != a || b < a ? b : a; }
+  static float one(float a, float b) {
+    const float least = b < a ? b : a;
+    return a != a ? b : least;
+  }
   static auto each(typename E::raw a, typename E::raw b) {
     if constexpr (std::is_same_v<E, f32>) return min(a, b);
     else return select(E::mask(E::widen(a) < E::widen(b)), a, b);
@@ -41,7 +45,10 @@ template <class E> struct min_op : on_bits {
 };
 template <class E> struct max_op : on_bits {
   static constexpr uint32_t code = VELTArithmeticMax;
-  static float one(float a, float b) { return a != a || b > a ? b : a; }
+  static float one(float a, float b) {
+    const float most = b > a ? b : a;
+    return a != a ? b : most;
+  }
   static auto each(typename E::raw a, typename E::raw b) {
     if constexpr (std::is_same_v<E, f32>) return max(a, b);
     else return select(E::mask(E::widen(a) > E::widen(b)), a, b);
