@@ -82,17 +82,25 @@ void turn_matrices(const turned_nest& turned, size_t threads, void* to, const vo
   tile_split split = streaming && threads != 1 ? split_large_tiles(batches, turned.width, turned.height)
                                                : split_tiles(batches, turned.width, turned.height, threads == 1);
   keep_together(split.batches_per_block, shared_rows(turned.batches));
+  // Rows of the output that are shorter than a cache line and lie a power of two apart drive one another from the first
+  // cache before the next matrix continues them, unless they are few. Some at a time stay.
+  const bool collide = batches > 1 && turned.width > 16 && row <= 64 &&
+                       turned.destination_stride * conversion.destination_size() % 2048 == 0;
   const auto turn = [&](range rows, size_t x, size_t y) {
-    const size_t width = std::min(split.tile_rows, turned.width - x),
+    const size_t end = std::min(turned.width, x + split.tile_rows),
                  height = std::min(split.tile_cols, turned.height - y);
-    for_each_run(turned.batches, rows, [&](const auto& offset, size_t) {
-      conversion.tile(
-          width, height,
-          at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
-          turned.source_stride,
-          at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y), conversion.destination_size()),
-          turned.destination_stride, streaming);
-    });
+    for (size_t width; x < end; x += width) {
+      width = collide ? std::min(end - x, 32 / conversion.source_size()) : end - x;
+      for_each_run(turned.batches, rows, [&](const auto& offset, size_t) {
+        conversion.tile(
+            width, height,
+            at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
+            turned.source_stride,
+            at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y),
+               conversion.destination_size()),
+            turned.destination_stride, streaming);
+      });
+    }
   };
   if (!split.parallel) return turn({0, batches}, 0, 0);
   const size_t across = (turned.width - 1) / split.tile_rows + 1;
