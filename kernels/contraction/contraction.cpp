@@ -95,9 +95,11 @@ struct plan {
   // The places of `rows` and `columns`, or `kept.rank` for none.
   std::pair<size_t, size_t> find_matrices() {
     const size_t none = terms.kept.rank;
-    // Long sums read much more than they write, so neighbours in a factor come first, unless they are few.
+    // Long sums that are no products of two matrices read much more than they write: neighbours in what is summed come
+    // first then, unless they are few.
+    bool reads_a = false, reads_b = false;
     const auto is_near = [&](const dimension& d) {
-      return (d.a == 1 || d.b == 1) && d.size > few_rows && terms.summed.rows() >= short_sum;
+      return ((reads_a && d.a == 1) || (reads_b && d.b == 1)) && d.size > few_rows;
     };
     const auto rank = [&](const dimension& d) { return std::pair(is_near(d), d.size); };
     const auto largest = [&](auto&& serves) {
@@ -107,9 +109,17 @@ struct plan {
           best = k;
       return best;
     };
-    size_t row = largest([](const dimension& d) { return d.a != 0 && d.b == 0; });
-    size_t column = largest([](const dimension& d) { return d.b != 0 && d.a == 0; });
+    const auto find_row = [&] { return largest([](const dimension& d) { return d.a != 0 && d.b == 0; }); };
+    const auto find_column = [&] { return largest([](const dimension& d) { return d.b != 0 && d.a == 0; }); };
+    size_t row = find_row(), column = find_column();
     const bool has_row = row != none, has_column = column != none;
+    if (terms.summed.rows() >= short_sum && !(has_row && has_column)) {
+      const auto is_read = [&](size_t side) {
+        return std::ranges::any_of(terms.summed.stride[side], [](ptrdiff_t stride) { return stride != 0; });
+      };
+      reads_a = is_read(0), reads_b = is_read(1);
+      row = find_row(), column = find_column();
+    }
     const bool reads_neighbours = largest([](const dimension& d) { return d.a == 1 || d.b == 1; }) != none;
     if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
     const bool are_lanes = largest([&](const dimension& d) { return is_near(d) && d.a == d.b; }) != none;
@@ -195,13 +205,19 @@ class piece {
         }
       });
     }
+    const bool has_lines =
+        of_.is_product && of_.columns.size == 1 && rows.a == 1 && of_.terms.summed.rows() < long_sum;
     size_t depth = 0;
     for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
       for (size_t p = 0; p < length;) {
         const size_t n = std::min(length - p, panel_depth - depth);
         const ptrdiff_t first = static_cast<ptrdiff_t>(p);
-        take(depth, n, a + at[0] + first * a_step, a_step, b + at[1] + first * b_step, b_step);
         p += n;
+        if (has_lines) {
+          add_lines(n, a + at[0] + first * a_step, a_step, b + at[1] + first * b_step, b_step);
+          continue;
+        }
+        take(depth, n, a + at[0] + first * a_step, a_step, b + at[1] + first * b_step, b_step);
         depth += n;
         if (depth == panel_depth) add(depth), depth = 0;
       }
@@ -268,6 +284,19 @@ class piece {
     if (!of_.is_product) return take_rows(b_, b, of_.rows.b, b_step, panels_.b);
     pack(strided(b_, b, b_step, of_.columns.b).part(0, place_.columns.begin),
          {.u = place_.width(), .v = n, .out = panels_.b + depth, .out_step = gemm_depth});
+  }
+
+  // The products of a single column with neighbouring rows, which are read where they lie.
+  void add_lines(size_t depth, ptrdiff_t a, ptrdiff_t a_step, ptrdiff_t b, ptrdiff_t b_step) {
+    pack(strided(b_, b, b_step, 0), {.u = 1, .v = depth, .out = panels_.b, .out_step = gemm_depth});
+    gemm_.of[a_.type].lines({{{.m = place_.height(),
+                               .n = 1,
+                               .depth = depth,
+                               .b = panels_.b,
+                               .to = gemm_target::running(panels_.sums, 0, std::exchange(has_begun_, true))},
+                              element(a_, a + static_cast<ptrdiff_t>(place_.rows.begin)),
+                              a_step}});
+    count(depth);
   }
 
   void add(size_t depth) {
