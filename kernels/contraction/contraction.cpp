@@ -30,6 +30,7 @@ constexpr size_t most_rows = 256, most_columns = 256;            // of results t
 constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
 constexpr size_t short_sum = 8;                    // fewer positions are hardly worth preparations
+constexpr size_t long_sum = 1 << 16;               // each addition rounds more: after so many the next sum begins
 constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
 constexpr size_t longest_copy = gemm_depth * most_rows / 2 - 32;     // of a sum's positions, so that two have room
 
@@ -80,8 +81,18 @@ struct plan {
     return is_product && terms.summed.rows() == 1 && terms.alpha == 1 && rows.out == 1;
   }
 
+  // Whether results are neighbours in both factors, as many floats apart from one summed position to the next: they are
+  // multiplied where they lie.
+  bool are_lanes() const {
+    const auto& [a_strides, b_strides] = terms.summed.stride;
+    return !is_product && !terms.half_sums && terms.a_type == VELTDataTypeFloat32 &&
+           terms.b_type == VELTDataTypeFloat32 && rows.a == 1 && rows.b == 1 && rows.size % 8 == 0 &&
+           a_strides[0] > 0 && a_strides[0] == b_strides[0] && terms.summed.rows() < long_sum;
+  }
+
   // Long sums have panels of few rows, which the first cache keeps.
   size_t rows_at_once() const {
+    if (are_lanes()) return most_rows;
     if (is_product) return columns.size == 1 ? 2 * near_rows : most_rows;
     return terms.summed.rows() >= near_rows ? near_rows : most_rows;
   }
@@ -205,10 +216,11 @@ class piece {
         }
       });
     }
-    const bool has_lines =
-        of_.is_product && of_.columns.size == 1 && rows.a == 1 && of_.terms.summed.rows() < long_sum;
+    const bool has_lines = of_.is_product && of_.columns.size == 1 && rows.a == 1 && rows.size > few_rows &&
+                           of_.terms.summed.rows() < long_sum;
     size_t depth = 0;
     for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+      if (of_.are_lanes()) return add_lanes(length, a + at[0], b + at[1], static_cast<size_t>(a_step));
       for (size_t p = 0; p < length;) {
         const size_t n = std::min(length - p, panel_depth - depth);
         const ptrdiff_t first = static_cast<ptrdiff_t>(p);
@@ -299,6 +311,17 @@ class piece {
     count(depth);
   }
 
+  void add_lanes(size_t depth, ptrdiff_t a, ptrdiff_t b, size_t step) {
+    const auto at = [&](const matrix& of, ptrdiff_t offset) {
+      return reinterpret_cast<const float*>(element(of, offset + static_cast<ptrdiff_t>(place_.rows.begin)));
+    };
+    constexpr size_t together = 16;                  // each may lie in a page of its own, and few are at hand
+    for (size_t p = 0; p < depth; p += together)
+      kernels_.add_products(panels_.sums, at(a_, a) + p * step, at(b_, b) + p * step, std::min(depth - p, together),
+                            step, place_.height());
+    count(depth);
+  }
+
   void add(size_t depth) {
     if (of_.is_product)
       gemm_.accumulate({{.m = round_up(place_.height(), 8),
@@ -313,8 +336,6 @@ class piece {
     count(depth);
   }
 
-  // Each addition to a long sum rounds more, until it stops growing: after so many positions the next sum begins.
-  static constexpr size_t long_sum = 1 << 16;
   void count(size_t positions) {
     summed_ += positions;
     if (summed_ >= long_sum && !of_.terms.half_sums) set_aside();
