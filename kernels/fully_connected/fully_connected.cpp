@@ -62,8 +62,11 @@ struct layer {
   velt::way way = way::panels;
 
   bool is_row_major() const { return w.stride[1] == 1; }             // the weights: each neuron has neighbouring k
-  // Too few k for the registers of `dots` and for the eight parts of long lines, and too few rows to pay for panels.
-  bool has_short_sums() const { return k < (is_row_major() && rows > 1 ? 32 : 16) && rows <= gemm_line_columns; }
+  // Too few k for the registers of `dots` and for the eight parts of long lines, and too few rows to pay for panels. The
+  // more rows read them, the sooner it pays to turn the weights.
+  bool has_short_sums() const {
+    return k < (is_row_major() && rows > 1 ? 24 + 4 * rows : 16) && rows <= gemm_line_columns;
+  }
   bool is_exact() const { return exact_type != 0; }
   bool is_int8() const { return exact_type == VELTDataTypeInt8; }
   // The K % 8 products that fill no group: before the others, or with int16 after them.
