@@ -16,7 +16,7 @@ using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-constexpr size_t short_row = 256;      // that many are sorted by comparisons in less time
+constexpr size_t short_row = 32;       // that many are sorted by comparisons in less time
 
 struct sorted_row {
   int32_t* indices;
@@ -55,11 +55,13 @@ bool sort_row(size_t n, const T* values, ptrdiff_t stride, const sorted_row& out
   entry* const entries = many ? many.get() : few;
   for (size_t i = 0; i < n; ++i)
     entries[i] = make_entry(order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending), i);
-  if (many) {
-    if constexpr (sizeof(T) == 4) return sort_by_digits<11, 3>(n, entries, entries + n, out);
-    else return sort_by_digits<8, sizeof(T)>(n, entries, entries + n, out);
+  const bool are_sorted = std::is_sorted(entries, entries + n);      // which any other row tells at once
+  if (many && !are_sorted) {
+    // Larger digits are fewer, but their places take longer to count.
+    if (sizeof(T) == 4 && n > 1024) return sort_by_digits<11, 3>(n, entries, entries + n, out);
+    return sort_by_digits<8, sizeof(T)>(n, entries, entries + n, out);
   }
-  std::sort(entries, entries + n);
+  if (!are_sorted) std::sort(entries, entries + n);
   for (size_t i = 0; i < n; ++i) out.write(i, entries[i]);
   return true;
 }

@@ -32,7 +32,7 @@ template <class T> double number(T x) {
 }
 
 template <class T> void check_sort() {
-  for (const size_t n : {1, 5, 256, 257, 5000})
+  for (const size_t n : {1, 5, 32, 33, 5000})
     for (const bool ascending : {false, true}) {
       const std::vector<T> x = elements<T>(2 * n, static_cast<unsigned>(n), true);
       std::vector<int32_t> expected(n), result(3 * n, -7);
