@@ -39,7 +39,7 @@ bool has_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
 // The positions stand first, then the kernels' memory.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t wanted)
     : kernels_(&for_this_processor(top_k_kernels_of).of[top_k_types::index(type)][ascending]), n_(n), wanted_(wanted),
-      type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n > 256 && n < size_t{1} << 31) {
+      type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
   constexpr size_t per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(wanted + 1, per_result))
     memory_.reset(new (std::nothrow) std::byte[*bytes]);
@@ -49,7 +49,7 @@ void top_k_search::column(const void* first, ptrdiff_t stride) {
   uint32_t* const best = reinterpret_cast<uint32_t*>(memory_.get());
   // The memory holds the positions of all elements: 160 bytes for each result, of which there are n / 32 at least. A
   // NaN would come last here, wherever it was.
-  if (sorts(stride) && !has_nan(type_, first, stride, n_) &&
+  if (sorts() && !has_nan(type_, first, stride, n_) &&
       sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(best), 1, ascending_))
     return;
   kernels_->column({first, stride, n_, wanted_, best, best + 8 * (wanted_ + 1)});
@@ -87,8 +87,8 @@ void copy_element(std::byte* to, const void* from, size_t bytes) {
   else std::memcpy(to, from, 1);
 }
 
-// Up to this length rows come side by side, so that eight are searched at once.
-constexpr size_t most_turned = 64;
+// Up to this length rows come side by side, so that eight are searched at once for a few results.
+constexpr size_t most_turned = 256, few_results = 49;
 
 // In whatever order the elements lie.
 bool has_no_gaps(const view& v) { return spanned_elements(v) == element_count(v); }
@@ -112,10 +112,11 @@ static bool search_columns(const view& input, const view& values, const view& in
   const size_t length = input.size[axis];
   alignas(64) std::byte turned[8 * most_turned * sizeof(float)];
   const auto search_eight = [&](const columns& from, size_t column) {
-    if (search.sorts(from.step) && length > most_turned) return false;
+    if (search.sorts() && length > most_turned) return false;
     if (packed && next[0] == 1 && next[1] == 1 && next[2] == 1)
       return search.eight_columns(from.at(column, 0), from.step), true;
-    if (ascending || !found || length > most_turned || from.step != 1 || from.next <= 0) return false;
+    if (ascending || !found || found > few_results || length > most_turned || from.step != 1 || from.next <= 0)
+      return false;
     transpose_2d(from.bytes, length, 8, from.at(column, 0), static_cast<size_t>(from.next), turned, 8);
     if (has_nan(input.data_type, turned, 1, 8 * length)) return false;
     return search.eight_columns(turned, 8), true;

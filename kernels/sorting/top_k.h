@@ -36,7 +36,7 @@ class top_k_search {
   void eight_columns(const void* first, ptrdiff_t stride);
   const uint32_t* best() const;
   // Whether so many are wanted that sorting all takes less time.
-  bool sorts(ptrdiff_t stride) const { return can_sort_ && wanted_ >= n_ / 32 + (stride == 1 ? 256 : 32); }
+  bool sorts() const { return can_sort_ && wanted_ >= n_ / 32 + 32; }
 
  private:
   const struct top_k_kernels* kernels_;
