@@ -84,7 +84,7 @@ void find_largest_taps(VELTDataType type, const pool_taps& line) {
 // The first way that takes a pool computes it. In the first two, sums have orders of their own: the choice shows in
 // last bits, and so it can't follow the time that each would need.
 constexpr pool_planes::way pool_planes::ways[way_count] = {
-    {&pool_planes::plan_whole_plane, &pool_planes::average_plane, false},
+    {&pool_planes::plan_whole_plane, &pool_planes::pool_whole_plane, false},
     {&pool_planes::plan_lines, &pool_planes::pool_windows<&pool_functions::by_lines>, false},
     {&pool_planes::plan_planes, &pool_planes::pool_by_planes, true},
     {&pool_planes::lay_out, &pool_planes::pool_laid_out, true},
@@ -119,30 +119,36 @@ template <class F> void pool_planes::each_image(piece some, F&& f) const {
   }
 }
 
-// --- Averages of whole planes ----------------------------------------------------------------------------------------
+// --- Whole planes ----------------------------------------------------------------------------------------------------
 
+// Maxima are taken of elements that follow each other. Small ones may be reduced by lines, which shows in a NaN.
 bool pool_planes::plan_whole_plane() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
-  if (!has_plain_lines_ || !pool_.function.adds || pool_.function.squares || rows.out != 1 || columns.out != 1 ||
-      rows.window != rows.in || columns.window > columns.in || rows.before != 0 || columns.before != 0)
+  const bool is_one_row = rows.window == 1 || in_.line == columns.window,
+             is_long_maximum = pool_.order == pool_order::lines && is_one_row && rows.window * columns.window > 16;
+  if (!has_plain_lines_ || !(pool_.function.adds ? !pool_.function.squares : is_long_maximum) || rows.out != 1 ||
+      columns.out != 1 || rows.window != rows.in || columns.window > columns.in || rows.before != 0 ||
+      columns.before != 0)
     return false;
   if (pool_.divisor != pool_divisor::none) factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
   return true;
 }
 
-void pool_planes::average_plane(const piece& some) const {
+void pool_planes::pool_whole_plane(const piece& some) const {
   const auto rows = static_cast<size_t>(pool_.rows.window), columns = static_cast<size_t>(pool_.columns.window);
   each_image(some, [&](const piece& image) {
-    float sum = 0;
-    if (in_.line == static_cast<ptrdiff_t>(columns)) {
-      sum = functions_.sum(image.in, rows * columns);
+    float result = 0;
+    if (!pool_.function.adds) {
+      result = functions_.largest(image.in, rows * columns);
+    } else if (in_.line == static_cast<ptrdiff_t>(columns)) {
+      result = functions_.sum(image.in, rows * columns);
     } else {
       for (size_t row = 0; row < rows; ++row)
-        sum += functions_.sum(image.in + static_cast<ptrdiff_t>(row * element_bytes(from_)) * in_.line, columns);
+        result += functions_.sum(image.in + static_cast<ptrdiff_t>(row * element_bytes(from_)) * in_.line, columns);
     }
-    sum *= factor_;
-    if (narrows()) *reinterpret_cast<half*>(image.out) = to_half(sum);
-    else *reinterpret_cast<float*>(image.out) = sum;
+    result *= factor_;
+    if (narrows()) *reinterpret_cast<half*>(image.out) = to_half(result);
+    else *reinterpret_cast<float*>(image.out) = result;
   });
 }
 

@@ -8,7 +8,7 @@
 // Only elements inside the input count. The first of the largest elements is the maximum, and a window without elements
 // has -infinity. Sums are taken in fp32 and rounded once. There are these ways, of which the first that fits is taken:
 //
-//   whole plane   The average of a whole plane, which is one long sum.
+//   whole plane   The average or, of more than 16 elements, the maximum of a whole plane, which is one long row.
 //   by lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
 //                 image is reduced once, and windows below one another share what it gave. Fewer than 8 columns take
 //                 element after element instead: averages with one divisor at step 2.
@@ -84,7 +84,7 @@ class pool_planes {
   bool plan_planes();
   bool lay_out();
   bool plan_windows();
-  void average_plane(const piece& some) const;
+  void pool_whole_plane(const piece& some) const;
   template <auto kernel> void pool_windows(const piece& some) const;
   void pool_by_planes(const piece& some) const;
   void pool_laid_out(const piece& some) const;

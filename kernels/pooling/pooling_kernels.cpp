@@ -688,8 +688,27 @@ template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](auto x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
 }
 
+// Zeros are equal, and the first one tells the sign.
+template <class In> float largest_element(const void* elements, size_t n) {
+  constexpr size_t several = 2 * pool_block;
+  const auto* const x = static_cast<const typename In::type*>(elements);
+  twice<block> most(-infinity);
+  size_t i = 0;
+  for (; n - i >= several; i += several) most = max(load_blocks<twice<block>>(run<In>{x}, i), most);
+  block last = max(most.upper(), most.lower());
+  for (; i < n; i += pool_block)
+    last = max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<block>(0), last);
+  float each[pool_block];
+  last.store(each);
+  for (size_t k = pool_block / 2; k > 0; k /= 2)
+    for (size_t j = 0; j < k; ++j) each[j] = max(each[j + k], each[j]);
+  if (each[0] != 0) return each[0];
+  return to_float(*std::find_if(x, x + n, [](auto element) { return to_float(element) == 0; }));
+}
+
 template <class In>
-constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>, join_lines<In>, sum_elements<In>};
+constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>,
+                                      join_lines<In>, sum_elements<In>, largest_element<In>};
 
 }  // namespace
 

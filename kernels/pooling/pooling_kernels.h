@@ -125,6 +125,7 @@ struct pool_functions {
   // to[i] = the largest element i of some lines, which lie `apart` elements from each other.
   void (*join_lines)(const void* first, int64_t lines, ptrdiff_t apart, float* to, int64_t n);
   float (*sum)(const void* elements, size_t n);
+  float (*largest)(const void* elements, size_t n);
 };
 using pool_types = type_list<float, half, bf16>;
 struct pool_table {

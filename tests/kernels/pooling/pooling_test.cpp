@@ -131,6 +131,7 @@ TEST(Pooling, EqualsPlainWindows) {
     }
     if (round % 7 == 0)
       pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in, pool.rows.before = pool.columns.before = 0;
+    if (round % 21 == 0) pool.columns.window = pool.columns.in;
     expect_plain_windows(pool, pool_pairs[round / 4 % 4], round % 2 ? 0 : 3, random, "round " + std::to_string(round));
   }
 }
