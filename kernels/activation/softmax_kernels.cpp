@@ -1,5 +1,6 @@
 // Softmax over rows and over neighbouring columns.
 #include "foundation/long_sums.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/data_movement/lines.h"
@@ -325,14 +326,11 @@ template <class E>
   });
 }
 
-constexpr size_t largest_block = 8192;           // elements
-
-// Copies as many lines side by side as fill `width` columns, a multiple of 16. Not inlined: others need no room for the
-// block.
+// Copies as many lines side by side as fill `width` columns, a multiple of 16.
 template <class E>
-[[gnu::noinline]] void softmax_of_joined_lines(softmax_kind kind, typename E::type* out, const typename E::type* in,
-                                               size_t axis_size, size_t columns, size_t out_stride, size_t in_stride,
-                                               const softmax_lines& lines, size_t width) {
+void softmax_of_joined_lines(softmax_kind kind, typename E::type* out, const typename E::type* in,
+                             size_t axis_size, size_t columns, size_t out_stride, size_t in_stride,
+                             const softmax_lines& lines, size_t width) {
   using T = typename E::type;
   using side = piece_rows::side;
   const auto distances = [](auto step, auto row) {
@@ -346,7 +344,7 @@ template <class E>
                     reinterpret_cast<std::byte*>(to));
   };
 
-  alignas(64) T block[largest_block + 16];
+  T* const block = static_cast<T*>(thread_memory((axis_size * width + 16) * sizeof(T)));
   const size_t together = std::min(width / columns, lines.count);
   for (size_t a = 0; a < axis_size; ++a)         // every lane has a number
     std::fill_n(block + a * width + together * columns, 16, T{});
@@ -365,9 +363,10 @@ void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axi
   auto* to = static_cast<typename E::type*>(out);
   const auto* from = static_cast<const typename E::type*>(in);
   // Lines of a few columns would leave registers half empty; eight fill a narrow one.
-  const size_t width = std::min<size_t>(64, largest_block / axis_size / 16 * 16);
+  constexpr size_t in_cache = 8192, longest_joined = 1 << 16;
+  const size_t width = std::clamp<size_t>(in_cache / axis_size / 16 * 16, 16, 64);
   const bool are_few = columns < 16 && (several == 64 || columns != 8);
-  if (lines.count > 1 && are_few && 2 * columns <= width)
+  if (lines.count > 1 && are_few && 2 * columns <= width && axis_size <= longest_joined)
     return softmax_of_joined_lines<E>(kind, to, from, axis_size, columns, out_stride, in_stride, lines, width);
   for (size_t line = 0; line < lines.count; ++line, to += lines.out_stride, from += lines.in_stride)
     softmax_of_line<E>(kind, to, from, axis_size, columns, out_stride, in_stride);

@@ -381,7 +381,7 @@ TEST(Softmax, LinesOfFewColumnsStayApart) {
   constexpr size_t count = 23;
   std::mt19937 random(5);
   for (size_t type = 0; type < activation_types; ++type)
-    for (size_t axis : {1, 9, 300})
+    for (size_t axis : {1, 9, 1000})
       for (size_t columns : {1, 3, 8, 11}) {
         const ptrdiff_t stride = static_cast<ptrdiff_t>(axis * columns) + 1;
         std::vector<float> values(count * static_cast<size_t>(stride));
