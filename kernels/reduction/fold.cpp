@@ -173,8 +173,7 @@ void group_fold::start(group_states& states, reduction_step step, size_t count) 
 bool group_fold::folds_rows(reduction_step step) const {
   if (!plan_.has_rows) return false;
   const size_t length = plan_.members.size[0];
-  // Where the search for a place ends is hard to foresee, which long rows alone make up for.
-  if (finds_place(step)) return length >= 120;
+  if (finds_place(step)) return length >= 20;
   if (!shows_order(step) || state(step) == reduction_state::fp64)
     return length >= (state(step) == reduction_state::fp32 ? 9 : 32);
   if (work_.order == reduction_order::graph) return step == reduction_step::sum && length >= 2;

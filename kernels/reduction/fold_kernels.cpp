@@ -272,9 +272,25 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
 inline lanes as_lanes(lanes x) { return x; }
 inline lanes as_lanes(int_lanes x) { return from_bits(x); }
 
-// Where the first of a row's elements stands that equal x; there is one, and there are eight at least.
+// Where the first of a row's elements stands that equal x; there is one, and there are eight at least. Where a search
+// ends is hard to foresee, which long rows alone make up for: others are compared from the end on, all of them.
 template <class E> size_t find_first(const typename E::type* row, size_t length, loaded<E> x) {
   const auto equal = [=](size_t i) { return as_lanes(E::load(row + i) == x); };
+  constexpr size_t long_row = 256;
+  if (length < long_row) {
+    constexpr float numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    lanes places(long_row);
+    const auto compare = [&](size_t i) {
+      places = select(equal(i), lanes::load(numbers) + lanes(static_cast<float>(i)), places);
+    };
+    compare(length - 8);
+    for (size_t i = length / 8 * 8; i != 0;) compare(i -= 8);
+    float first[8];
+    places.store(first);
+    for (size_t half = 4; half != 0; half /= 2)
+      for (size_t k = 0; k < half; ++k) first[k] = std::min(first[k], first[k + half]);
+    return static_cast<size_t>(first[0]);
+  }
   size_t i = 0;
   while (length - i >= 32 && mask_bits((equal(i) | equal(i + 8)) | (equal(i + 16) | equal(i + 24))) == 0) i += 32;
   for (i = std::min(i, length - 8);; i = std::min(i + 8, length - 8))

@@ -283,7 +283,7 @@ TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
   constexpr struct {
     size_t items, lines, neighbours, between_items = lines * neighbours, between_lines = neighbours;
   } cases[] = {{3000, 2, 16}, {1030, 3, 1}, {700, 40, 3}, {900, 2, 2}, {3, 3, 2}, {70, 5, 2, 3, 210},
-               {401, 32, 100}, {90, 2, 256}, {90, 5, 257}};
+               {401, 32, 100}, {90, 2, 256}, {90, 5, 257}, {99, 45, 1}};
   for (const auto& [items, lines, neighbours, between_items, between_lines] : cases)
     for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeInt32})
       for (const auto function : {VELTReductionSum, VELTReductionMax, VELTReductionArgMax, VELTReductionArgMin}) {
