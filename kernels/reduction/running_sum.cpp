@@ -31,6 +31,8 @@ class runner {
     const auto length = static_cast<ptrdiff_t>(length_);
     const bool short_rows = length_ <= most_split && step(0) == 1 && step(1) == 1 && group_step(0) == length &&
                             group_step(1) == length;
+    // Eight rows take as long as two. Only where there are no more, each may have a thread of its own.
+    const size_t together = groups.rows() > 8 ? 8 : 1;
     for_each_groups(plan_, length_, work_.threads, [&](range piece) {
       for_each_line(groups, piece, [&](const auto& first, size_t n) {
         if (short_rows)
@@ -42,7 +44,7 @@ class runner {
           columns ? run_columns(at(1), at(0), width) : run_rows(at(1), at(0), width);
         }
       });
-    });
+    }, together);
   }
 
  private:
