@@ -336,8 +336,9 @@ void normalize_by(const normalization& how, const normalized_lines& lines, const
   const loop_nest<norm_operands>& nest = lines.nest;
   const std::array<bool, norm_operands>& fixed = lines.fixed;
   const size_t size = element_bytes(how.type);
-  const bool stores_lines =
-      results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] && fixed[at_mean] && fixed[at_inverse];
+  // Runs of one channel each need no parameters written out, unless they hardly fill a register.
+  const bool stores_lines = nest.run > 8 && results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] &&
+                            fixed[at_mean] && fixed[at_inverse];
   if (!stores_lines && results.joins(nest)) {
     work_split split = refined(lines.split, nest.run);
     split.run_per_piece = nest.run;
