@@ -253,7 +253,7 @@ bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64
     if (op_has_dynamic_outputs(context, call.op) && make_room(context, call.output()) != 0) return false;
     void* const to = call.data(0);
     const void* const from = call.data(call.output_count());
-    return to && from && std::memmove(to, from, static_cast<size_t>(before * rows.bytes));
+    return to && from && (to == from || std::memmove(to, from, static_cast<size_t>(before * rows.bytes)));
   }
   if (after == before) return true;
   const IR::SerializedTensor& memory = memory_of(context, call.input().id);

@@ -105,6 +105,11 @@ bool scatter::apply_fusion() { return append_slice(*this); }
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const velt_graph_scatter_params record{axis, scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
+  // On the memory of the input only the updates have to be written, which may be this input, too.
+  call.layout_flags = {{call.outputs[0], IR::in_use_after},
+                       {call.inputs[1], IR::in_use_throughout},
+                       {call.inputs[2], IR::in_use_throughout},
+                       {call.inputs[0], IR::in_use_during}};
   set_record(call, *this, record);
   builder.add_operation(std::move(call));
   return 0;

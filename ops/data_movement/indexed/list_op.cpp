@@ -90,6 +90,9 @@ int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors
   IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  // A list that isn't read later and grows no longer is changed where it lies.
+  if (kernel == KERNEL_SCATTER)
+    call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_by_size}};
   call.set_parameters(record);
   for (const std::byte each : std::as_bytes(std::span(indices))) call.parameters.push_back(each);
   builder.add_operation(std::move(call));
