@@ -379,11 +379,11 @@ short_list<uint8_t, 16> outputs_written_in(const GraphView& context, uint32_t su
 }
 
 void provide_output(GraphInternal& context, const IR::SerializedFunction& function, const IR::SerializedTensor& tensor,
-                    std::byte* data, uint64_t bytes) {
+                    const char* name, std::byte* data, uint64_t bytes) {
   with_argument_type(context, [&]<class Argument> {
     const Argument argument(context.bound_arguments[tensor.id.index() - function.first_tensor]);
     argument.provide(data, bytes);
-    argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
+    argument.describe(make_tensor_shape_view(context, tensor), name);
   });
   if (!context.tensor_capacities.empty()) context.tensor_capacities[tensor.id.index()] = bytes;
   forget_places(context);
@@ -394,17 +394,20 @@ template <class Wanted>
 int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& function,
                      const OutputBlock::Purpose& purpose, Wanted&& wanted) {
   const auto for_each = [&](auto&& visit) {
-    for (uint64_t i = 0; i < std::min<uint64_t>(function.output_count, context.outputs_to_allocate.size()); ++i) {
+    const uint64_t count = std::min<uint64_t>(function.output_count, context.outputs_to_allocate.size());
+    auto name = argument_names(context, function).begin();
+    for (uint64_t i = 0; i < count; ++i, ++name) {
       const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
       if (!context.outputs_to_allocate[i] || !wanted(tensor)) continue;
       const int64_t bytes = get_tensor_byte_size(context, tensor);
       if (bytes >= 0 && bytes < PTRDIFF_MAX / 2)
-        visit(i, tensor, align_up(std::max<uint64_t>(static_cast<uint64_t>(bytes), 1), output_alignment));
+        visit(tensor, (*name).name.data(),
+              align_up(std::max<uint64_t>(static_cast<uint64_t>(bytes), 1), output_alignment));
     }
   };
   uint64_t total = 0;
   bool too_large = false;
-  for_each([&](uint64_t, const IR::SerializedTensor&, uint64_t bytes) {
+  for_each([&](const IR::SerializedTensor&, const char*, uint64_t bytes) {
     too_large |= __builtin_add_overflow(total, bytes, &total);
   });
   if (total == 0 && !too_large) return 0;
@@ -415,8 +418,8 @@ int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& funct
     return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total});
 
   std::byte* next = block.address;
-  for_each([&](uint64_t, const IR::SerializedTensor& tensor, uint64_t bytes) {
-    provide_output(context, function, tensor, next, bytes);
+  for_each([&](const IR::SerializedTensor& tensor, const char* name, uint64_t bytes) {
+    provide_output(context, function, tensor, name, next, bytes);
     next += bytes;
   });
   return 0;
@@ -513,10 +516,11 @@ int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, co
 int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function) {
   return with_argument_type(context, [&]<class Argument> {
     if constexpr (!Argument::has_shape) return 0;
-    for (uint64_t i = 0; i < function.output_count; ++i) {
+    auto name = argument_names(context, function).begin();
+    for (uint64_t i = 0; i < function.output_count; ++i, ++name) {
       const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
       const Argument argument(context.bound_arguments[i]);
-      argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
+      argument.describe(make_tensor_shape_view(context, tensor), (*name).name.data());
       const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
       const bool is_used = argument.data() && argument.has_room(bytes);
       void* const data = is_used ? argument.data() : get_tensor_data(context, tensor);

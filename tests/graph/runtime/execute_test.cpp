@@ -341,6 +341,12 @@ TEST(Execute, AFailingOperationEndsTheRunWithItsResult) {
   EXPECT_EQ(context.run({bytes_of(z_data), bytes_of(x_data)}), -7);
   EXPECT_EQ(context.last_message, "no luck @the culprit");
   EXPECT_EQ(z_data[0], 5);
+  // What the library has provided by then is described.
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  VELTTensor provided = {}, given = tensor(x_data, {1});
+  EXPECT_EQ(context.run({{&provided, 0}, {&given, 0}}), -7);
+  EXPECT_STREQ(provided.name, "z");
+  EXPECT_EQ(provided.size[0], 1);
 }
 
 TEST(Execute, UnknownAndAbsentKernelsFail) {
