@@ -179,11 +179,32 @@ void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& 
   });
 }
 
-bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function) {
-  // What it calls may have got other shapes since, or may be another context's now.
-  return context.function_workspace_sizes[function.position] == IR::none ||
-         context.workspace_addresses_resolved[function.position] == addresses_moved ||
-         get_called_function(context, function);
+// Whether a function of the same context still has the sizes that a call gives it: others may call it, too.
+static bool keeps_sizes(const GraphView& context, const IR::SerializedOperationV3& call,
+                        const IR::SerializedFunction& callee) {
+  const auto given = get_op_operands(context, call).subspan(callee.output_count, callee.input_count);
+  const auto inputs = context.tensors.subspan(callee.first_tensor + callee.output_count, callee.input_count);
+  return std::ranges::equal(given, inputs, [&](IR::TensorId id, const IR::SerializedTensor& input) {
+    return std::equal(get_tensor_sizes(context, input), get_tensor_sizes(context, input) + input.rank,
+                      get_tensor_sizes(context, get_tensor(context, id)));
+  });
+}
+
+bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function) {
+  if (context.function_workspace_sizes[function.position] == IR::none ||
+      context.workspace_addresses_resolved[function.position] == addresses_moved)
+    return true;
+  const auto finds_sizes = [&](const IR::SerializedFunction& runs) {
+    const uint32_t all = runs.top_subgraph;
+    return context.subgraphs[all].nested_end != all || context.shape_deduction_needed[all];
+  };
+  // What it calls may have got other sizes since, from somebody else or in its run, or may be another context's now.
+  return for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
+    const Callee callee = find_callee(context, call);
+    return callee.context != &context || !callee.function || finds_sizes(function) || finds_sizes(*callee.function) ||
+           context.shapes_supplied[callee.function->position] != shapes_from_graph ||
+           !keeps_sizes(context, call, *callee.function) || needs_planning(context, *callee.function);
+  });
 }
 
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {

@@ -30,7 +30,7 @@ inline void forget_workspace_plan(GraphInternal& context, const IR::SerializedFu
 }
 
 // Whether a run plans a function again, though its inputs have the sizes that they had.
-bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function);
+bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Bytes to supply for a function and all it calls, with the current shapes; -1, after a message where there is
 // something to tell, while they are not known.
