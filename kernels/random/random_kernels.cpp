@@ -1,9 +1,11 @@
 #include "kernels/random/pcg32.h"
+#include "kernels/random/stream.h"
 #include "kernels/random/values.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/math.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -105,8 +107,62 @@ void sum_blocks(const float* weights, size_t n, double* sums) {
   }
 }
 
+// --- Integers ------------------------------------------------------------------------------------------------------
+// Bits of random words, as many as the largest value needs. What lies above the range is thrown away, and the next bits
+// are tried: so every value is as likely as the others.
+
+// Lines of n values, for each of which there is a random word. All go on until each has a value; one that has may take
+// another.
+template <class word, size_t n, class W>
+void draw_lines(random_stream& stream, size_t lines, W first, W last, W* to) {
+  constexpr int bits = sizeof(word) * 8;
+  constexpr size_t most = 4096 / sizeof(word[n]);
+  const int width = std::bit_width(last);
+  const word mask = static_cast<word>(width == 0 ? 0 : ~uint64_t{0} >> (64 - width));
+  alignas(64) word drawn[most][n];
+  size_t used = 0, there = 0;
+  for (; lines > 0; --lines, to += n) {
+    word rest[n], values[n] = {}, waiting[n];
+    std::fill_n(waiting, n, word{1});
+    for (int left = -1;; left -= width) {
+      if (left < width) {
+        if (used == there) {                   // each line that is still to come takes words once at least
+          used = 0, there = std::min(most, lines);
+          stream.draw(reinterpret_cast<uint32_t*>(drawn), there * sizeof(word[n]) / sizeof(uint32_t));
+        }
+        std::copy_n(drawn[used++], n, rest);
+        if constexpr (n == 1 && bits == 64) rest[0] = std::rotl(rest[0], 32);      // its first half is the upper one
+        left = bits;
+      }
+      word any = 0;
+#pragma GCC unroll 1                           // eight lanes would be written out, one by one
+      for (size_t i = 0; i < n; ++i) {
+        const word candidate = rest[i] & mask;
+        const bool fits = candidate <= last;
+        values[i] = fits ? candidate : values[i];
+        waiting[i] = fits ? word{0} : waiting[i];
+        any |= waiting[i];
+        rest[i] = static_cast<word>(rest[i] >> width % bits);
+      }
+      if (!any) break;
+    }
+    for (size_t i = 0; i < n; ++i) to[i] = static_cast<W>(first + values[i]);
+  }
+}
+
+// The last values, which fill no line, have words of 32 bits at least.
+template <class W> void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t count, void* out) {
+  constexpr size_t group = 64 / sizeof(W);
+  const W first = static_cast<W>(low), last = static_cast<W>(count - 1);
+  W* const to = static_cast<W*>(out);
+  draw_lines<W, group>(stream, n / group, first, last, to);
+  draw_lines<std::common_type_t<W, uint32_t>, 1>(stream, n % group, first, last, to + n / group * group);
+}
+
 }  // namespace
 
-constinit const random_kernels random_table = {draw_pcg32, uniform, bernoulli, drop, normal, gumbel, sum_blocks};
+constinit const random_kernels random_table = {
+    draw_pcg32, uniform, bernoulli, drop, normal, gumbel, sum_blocks,
+    {draw_integers<uint8_t>, draw_integers<uint16_t>, draw_integers<uint32_t>, draw_integers<uint64_t>}};
 
 }  // namespace velt::VELT_ISA

@@ -8,6 +8,7 @@
 
 namespace velt {
 
+class random_stream;
 inline constexpr size_t weight_block = 64;
 
 struct random_kernels {
@@ -23,6 +24,8 @@ struct random_kernels {
   void (*gumbel)(const uint32_t* words, size_t n, float alpha, float beta, float* out);
   // The sums of `weight_block` weights each, and of what is left; without weights, one sum of 0.
   void (*sum_blocks)(const float* weights, size_t n, double* sums);
+  // Integers from low to low + count - 1, of 1, 2, 4 and 8 bytes.
+  void (*integers[4])(random_stream&, size_t n, uint64_t low, uint64_t count, void* out);
 };
 
 VELT_BUILDS(random_kernels, random_table);

@@ -154,6 +154,23 @@ TEST(Fills, NormalNumbersDependOnNoThreads) {
   }
 }
 
+// Kernels draw words for many lines of values at once, but none that they leave.
+TEST(Fills, IntegersAreTheSameInOneRunAndInMany) {
+  constexpr size_t lines = 200;                                   // of 64 bytes
+  for (const size_t size : {0, 1, 2, 3}) {
+    std::vector<uint64_t> first;
+    for (const random_kernels* kernels : each_build(random_table)) {
+      random_stream stream(VELTRandomGeneratorMethodPCG32, 5), same = stream;
+      std::vector<uint64_t> whole(8 * lines), parts = whole;
+      kernels->integers[size](stream, lines * (64 >> size), 0, 100, whole.data());
+      for (size_t i = 0; i < lines; ++i) kernels->integers[size](same, 64 >> size, 0, 100, &parts[8 * i]);
+      EXPECT_EQ(whole, parts);
+      if (first.empty()) first = whole;
+      EXPECT_EQ(whole, first) << "in every build";
+    }
+  }
+}
+
 TEST(Fills, ChooseByProbabilities) {
   const Generator generator = make(VELTRandomGeneratorMethodPCG32);
   std::vector<float> weights = {1, 0, 3, 0, 5, 0}, out(40'000);
