@@ -95,7 +95,7 @@ void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void
 
 namespace {
 
-constexpr size_t piece = 512;
+constexpr size_t piece = gradient_piece;
 
 // The gradients of one vector, computed in fp32 piece by piece.
 class backward_pass {
@@ -119,7 +119,7 @@ class backward_pass {
     if (o_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) add_slope_gradient();
     if (!o_.in_delta) return;
     if (!gradient) return refuse_function();
-    const bool directly = type_ == activation_fp32 && result_type_ == activation_fp32 && !o_.accumulate;
+    const bool directly = writes_directly();
     for (size_t i = 0, n; i < count_; i += n) {
       n = directly ? count_ : std::min(piece, count_ - i);
       float values[3][piece], g[piece];
@@ -127,6 +127,20 @@ class backward_pass {
       gradient(to, widened(x, i, n, values[0]), widened(y, i, n, values[1]), widened(o_.out_delta, i, n, values[2]), n,
                activation_.alpha, activation_.beta, o_.accumulate ? -0.0f : 0.0f);
       if (!directly) write(i, g, n);
+    }
+  }
+
+  void run_with_slopes() {
+    const size_t run = o_.slope_run;
+    const bool directly = writes_directly();
+    for (size_t i = 0, n; i < count_; i += n) {
+      n = std::min(piece / run * run, count_ - i);
+      float x[piece], d[piece], g[piece];
+      float* to = o_.in_delta ? g : nullptr;
+      if (to && directly) to = static_cast<float*>(o_.in_delta) + i;
+      kernels_.with_slopes(to, widened(o_.in ? o_.in : o_.out, i, n, x), widened(o_.out_delta, i, n, d), n, run,
+                           o_.slopes + i / run, o_.alpha_delta ? o_.alpha_delta + i / run : nullptr);
+      if (to == g) write(i, g, n);
     }
   }
 
@@ -163,6 +177,9 @@ class backward_pass {
     }
   }
 
+  bool writes_directly() const {
+    return type_ == activation_fp32 && result_type_ == activation_fp32 && !o_.accumulate;
+  }
   const float* widened(const void* data, size_t i, size_t n, float* buffer) const {
     const void* from = element_at(data, o_.data_type, i);
     if (type_ == activation_fp32) return static_cast<const float*>(from);
@@ -180,7 +197,7 @@ class backward_pass {
       float x[piece], d[piece];
       total += kernels_.slope_sum(widened(o_.in, i, n, x), widened(o_.out_delta, i, n, d), n);
     }
-    *o_.alpha_delta += total;
+    *o_.alpha_delta += static_cast<double>(total);
   }
 
   const activation_gradients& kernels_;
@@ -206,6 +223,7 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
   backward_pass pass(activation, operands, count);
   if (!pass.types_fit() || count == 0) return;
   if (is_softmax(activation.function)) pass.run_softmax();
+  else if (operands.slopes) pass.run_with_slopes();
   else pass.run();
 }
 

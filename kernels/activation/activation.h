@@ -168,8 +168,11 @@ struct activation_backward_operands {
   VELTDataType in_delta_type = VELTDataTypeFloat32;
   void* in_delta = nullptr;                          // may be any of the above when the types are equal
   bool accumulate = false;                           // add to in_delta instead of replacing it
-  float* alpha_delta = nullptr;                      // leaky ReLU: the gradient of its slope is added here; then
-};                                                   // in_delta may be null
+  double* alpha_delta = nullptr;                     // leaky ReLU: the gradient of its slope is added here; then
+                                                     // in_delta may be null
+  const float* slopes = nullptr;                     // leaky ReLU: null, or a slope for every `slope_run` elements,
+  size_t slope_run = 1;                              // at most 512, each with an alpha_delta of its own
+};
 
 // The gradient of one vector; softmax and log-softmax take it as one set. Functions that have no gradient send a
 // message and write nothing.

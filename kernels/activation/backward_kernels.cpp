@@ -143,8 +143,27 @@ template <class F, class... In> float sum_of(size_t n, F f, const In&... in) {
   return total;
 }
 
-float slope_sum(const float* x, const float* d, size_t n) {
+// A call of its own: as a part of others it would be slower.
+[[gnu::noinline]] float slope_sum(const float* x, const float* d, size_t n) {
   return sum_of(n, [](lanes a, lanes b) { return b * min(a, lanes(0.0f)); }, run<f32>{x}, run<f32>{d});
+}
+
+void with_slopes(float* g, const float* x, const float* d, size_t n, size_t length, const float* slopes,
+                 double* deltas) {
+  float repeated[gradient_piece + 8];
+  if (length == 1) {
+    for (size_t i = 0; deltas && i < n; ++i) deltas[i] += static_cast<double>(d[i] * (x[i] < 0 ? x[i] : 0));
+  } else {
+    for (size_t i = 0; i < n; i += length, ++slopes) {
+      for (size_t k = 0; k < length; k += 8) lanes(*slopes).store(repeated + i + k);
+      if (deltas) *deltas++ += static_cast<double>(slope_sum(x + i, d + i, length));
+    }
+    slopes = repeated;
+  }
+  if (!g) return;
+  each_block<f32>(g, n, [](lanes x, lanes d, lanes a) {
+    return slope_at_output<VELTActivationFunctionLeakyReLU>(x, d, a, a, a);
+  }, run<f32>{x}, run<f32>{d}, run<f32>{slopes});
 }
 
 // --- Softmaxes -----------------------------------------------------------------------------------------------------
@@ -196,6 +215,7 @@ constinit const activation_gradients activation_gradients_of = {
     {widen<f32>, widen<f16>, widen<b16>},
     {write<f32>, write<f16>, write<b16>},
     slope_sum,
+    with_slopes,
     {softmax_gradients<false>, softmax_gradients<true>}};
 
 }  // namespace velt::VELT_ISA

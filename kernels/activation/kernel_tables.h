@@ -38,6 +38,7 @@ struct softmax_kernels {
 };
 
 // Gradients are formed in fp32, a piece at a time: the drivers widen what they read and round what they write.
+inline constexpr size_t gradient_piece = 512;
 struct activation_gradients {
   // g[i] from the forward input x or output y, and the output's gradient d. `none` is what stands where the function
   // has no slope: +0, or -0 in sums, which it leaves alone to the last bit.
@@ -50,6 +51,10 @@ struct activation_gradients {
   void (*write[activation_types])(void* out, const float* g, size_t n, bool accumulate);
 
   float (*slope_sum)(const float* x, const float* d, size_t n);                 // of d * min(x, 0)
+  // Leaky ReLU over a piece at most, with a slope for every `length` elements. Their gradients are added to `deltas`;
+  // this or g may be null.
+  void (*with_slopes)(float* g, const float* x, const float* d, size_t n, size_t length, const float* slopes,
+                      double* deltas);
   // Of vectors of n floats, as many as `scratch` has: softmax and log-softmax. False when one's exponentials vanish.
   bool (*softmax[2])(const activation_backward_operands& first, const softmax_backward_rows& rows, size_t n,
                      float* scratch);

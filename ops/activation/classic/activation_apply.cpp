@@ -3,6 +3,7 @@
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "foundation/run_lines.h"
+#include "foundation/thread_memory.h"
 #include "kernels/activation/channelwise.h"
 #include "kernels/data_movement/lines.h"
 #include "kernels/random/gumbel.h"
@@ -61,6 +62,22 @@ view count_slopes(const activation_layer_parameters& layer, const view& output, 
   return count_channels(output, has_slopes_by_channel(layer) ? 2 : output.rank, step);
 }
 
+// Channels of few pixels that lie behind each other become one run: a call for each would take longer than its pixels.
+// Answers how many of these a channel has, or 0.
+size_t join_channels(run_plan<4>& plan) {
+  loop_nest<4>& nest = plan.nest;
+  const size_t pixels = nest.run;
+  for (size_t k = 0; k < nest.rank && pixels < 256; ++k) {
+    const auto follow = [&](size_t i) { return nest.stride[i][k] == static_cast<ptrdiff_t>(pixels); };
+    if (nest.stride[3][k] == 0 || !follow(0) || !follow(1) || !follow(2)) continue;
+    nest.run *= nest.size[k];
+    nest.remove(k);
+    plan.fixed = {};
+    return pixels;
+  }
+  return 0;
+}
+
 // One thread takes all of a channel, in order.
 template <size_t N> void keep_channels_whole(run_plan<N>& plan, bool transcendental, size_t threads) {
   loop_nest<N>& nest = plan.nest;
@@ -74,7 +91,8 @@ template <size_t N> void keep_channels_whole(run_plan<N>& plan, bool transcenden
     nest.add(channels, strides);
     break;
   }
-  plan.split = split_classic({channels, nest.rows() / channels, nest.run, false}, transcendental, threads);
+  const bool run_has_channels = !plan.fixed[N - 1];
+  plan.split = split_classic({channels, nest.rows() / channels, nest.run, run_has_channels}, transcendental, threads);
 }
 
 // --- Forward -------------------------------------------------------------------------------------------------
@@ -229,6 +247,8 @@ struct layer_gradient {
   bool forward_is_input;   // else it is the output of the forward call
   bool accumulate;
   double* slope_deltas;    // null, or one for each slope
+  const float* slopes;     // null, or one for each channel
+  size_t pixels;           // 0, or those of each channel in a run that has several
 };
 
 bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->data && delta->size[0] != 0; }
@@ -243,7 +263,8 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
   const VELTDataType computed = direct ? type(forward) : VELTDataType{VELTDataTypeFloat32};
   const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
   alignas(64) float staged[3][block];
-  const size_t step = direct && !g.slope_deltas ? n : block;
+  const size_t most = g.pixels != 0 ? block / g.pixels * g.pixels : block;
+  const size_t step = direct && !g.slope_deltas ? n : most;
   for (size_t i = 0; i < n; i += step) {
     const size_t count = std::min(step, n - i);
     void *data[3] = {}, *used[3] = {};
@@ -253,15 +274,15 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
       if (!direct && (k != in_delta || g.accumulate))
         convert_descriptor_elements(staged[k], fp32, data[k], g.values[k], count);
     }
-    float slope_delta = 0;
+    const size_t channel = g.pixels != 0 ? (static_cast<size_t>(offset[3]) + i) / g.pixels : channel_at(offset[3]);
     activation_backward_operands call{.data_type = computed, .out_delta = used[out_delta], .in_delta_type = computed,
                                       .in_delta = used[in_delta], .accumulate = g.accumulate,
-                                      .alpha_delta = g.slope_deltas ? &slope_delta : nullptr};
+                                      .alpha_delta = g.slope_deltas ? g.slope_deltas + channel : nullptr,
+                                      .slopes = g.pixels != 0 ? g.slopes + channel : nullptr, .slope_run = g.pixels};
     (g.forward_is_input ? call.in : call.out) = used[forward];
-    apply_activation_backward(activation, call, count);
+    apply_activation_backward(with_slope(activation, g.slopes, channel), call, count);
     if (!direct && has_in_delta)
       convert_descriptor_elements(data[in_delta], g.values[in_delta], staged[in_delta], fp32, count);
-    if (g.slope_deltas) g.slope_deltas[channel_at(offset[3])] += static_cast<double>(slope_delta);
   }
 }
 
@@ -327,30 +348,31 @@ int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTN
     return apply_softmax_backward(activation, softmax_axes(filter.layer, g.operands[0].rank),
                                   {g.operands, g.forward_is_input, g.accumulate}, filter.parameters, filter.threads());
   for (size_t i = 0; i < 3; ++i) g.values[i] = values_of(g.operands[i]);
-  const auto run = [&](const auto& offset, size_t n) {
-    differentiate(with_slope(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, n);
-  };
   const std::array<view, 4> walked{g.operands[0], g.operands[1], g.operands[2],
                                    count_slopes(filter.layer, g.operands[0])};
-  run_plan<4> plan = plan_classic(walked, activation.function, filter.threads());
+  const size_t threads = slope_deltas && !g.slopes ? 1 : filter.threads();
+  run_plan<4> plan = plan_classic(walked, activation.function, threads);
+  if (g.slopes) g.pixels = join_channels(plan);
+  if (slope_deltas || g.pixels != 0) keep_channels_whole(plan, is_transcendental(activation.function), threads);
   if (!slope_deltas) {
-    if (plan.nest.run <= longest_apart && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0)
+    if (g.pixels == 0 && plan.nest.run <= longest_apart && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0) {
       run_lines(plan, [&](const auto& offset, const auto& steps, size_t n, size_t runs) {
-        differentiate_apart(with_slope(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, steps, n,
-                            runs);
-      }, filter.threads());
-    else
-      run_elements(plan, run, filter.threads());
-    return 0;
+        differentiate_apart(activation, g, offset, steps, n, runs);
+      }, threads);
+      return 0;
+    }
+    plan.split = refined(plan.split, plan.nest.run);
   }
-  const call_memory sums(filter.parameters, slope_deltas->size[0], sizeof(double));
-  if (!sums.data) return refuse("VELT Activation Apply Backward: failed to allocate memory");
-  g.slope_deltas = static_cast<double*>(sums.data);
-  std::fill_n(g.slope_deltas, slope_deltas->size[0], 0.0);
-  const size_t threads = filter.channel_slopes ? filter.threads() : 1;
-  keep_channels_whole(plan, is_transcendental(activation.function), threads);
-  run_pieces(plan, run, threads);
-  store_slope_deltas(*slope_deltas, g.slope_deltas);
+  if (g.pixels != 0) plan.split.run_per_piece = round_up(plan.split.run_per_piece, g.pixels);
+  std::optional<call_memory> sums;
+  if (slope_deltas) {
+    sums.emplace(filter.parameters, slope_deltas->size[0], sizeof(double));
+    if (!sums->data) return refuse("VELT Activation Apply Backward: failed to allocate memory");
+    g.slope_deltas = static_cast<double*>(sums->data);
+    std::fill_n(g.slope_deltas, slope_deltas->size[0], 0.0);
+  }
+  run_pieces(plan, [&](const auto& offset, size_t n) { differentiate(activation, g, offset, n); }, threads);
+  if (slope_deltas) store_slope_deltas(*slope_deltas, g.slope_deltas);
   return 0;
 }
 
@@ -403,7 +425,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
                                                 layer.output_desc.data_type == VELTDataTypeFloat32);
   const bool uses_input = call.in && (needs_input || !call.out || !prefers_output);
-  layer_gradient g{{}, {}, uses_input, accumulates(deltas.in_delta), nullptr};
+  layer_gradient g{{}, {}, uses_input, accumulates(deltas.in_delta), nullptr, filter.channel_slopes, 0};
   const auto operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
     return make_operand(descriptor, data, call.batch_size, stride, g.operands[i]);
   };

@@ -587,7 +587,7 @@ TEST(ActivationGradients, MixTypes) {
 TEST(ActivationGradients, OfSlopesAndEdges) {
   LogCapture log;
   const std::vector<float> x = {-1, 2, -3}, d = {2, 5, 0.5f};
-  float slope = 1;
+  double slope = 1;
   const VELTActivation leaky{VELTActivationFunctionLeakyReLU, 0.1f, 0, {}};
   activation_backward_operands o;
   o.in = x.data(), o.out_delta = d.data(), o.alpha_delta = &slope;

@@ -247,33 +247,35 @@ TEST(ActivationFilter, SlopesPerChannelCanBeChangedAndTrained) {
   VELTFilterDestroy(filter);
 }
 
+// Small planes are computed together, and no thread begins within one.
 TEST(ActivationFilter, SlopeGradientsAreTheSameOnAnyNumberOfThreads) {
-  const sizes size = {64, 32, 40};
-  const size_t item = 64 * 32 * 40, batch_size = 14;
-  const auto layer = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
-  values x = random_values(item * batch_size), d = random_values(item * batch_size, 2);
-  values x_delta[2], slope_delta[2];
-  for (const size_t threads : {1, 8}) {
-    const filter_parameters parameters{0, threads, nullptr, nullptr};
-    VELTFilter filter = VELTFilterCreateLayerActivation(&layer, &parameters);
-    values &xs = x_delta[threads > 1], &slopes = slope_delta[threads > 1];
-    xs.resize(x.size()), slopes.resize(40);
-    const auto in_delta = describe(VELTDataLayoutImageCHW, size, 0, xs.data()),
-               out_delta = describe(VELTDataLayoutImageCHW, size, 0, d.data()),
-               weights_delta = describe(VELTDataLayoutVector, {40}, 0, slopes.data());
-    ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, batch_size, x.data(), item, &in_delta, item, nullptr, 0, &out_delta,
-                                           item, &weights_delta, nullptr),
-              0);
-    VELTFilterDestroy(filter);
+  for (const sizes& size : {sizes{64, 32, 40}, {7, 5, 2340}}) {
+    const size_t plane = size[0] * size[1], channels = size[2], item = plane * channels, batch_size = 14;
+    const auto layer = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
+    values x = random_values(item * batch_size), d = random_values(item * batch_size, 2);
+    values x_delta[2], slope_delta[2];
+    for (const size_t threads : {1, 8}) {
+      const filter_parameters parameters{0, threads, nullptr, nullptr};
+      VELTFilter filter = VELTFilterCreateLayerActivation(&layer, &parameters);
+      values &xs = x_delta[threads > 1], &slopes = slope_delta[threads > 1];
+      xs.resize(x.size()), slopes.resize(channels);
+      const auto in_delta = describe(VELTDataLayoutImageCHW, size, 0, xs.data()),
+                 out_delta = describe(VELTDataLayoutImageCHW, size, 0, d.data()),
+                 weights_delta = describe(VELTDataLayoutVector, {channels}, 0, slopes.data());
+      ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, batch_size, x.data(), item, &in_delta, item, nullptr, 0,
+                                             &out_delta, item, &weights_delta, nullptr),
+                0);
+      VELTFilterDestroy(filter);
+    }
+    EXPECT_EQ(x_delta[0], x_delta[1]);
+    EXPECT_EQ(slope_delta[0], slope_delta[1]);
+    double last = 0;
+    for (size_t i = 0; i < x.size(); ++i) {
+      ASSERT_EQ(x_delta[0][i], x[i] > 0 ? d[i] : 0.25f * d[i]) << i;
+      if (i / plane % channels == channels - 1) last += double{d[i]} * std::min(x[i], 0.0f);
+    }
+    EXPECT_NEAR(slope_delta[0].back(), last, 1e-3);
   }
-  EXPECT_EQ(x_delta[0], x_delta[1]);
-  EXPECT_EQ(slope_delta[0], slope_delta[1]);
-  double last = 0;
-  for (size_t i = 0; i < x.size(); ++i) {
-    ASSERT_EQ(x_delta[0][i], x[i] > 0 ? d[i] : 0.25f * d[i]) << i;
-    if (i / (64 * 32) % 40 == 39) last += double{d[i]} * std::min(x[i], 0.0f);
-  }
-  EXPECT_NEAR(slope_delta[0][39], last, 1e-3);
 }
 
 TEST(ActivationFilter, ConvertsIntegersThroughTheirScale) {
