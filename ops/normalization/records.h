@@ -59,7 +59,8 @@ struct velt_graph_layernorm_v2_params {
 };
 static_assert(sizeof(velt_graph_layernorm_v2_params) == 20);
 
-// The last one is an `rms_norm` that gives the same bits as the operations whose place it takes.
+// The last one is an `rms_norm` that gives the same bits as the operations whose place it takes, unless reductions add
+// up the squares in double precision: more than 512 that lie close together.
 enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm, written_rms_norm };
 
 // For the dimensions from `axis` on, which the mode determines.
