@@ -3,6 +3,8 @@
 #include "foundation/element.h"
 #include "foundation/thread_memory.h"
 
+#include <numeric>
+
 namespace velt {
 namespace {
 
@@ -13,15 +15,24 @@ constexpr window_axis trimmed(window_axis axis) {
   return axis;
 }
 
+// Blocks whose elements lie in the same places of their windows differ by the first of these alone.
 std::vector<block_windows> find_windows(const window_axis& columns) {
   std::vector<block_windows> blocks(static_cast<size_t>((columns.in - 1) / pool_block + 1));
-  for (int64_t i = 0; i < std::ssize(blocks) * pool_block; ++i) {
-    const int64_t place = i + columns.before, k = i % pool_block,
-                  window = std::min(place / columns.step, columns.out - 1);
-    block_windows& block = blocks[static_cast<size_t>(i / pool_block)];
-    if (k == 0) block.first = static_cast<int32_t>(window);
-    block.further[k] = static_cast<int32_t>(window) - block.first;
-    block.seen |= uint32_t{place - window * columns.step < columns.window} << k;
+  const int64_t apart = columns.step / std::gcd(columns.step, int64_t{pool_block});  // blocks
+  for (int64_t i = 0; i < std::ssize(blocks); ++i) {
+    block_windows& block = blocks[static_cast<size_t>(i)];
+    const int64_t begin = i * pool_block + columns.before;
+    if (i >= apart && begin + pool_block <= columns.out * columns.step) {
+      block = blocks[static_cast<size_t>(i - apart)];
+      block.first += static_cast<int32_t>(apart * pool_block / columns.step);
+      continue;
+    }
+    for (int64_t k = 0; k < pool_block; ++k) {
+      const int64_t window = std::min((begin + k) / columns.step, columns.out - 1);
+      if (k == 0) block.first = static_cast<int32_t>(window);
+      block.further[k] = static_cast<int32_t>(window) - block.first;
+      block.seen |= uint32_t{begin + k - window * columns.step < columns.window} << k;
+    }
   }
   return blocks;
 }
