@@ -86,7 +86,7 @@ float time_of_parts(const convolution& of, const layer_size& size) {
   const float rows = size.planes * size.outputs * size.rows, results = size.planes * size.outputs * size.positions,
               far = std::max(0.0f, results - most_near),
               narrow = of.columns.out < int64_t{line_unit} ? 5 * rows : 0,
-              apart = of.column_gap > 1 ? 32 * rows + 0.2f * parts * far : narrow;
+              apart = of.column_gap > 1 ? 32 * rows + 0.2f * (results + parts * far) : narrow;
   // Others wait for the thread that copies weights.
   const auto threads = static_cast<float>(thread_count_for(of.threads));
   return size.weights / each.weights * fastest_way(part).time(part, each) + 300 * parts + apart +
