@@ -352,6 +352,11 @@ int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTN
                                    count_slopes(filter.layer, g.operands[0])};
   const size_t threads = slope_deltas && !g.slopes ? 1 : filter.threads();
   run_plan<4> plan = plan_classic(walked, activation.function, threads);
+  if (plan.nest.run > 1 && (plan.fixed[out_delta] || plan.fixed[forward])) {       // items of one element share it
+    plan.nest.add(plan.nest.run, {1, !plan.fixed[out_delta], !plan.fixed[forward], 0});
+    plan.nest.run = 1;
+    plan.split = undivided(plan.nest.rows(), 1);
+  }
   if (g.slopes) g.pixels = join_channels(plan);
   if (slope_deltas || g.pixels != 0) keep_channels_whole(plan, is_transcendental(activation.function), threads);
   if (!slope_deltas) {

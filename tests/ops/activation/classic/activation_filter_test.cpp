@@ -200,6 +200,18 @@ TEST(ActivationFilter, GradientsOfItemsThatShareElementsAddUp) {
   VELTFilterDestroy(filter);
 }
 
+TEST(ActivationFilter, GradientsOfSingleElementsMayReadOneForAll) {
+  const auto layer = image_layer({1, 1, 1}, activation(VELTActivationFunctionSigmoid));
+  VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+  values y = {0.5f, 9, 9}, d = {4, 8, 8}, result(3);
+  const auto in_delta = describe(VELTDataLayoutImageCHW, {1, 1, 1}, 0, result.data()),
+             out_delta = describe(VELTDataLayoutImageCHW, {1, 1, 1}, 0, d.data());
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 3, nullptr, 0, &in_delta, 1, y.data(), 0, &out_delta, 0, nullptr,
+                                         nullptr), 0);
+  EXPECT_EQ(result, values(3, 1));
+  VELTFilterDestroy(filter);
+}
+
 // No type has 0.7 exactly, and what has reached the bound holds it as its type does. Elements may lie apart.
 TEST(ActivationFilter, GradientsEndAtBoundsAsTheyAreStored) {
   for (const auto function : {VELTActivationFunctionClamp, VELTActivationFunctionClampedReLU})
