@@ -176,11 +176,15 @@ struct weight_reading {
   uint64_t* state = nullptr;
 
   weight_reading(const OpCall& call, const layer_sizes& of, size_t gates, VELTDataType type, bool are_constant) {
-    constexpr size_t most_steps = 16;
+    constexpr size_t most_steps = 16, few_sequences = 16, large = 6 << 20;
     in_place = of.steps <= most_steps && of.steps * of.batch <= gemm_line_columns;
     ContextMemory* const memory = call.context.memory;
-    // Halves would be more to read when they are packed.
-    if (memory->plans.empty() || !are_constant || (in_place && is_half(type))) return;
+    // Halves would be more to read when they are packed. Large weights come from memory, which one thread reads faster
+    // where they lie, for a single step of few sequences.
+    const bool are_large = gates * of.directions * of.units * (of.inputs + of.units) > large;
+    const bool is_one_read = of.threads == 1 && of.steps == 1 && of.batch <= few_sequences;
+    const bool stay = in_place && (is_half(type) || (are_large && is_one_read));
+    if (memory->plans.empty() || !are_constant || stay) return;
     const std::byte *const graph = call.context.graph, *const constants = call.context.data_section.data();
     if (constants < graph || constants >= graph + call.context.graph_size) return;     // the caller may change them
     KeptPlan& plan = memory->plans[get_op_index(call.context, call.op)];
