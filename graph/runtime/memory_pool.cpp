@@ -34,16 +34,17 @@ void unmap(MemoryBlock& block) {
 // Results that keep the tokens before grow with every run. A block takes its pages along, which the system would have
 // to clear again, unless the caller has locked some of them or the like. Moving them costs time, too, in some virtual
 // machines a lot: a block gets room to grow further, where there is some. Pages that nobody touches take no memory.
-// Large blocks come in large pages: a first run would else wait for the system more than it computes.
+// Large blocks are whole large pages: a first run would else wait for the system more than it computes.
 bool resize(MemoryBlock& block, uint64_t size) {
   const auto map = [&](uint64_t bytes) {
-    bytes = align_up(bytes, uint64_t{page_size});
+    const bool is_large = bytes >= 4 * platform::large_page;
+    bytes = align_up(bytes, uint64_t{is_large ? platform::large_page : page_size});
     void* const address = block.address
                               ? mremap(block.address, block.size, bytes, MREMAP_MAYMOVE)
                               : mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (address == MAP_FAILED) return false;
     block = {static_cast<std::byte*>(address), bytes};
-    if (bytes >= 16 * platform::large_page) madvise(address, bytes, MADV_HUGEPAGE);
+    if (is_large) madvise(address, bytes, MADV_HUGEPAGE);
     return true;
   };
   if (block.address && (map(std::max(size, block.size + block.size / 2)) || map(size))) return true;
