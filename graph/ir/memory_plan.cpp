@@ -19,8 +19,6 @@ namespace {
 
 constexpr uint64_t failed = IR::none;
 constexpr uint64_t chunk_alignment = 256;
-// Bytes of a result. Smaller ones have their place, though nobody writes there: untouched pages take no memory.
-constexpr int64_t least_left_out = int64_t{1} << 26;
 
 // The k-th operation of a subgraph owns two steps: 2k + 1 while it runs, 2k + 2 after it.
 struct interval {
@@ -484,7 +482,7 @@ JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& r
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
   if (!row || !row->plan_join) return {};
   const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
-  if (bytes < least_left_out) return {};
+  if (bytes < 0) return {};
   const JoinedRoom room = row->plan_join(runner, operations);
   return room.bytes < uint64_t(bytes) ? room : JoinedRoom{};
 }

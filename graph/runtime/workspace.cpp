@@ -238,9 +238,11 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
     const uint64_t needed = bytes_ahead(callee, outermost, is_known);
     if (needed == IR::none) return -1;
     const uint64_t skipped = -reinterpret_cast<uintptr_t>(next) % page_size;
-    // Whoever has asked for the size before somebody wanted to see every result was told less.
+    // Whoever has asked for the size before somebody wanted to see every result was told less. So were those who asked
+    // for larger inputs, if only the results of smaller ones have places.
     const bool was_told_less = size < needed + skipped && callee.context->memory->leaves_out_results &&
-                               !joins_operations(*callee.context, callee.function->top_subgraph);
+                               (callee.function->has_dynamic_sizes() ||
+                                !joins_operations(*callee.context, callee.function->top_subgraph));
     if (!next || was_told_less) return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
     size -= std::min(size, skipped);
     if (size < needed)

@@ -91,10 +91,12 @@ class joined_run {
                                                std::clamp(round_up(s_.scores.rows * heads_.size() / threads_ / 4, 8),
                                                           least_queries, usual_queries))) {}
 
-  // Bytes for what the threads share, wherever operands will lie and however many threads there will be.
+  // Bytes for what the threads share, wherever operands will lie and however many threads there will be. The last keys
+  // take more than those of a whole group. They count as 7, so that a workspace for more keys will do for fewer.
   size_t most_room() {
     const size_t keys = number_places(&attention_head::keys), values = number_places(&attention_head::values);
-    return room_for(shared_floats(keys, values), true);
+    const packed_shape most_keys = {keys_.rows | 7, keys_.depth};
+    return room_for(shared_floats(0, values) + keys * most_keys.size(), true);
   }
 
   // False when there is no room for what the threads share.

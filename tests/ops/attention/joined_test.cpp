@@ -247,6 +247,17 @@ TEST(JoinedAttention, LargeScoresHaveNoPlace) {
   }
 }
 
+// Scores of 90 places are too small to be left out, and take more than is left of those of 100.
+TEST(JoinedAttention, RunsInTheWorkspaceOfLargerInputs) {
+  const Attention large{{1, 8, 8, 100, 100, 16, 16, {}, true}}, small{{1, 8, 8, 90, 90, 16, 16, {}, true}};
+  text_model model(large.text());
+  ASSERT_FALSE(model.run(large.arguments()).empty()) << model.error;
+  const int64_t size = VELTGraphContextGetWorkspaceSize_v2(model.context(), "main");
+  const PageEnd<std::byte> told(align_up(static_cast<size_t>(size), size_t{4096}));
+  const fp32_tensor y = model.run(small.arguments())["y"];
+  EXPECT_EQ(model.run(small.arguments(), "main", told)["y"], y);
+}
+
 // A view of the values stands between the steps. They have been computed before, and keep their place.
 TEST(JoinedAttention, LargeScoresLeaveTheirValuesWhereTheyAre) {
   text_model model(R"(function main(q: fp32[1000, 8], k: fp32[?, 8]) opset tza18 {
