@@ -31,6 +31,8 @@ class joined_input {
  public:
   static constexpr size_t most = 1024;
 
+  joined_input() {}                               // `= default` would clear what is written later
+
   // The operand of a nest that has short runs, with elements of 1, 2 or 4 bytes. `fixed`: it stands still in a run.
   template <size_t N>
   void load(const loop_nest<N>& nest, size_t operand, bool fixed, const void* data, size_t element_size) {

@@ -8,9 +8,7 @@
 #include "ops/arithmetic/run_kernel.h"
 
 namespace velt {
-namespace {
 
-// The function with its parameters, those that come as inputs included.
 VELTActivation activation_of(const OpCall& call, const velt_graph_activation_params& record) {
   VELTActivation activation{record.function, record.alpha, record.beta, {}};
   const size_t parameters = find_activation_function(record.function)->parameters;
@@ -22,6 +20,8 @@ VELTActivation activation_of(const OpCall& call, const velt_graph_activation_par
   parameter(2, activation.beta);
   return activation;
 }
+
+namespace {
 
 void run_activation(const VELTActivation& activation, const stored_plan<2>& plan, const activation_elements& out,
                     const activation_elements& in) {

@@ -2,8 +2,12 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "ops/activation/records.h"
 
 namespace velt {
+
+// The function with its parameters, those that come as inputs included.
+VELTActivation activation_of(const OpCall& call, const velt_graph_activation_params& record);
 
 int execute_elementwise_activation_op(const OpCall& call);
 int execute_elementwise_activation_dynamic_op(const OpCall& call);

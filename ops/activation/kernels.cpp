@@ -3,6 +3,7 @@
 #include "kernels/activation/activation.h"
 #include "ops/activation/activation_exec.h"
 #include "ops/activation/records.h"
+#include "ops/joined.h"
 
 namespace velt {
 namespace {
@@ -123,10 +124,12 @@ namespace {
 using activation = velt_graph_activation_params;
 
 constexpr KernelRow rows[] = {
-    in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1, execute_elementwise_activation_op,
-                                deduce_same_shape)),
-    in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
-                                execute_elementwise_activation_dynamic_op, deduce_same_shape)),
+    joined(run_joined_arithmetic,
+           in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1, execute_elementwise_activation_op,
+                                       deduce_same_shape))),
+    joined(run_joined_arithmetic,
+           in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
+                                       execute_elementwise_activation_dynamic_op, deduce_same_shape))),
     kernel<activation>(named<KERNEL_CHANNELWISE_ACTIVATION>, 1, 2, execute_channelwise_activation_op,
                        deduce_same_shape),
     kernel<activation>(named<KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC>, 1, 2, execute_channelwise_activation_dynamic_op,

@@ -77,6 +77,8 @@ constexpr char absent_sme[] = "Arithmetic: Attempting to use SME kernel in OS wh
 
 // --- One input ---
 
+constexpr bool has_constants(uint32_t function) { return function >= VELTArithmeticInverseWithEps; }
+
 // A constant that comes as an input, or the record's.
 float constant_of(const OpCall& call, size_t input, float stored) {
   return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(stored)
@@ -89,25 +91,15 @@ float kept_from_zero(VELTDataType type, float x) {
   return type == VELTDataTypeFloat16 && x != 0 && std::abs(x) < smallest ? std::copysign(smallest, x) : x;
 }
 
-// Runs a function with the constants of its record, or of the inputs that stand for them.
 template <class Record, class Plan> int run_unary(const OpCall& call, const Record& record, const Plan& plan) {
   if (plan.elements() == 0) return 0;
   kernel_operands<2> operands(record.data_type);
   if (!find_data(call, operands)) return -1;
-  const bool has_constants = record.function >= VELTArithmeticInverseWithEps;
-  const arithmetic_kernel* kernel = (has_constants ? get_constant_arithmetic_kernel : get_unary_arithmetic_kernel)(
-      record.data_type, record.function);
-  if (!kernel) return -1;
-  element_constant constants[2];
-  if (has_constants) {
-    const bool with_epsilon = record.function <= VELTArithmeticLogWithEps;
-    const float first = constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha);
-    constants[0] = to_element(record.data_type, kept_from_zero(record.data_type, first));
-    constants[1] = to_element(record.data_type, constant_of(call, 2, record.beta));
-    operands.data[2] = &constants[0];
-    operands.data[3] = &constants[1];
-  }
-  run_kernel(call, *kernel, plan, operands);
+  unary_function function = find_unary_function(call);
+  if (!function.kernel) return -1;
+  if (has_constants(record.function))
+    operands.data[2] = &function.constants[0], operands.data[3] = &function.constants[1];
+  run_kernel(call, *function.kernel, plan, operands);
   return 0;
 }
 
@@ -189,6 +181,17 @@ int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) 
 }
 
 }  // namespace
+
+unary_function find_unary_function(const OpCall& call) {
+  // With known sizes, a record begins in the same way.
+  const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
+  const VELTDataType type = record.data_type;
+  if (!has_constants(record.function)) return {get_unary_arithmetic_kernel(type, record.function), {}};
+  const bool with_epsilon = record.function <= VELTArithmeticLogWithEps;
+  const float first = constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha);
+  return {get_constant_arithmetic_kernel(type, record.function),
+          {to_element(type, kept_from_zero(type, first)), to_element(type, constant_of(call, 2, record.beta))}};
+}
 
 int execute_arithmetic_unary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "kernels/arithmetic/arithmetic.h"
 
 namespace velt {
 
@@ -16,5 +17,12 @@ int execute_arithmetic_ternary_op(const OpCall& call);
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call);
 int execute_relational_op(const OpCall& call);
 int execute_relational_dynamic_op(const OpCall& call);
+
+// What an operation of one input computes: constants follow the input. No kernel: nothing.
+struct unary_function {
+  const arithmetic_kernel* kernel = nullptr;
+  element_constant constants[2];
+};
+unary_function find_unary_function(const OpCall& call);
 
 }  // namespace velt

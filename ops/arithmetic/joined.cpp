@@ -1,9 +1,13 @@
-// Casts and basic arithmetic that follow each other, such as what brings the bytes of a camera into the range of a
-// network: some elements at a time pass all of them while they lie in the nearest cache, and nothing between the
-// operations is written. They give single elements as they give runs, so that results are the same bits.
+// Casts, functions and arithmetic that follow each other, such as what brings the bytes of a camera into the range of a
+// network, or an activation that a model writes out: some elements at a time pass all of them while they lie in the
+// nearest cache, and nothing between the operations is written. Results are the same bits: basic arithmetic gives single
+// elements as it gives runs, and all others meet no run of a few elements.
 #include "ops/joined.h"
 
 #include "kernels/conversion/conversion.h"
+#include "ops/activation/activation_exec.h"
+#include "ops/activation/records.h"
+#include "ops/arithmetic/arithmetic_exec.h"
 #include "ops/arithmetic/records.h"
 #include "ops/arithmetic/run_kernel.h"
 #include "ops/data_movement/records.h"
@@ -19,10 +23,18 @@ namespace {
 constexpr int64_t least_bytes = int64_t{1} << 20;      // of a result: smaller ones stay in the caches anyway
 constexpr size_t most_steps = 8, block = joined_input::most;
 constexpr size_t longest_short_run = 64;               // which are walked as one
+constexpr size_t least_run = 16;                       // of what is no basic arithmetic
 
 bool is_cast(uint32_t kernel) { return kernel == KERNEL_CAST_GENERIC || kernel == KERNEL_CAST_DYNAMIC; }
+bool is_activation(uint32_t kernel) {
+  return kernel == KERNEL_ELEMENTWISE_ACTIVATION || kernel == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
+}
+bool is_unary(uint32_t kernel) {
+  return kernel == KERNEL_ARITHMETIC_UNARY || kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC;
+}
 bool is_step(uint32_t kernel) {
-  return is_cast(kernel) || kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+  return is_cast(kernel) || is_activation(kernel) || is_unary(kernel) || kernel == KERNEL_ARITHMETIC_BINARY ||
+         kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
 
 // An operation that makes the next value of each element from the latest one, alone or beside another operand.
@@ -31,6 +43,8 @@ class step {
   // `input` has the latest values. False for operations that do something else.
   bool read(const OpCall& call, size_t input) {
     if (is_cast(call.op.kernel_id)) return read_cast(call);
+    if (is_activation(call.op.kernel_id)) return input == 0 && read_activation(call);
+    if (is_unary(call.op.kernel_id)) return input == 0 && read_unary(call);
     if (call.op.kernel_id == KERNEL_ARITHMETIC_BINARY) {
       const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
       return read_arithmetic(call, input, record.function, record.runs.single_thread);
@@ -50,12 +64,16 @@ class step {
 
   // n values from element `first` on. `runs` was loaded if they are short.
   void run(void* to, const void* from, size_t first, size_t n, joined_input* runs) const {
-    if (!kernel_) return conversion_.run(n, from, to);
+    if (!kernel_) return function_(to, from, n);
     const void* in[3] = {from, from};
+    const unsigned form = plan_.fixed[1] ? 1u << (1 - place_) : 0;
+    if (other_.data && plan_.nest.rank == 0) {
+      in[1 - place_] = element_at(other_, plan_.fixed[1] ? 0 : static_cast<ptrdiff_t>(first));
+      return kernel_->run[form](to, in, n);
+    }
     if (other_.data && has_short_runs()) in[1 - place_] = runs->at(first, n);
     if (!other_.data || has_short_runs()) return kernel_->run[0](to, in, n);
     const size_t length = plan_.nest.run, size = element_bytes(out_.data_type);
-    const unsigned form = plan_.fixed[1] ? 1u << (1 - place_) : 0;
     size_t done = 0;
     for_each_run(plan_.nest, {first / length, (first + n - 1) / length + 1}, [&](const auto& offset, size_t) {
       const size_t column = (first + done) % length, some = std::min(length - column, n - done);
@@ -78,30 +96,67 @@ class step {
     } else {
       single_thread_ = op_params<cast_dynamic_params>(call).single_thread;
     }
-    conversion_ = element_conversion(value_.data_type, out_.data_type);
-    return conversion_ && is_packed(out_) && is_packed(value_) && element_count(out_) == element_count(value_);
+    const element_conversion conversion(value_.data_type, out_.data_type);
+    function_ = [=](void* to, const void* from, size_t n) { conversion.run(n, from, to); };
+    return conversion && is_packed(out_) && is_packed(value_) && element_count(out_) == element_count(value_);
+  }
+
+  bool read_activation(const OpCall& call) {
+    const auto& record = op_params<velt_graph_activation_params>(call);
+    const bool is_dynamic = call.op.kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
+    single_thread_ = is_dynamic ? !record.runs.use_dispatch : record.runs.single_thread != 0;
+    function_ = [type = record.data_type, activation = activation_of(call, record)](void* to, const void* from,
+                                                                                    size_t n) {
+      apply_bias_and_activation(type, to, from, activation, n, 0);
+    };
+    return record.function != VELTActivationFunctionPReLUPerChannel && has_equal_operands(call);
+  }
+
+  bool read_unary(const OpCall& call) {
+    const bool is_dynamic = call.op.kernel_id == KERNEL_ARITHMETIC_UNARY_DYNAMIC;
+    single_thread_ = is_dynamic ? op_params<velt_graph_arithmetic_unary_dynamic_params>(call).single_thread
+                                : op_params<velt_graph_arithmetic_unary_params>(call).runs.single_thread;
+    const unary_function function = find_unary_function(call);
+    function_ = [=](void* to, const void* from, size_t n) {
+      const void* const in[] = {from, &function.constants[0], &function.constants[1]};
+      function.kernel->run[0](to, in, n);
+    };
+    return function.kernel && has_equal_operands(call) && has_long_runs(call);
+  }
+  bool has_equal_operands(const OpCall& call) {
+    std::array<view, 2> operands;
+    if (!load_views(call, operands)) return false;
+    out_ = operands[0], value_ = operands[1];
+    return is_packed(out_) && is_packed(value_) && same_sizes(out_, value_);
+  }
+  // Open sizes end a run where one of them is 1: the operation itself may then compute each element alone.
+  bool has_long_runs(const OpCall& call) const {
+    const uint32_t kernel = call.op.kernel_id;
+    const bool is_open = kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+    return !is_open || plan_elementwise<2>(std::array{out_, value_}, run_rule::last_first).nest.run > 3;
   }
 
   bool read_arithmetic(const OpCall& call, size_t input, uint32_t function, bool single_thread) {
-    if (function != VELTArithmeticAdd && function != VELTArithmeticSub && function != VELTArithmeticMul &&
-        function != VELTArithmeticDiv)
-      return false;
+    const bool is_basic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
+                          function == VELTArithmeticMul || function == VELTArithmeticDiv;
     std::array<view, 3> operands;
     if (!load_views(call, operands)) return false;
     out_ = operands[0], value_ = operands[1 + input], place_ = input, single_thread_ = single_thread;
     kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);
     if (!kernel_ || !is_packed(out_) || !is_packed(value_) || !same_sizes(out_, value_)) return false;
+    if (!is_basic && !has_long_runs(call)) return false;
     if (call.input().id == call.input(1).id) return true;
     other_ = operands[2 - input];
     if (find_misfit(other_, out_) || overlap(other_, value_)) return false;
     plan_ = plan_elementwise<3>(std::array{out_, other_, other_}, run_rule::longest);
+    if (!is_basic) return plan_.nest.rank == 0 && element_bytes(out_.data_type) >= sizeof(float);
     return plan_.nest.run > longest_short_run || has_short_runs();
   }
 
   view value_, other_, out_;
   bool single_thread_ = false;
-  element_conversion conversion_;
-  const arithmetic_kernel* kernel_ = nullptr;          // null: a cast
+  std::function<void(void* to, const void* from, size_t n)> function_;         // where there is no kernel
+  const arithmetic_kernel* kernel_ = nullptr;
   size_t place_ = 0;                                   // of the value among the inputs
   run_plan<3> plan_;                                   // of the output and the other operand, twice
 };
@@ -174,6 +229,7 @@ class steps {
     const size_t size = element_bytes(last().out().data_type);
     for (size_t done = 0, n; done < all; done += n) {
       n = std::min(block, all - done);
+      if (const size_t left = all - done - n; left > 0 && left < least_run) n -= least_run;
       const void* value = element_at(steps_[0].value(), static_cast<ptrdiff_t>(first + done));
       for (size_t i = 0; i < count_; ++i) {
         void* const next = i + 1 < count_ ? between[i % 2] : static_cast<std::byte*>(to) + done * size;
@@ -192,8 +248,10 @@ class steps {
 bool may_join_arithmetic(const OpCall& call, following_operations behind) {
   if (behind.empty() || !is_step(behind[0].kernel_id)) return false;
   const auto operands = get_op_operands(call.context, behind[0]).subspan(behind[0].output_count);
+  // Halves take longer to compute than to move.
+  const bool is_wide = element_bytes(get_tensor_data_type(call.context, call.output())) >= sizeof(float);
   return std::ranges::count(operands, call.output().id) != 0 &&
-         get_tensor_byte_size(call.context, call.output()) >= least_bytes;
+         get_tensor_byte_size(call.context, call.output()) >= (is_wide ? least_bytes / 2 : least_bytes);
 }
 
 size_t run_joined_arithmetic(const OpCall& call, following_operations behind) {

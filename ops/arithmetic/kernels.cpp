@@ -149,9 +149,10 @@ constexpr KernelRow of_any_size(KernelName name) {
 }
 
 constexpr auto rows = one_table(std::to_array<KernelRow>({
-    kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op, deduce_same_shape),
-    kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1, execute_arithmetic_unary_dynamic_op,
-                          deduce_same_shape),
+    joined(run_joined_arithmetic, kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op,
+                                                deduce_same_shape)),
+    joined(run_joined_arithmetic, kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1,
+                                                        execute_arithmetic_unary_dynamic_op, deduce_same_shape)),
     joined(run_joined_arithmetic, kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op,
                                                  deduce_broadcast_shape)),
     joined(run_joined_arithmetic, of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),

@@ -2,14 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
 namespace velt::test {
 namespace {
 
-// Operations that run together give each element as they do one after another. Results have a little more than a
-// megabyte, from where on that is worth it, and no round size.
+// Operations that run together give each element as they do one after another. Results are so large that this is worth
+// it, and have no round size.
 struct Chain {
   std::vector<int64_t> sizes;
   const char* operations;
@@ -40,6 +41,14 @@ const Chain chains[] = {
      "n: int32[3, 301, 307] = cast(x: x) f: fp32[3, 301, 307] = cast(x: n) h: fp16[3, 301, 307] = cast(x: f) "
      "a = mul(x: h, y: h) b: fp32[3, 301, 307] = cast(x: a) y = mul(x: b, y: 0.1)",
      [](float x, size_t) { return std::trunc(x) * std::trunc(x) * 0.1f; }},
+    // functions, those with constants too
+    {{3, 301, 307},
+     "a = sub(x: x, y: 4.0) b = clip(x: a, alpha: 0.0, beta: 6.0) c = mul(x: x, y: b) d = sub(x: c, y: 20.0) "
+     "e = leaky_relu(x: d, alpha: 0.3) y = minimum(x: 90.0, y: e)",
+     [](float x, size_t) {
+       const float d = x * std::clamp(x - 4, 0.0f, 6.0f) - 20;
+       return std::min(d < 0 ? d * 0.3f : d, 90.0f);
+     }},
 };
 
 TEST(JoinedArithmetic, ComputesEachElementAsItsOperationsDo) {
@@ -62,6 +71,18 @@ TEST(JoinedArithmetic, ComputesEachElementAsItsOperationsDo) {
         for (size_t i = 0; i < y.values.size(); ++i)
           ASSERT_EQ(y.values[i], chain.expected(x.values[i], i)) << chain.operations << " " << i;
       }
+}
+
+// Open sizes end a run where one of them is 1, and many functions compute a single element in another way.
+TEST(JoinedArithmetic, LeavesSingleElementsToTheirOperations) {
+  fp32_tensor x{{3 * plane, 1}, std::vector<float>(3 * plane)};
+  for (size_t i = 0; i < x.values.size(); ++i) x.values[i] = static_cast<float>(i % 10007) / 1431;
+  text_model model(
+      "function main(x: fp32[?, 1]) opset tza18 { a = exp(x: x) b = mul(x: a, y: 0.3) "
+      "y = add(x: b, y: 1.0) return y }");
+  const fp32_tensor y = model.run({{"x", x}})["y"];
+  ASSERT_EQ(y.values.size(), x.values.size()) << model.error;
+  for (size_t i = 0; i < y.values.size(); ++i) ASSERT_EQ(y.values[i], std::exp(x.values[i]) * 0.3f + 1) << i;
 }
 
 // The permutation of what is cast is one copy: planes of bytes become pixels of floats, and those planes again.
