@@ -287,12 +287,15 @@ bool reads_planes(const convolution_shape& shape) {
   if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
   if (shape.rows.out > 1 && shape.rows.step % shape.columns.step != 0) return false;
   // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, which are
-  // soon arranged where a single image is narrow, or where one thread has small planes with a kernel each.
+  // soon arranged where a single image is narrow, or where one thread has small planes with a kernel each, or short
+  // rows of 16 channels. Without padding all weights meet as many pixels, and these come faster from planes.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
                threads = thread_count_for(shape.threads);
   const bool is_narrow = shape.images == 1 && shape.columns.out <= 8,
-             is_small = threads == 1 && shape.inputs * shape.outputs == 1 && shape.out_plane() <= 256;
-  const size_t most = is_narrow || is_small ? 12 : 12 + 8 * threads;
+             is_small = threads == 1 && shape.inputs * shape.outputs == 1 && shape.out_plane() <= 256,
+             is_wide = threads == 1 && std::max(shape.inputs, shape.outputs) == 16 && shape.columns.out <= 28 &&
+                       shape.columns.before > 0 && shape.columns.step == 1;
+  const size_t most = is_narrow || is_small || is_wide ? 12 : 12 + 8 * threads;
   return shape.groups == 1 && (is_large || is_pointwise(shape)) ? pairs <= std::min(pixels / 40, 100 + 20 * threads)
                                                                 : pairs <= std::min(3 + pixels / 128, most);
 }
