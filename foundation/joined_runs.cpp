@@ -43,24 +43,32 @@ template <class T> void write_runs(const T* from, ptrdiff_t step, bool fixed, T*
   }
 }
 
+// Elements after which an input repeats, in the order of operand 0; 0: it lies in that order.
+size_t period_of(const loop_nest<1>& walk, bool fixed) {
+  size_t elements = walk.run, period = elements;
+  bool is_packed = !fixed;
+  for (size_t k = 0; k < walk.rank; ++k) {
+    is_packed = is_packed && walk.stride[0][k] == static_cast<ptrdiff_t>(elements);
+    elements *= walk.size[k];
+    if (walk.stride[0][k] != 0) period = elements;
+  }
+  return is_packed ? 0 : period;
+}
+
 }  // namespace
 
+bool is_written_again(const loop_nest<1>& walk, bool fixed) { return period_of(walk, fixed) > joined_input::most; }
+
 void joined_input::prepare() {
-  size_t elements = nest_.run;
-  packed_ = !fixed_;
-  period_ = elements;
-  for (size_t k = 0; k < nest_.rank; ++k) {
-    packed_ = packed_ && nest_.stride[0][k] == static_cast<ptrdiff_t>(elements);
-    elements *= nest_.size[k];
-    if (nest_.stride[0][k] != 0) period_ = elements;
-  }
+  period_ = period_of(nest_, fixed_);
+  packed_ = period_ == 0;
   if (packed_) return;
   if (period_ > most) {
     period_ = 0;
     return;
   }
   write({0, period_ / nest_.run});
-  const size_t wanted = std::min(elements, period_ + most);
+  const size_t wanted = std::min(nest_.rows() * nest_.run, period_ + most);
   for (size_t have = period_, n; have < wanted; have += n) {
     n = std::min(have, wanted - have);
     std::memcpy(written_ + have * size_, written_, n * size_);

@@ -58,4 +58,7 @@ class joined_input {
   alignas(64) std::byte written_[2 * most * sizeof(uint32_t) + 16];
 };
 
+// Whether `at` writes the elements each time: they neither lie as they are wanted nor repeat soon.
+bool is_written_again(const loop_nest<1>& walk, bool fixed);
+
 }  // namespace velt

@@ -22,11 +22,12 @@ inline void stream_copy(void* to, const void* from, size_t bytes) {
   _mm_sfence();
 }
 
-// Writes n elements in this way that f(result, first, count) computes, each on its own: `count` of them from `first`
-// on. Short runs are written as usual.
+inline constexpr size_t least_streamed = 8192;     // bytes: shorter runs are written as usual
+
+// Writes n elements in this way that f(result, first, count) computes, each on its own: `count` of them from `first` on.
 template <class F> void stream_elements(void* out, size_t element_size, size_t n, F&& f) {
   constexpr size_t block = 4096, line = 64, least = 16;      // bytes, bytes, elements: fewer may be computed otherwise
-  if (n * element_size < 2 * block) return f(out, size_t{0}, n);
+  if (n * element_size < least_streamed) return f(out, size_t{0}, n);
   alignas(line) std::byte results[block + least * sizeof(uint64_t)];
   const stream_kernel stream = for_this_processor(stream_bytes);
   std::byte* to = static_cast<std::byte*>(out);

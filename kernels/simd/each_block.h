@@ -19,8 +19,11 @@ template <class Element> struct run {            // n elements in a row
 template <class Element> struct same {           // one element for every i, read once, before any store
   decltype(Element::load(nullptr)) value;
   explicit same(const typename Element::type* data) {
+    // A register loaded from elements that were just written has to wait.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
-      value = lanes(to_float(*data));        // a register loaded from elements that were just written has to wait
+      value = lanes(to_float(*data));
+    } else if constexpr (std::is_same_v<decltype(value), words> && sizeof(*data) == sizeof(short)) {
+      value = {_mm_set1_epi16(std::bit_cast<short>(*data))};
     } else {
       typename Element::type raw[8];
       std::fill_n(raw, 8, *data);

@@ -55,7 +55,14 @@ template <size_t N> class kernel_run {
     for (const VELTDataType type : operands_.type) widest = std::max(widest, element_bytes(type));
     // Functions of one input compute up to three elements of fp16 as single ones.
     const bool all_stand_still = form_of(plan_.fixed) + 1 == 1u << (N - 1);
-    return velt::has_short_runs(plan_.nest, longest / widest) && !all_stand_still && (N > 2 || plan_.nest.run > 3);
+    if (!velt::has_short_runs(plan_.nest, longest / widest) || all_stand_still || (N == 2 && plan_.nest.run <= 3))
+      return false;
+    // Two inputs that are whole vectors are computed sooner than one of them is copied for each block. An activation
+    // behind them takes longer for short runs.
+    const bool may_stay = N == 3 && !activation_ && plan_.nest.run % 8 == 0 && plan_.nest.run * widest > 32;
+    for (size_t i = 1; may_stay && i < N; ++i)
+      if (is_written_again(walk_of(plan_.nest, i), plan_.fixed[i])) return false;
+    return true;
   }
   void join_runs() const {
     const size_t run = plan_.nest.run;
@@ -75,7 +82,7 @@ template <size_t N> class kernel_run {
   void take_runs() const {
     const unsigned form = form_of(plan_.fixed);
     const auto run = kernel_.run[form];
-    if (!streams_ && !activation_)
+    if ((!streams_ || plan_.nest.run * size_ < least_streamed) && !activation_)
       return run_lines(plan_, [&](const auto& first, const auto& steps, size_t n, size_t runs) {
         at(first, [&](void* out, const void** in) {
           for (const std::array<ptrdiff_t, N> bytes = bytes_of(steps);; out = static_cast<std::byte*>(out) + bytes[0]) {
