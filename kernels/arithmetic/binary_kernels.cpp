@@ -82,8 +82,9 @@ template <class E> struct trunc_remainder_op : brief {
 };
 template <> struct trunc_remainder_op<f32> {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
+  // The zeros that fill up a short run are not far from each other.
   static lanes each(lanes a, lanes b) {
-    const lanes far = abs(a) >= abs(b) * lanes(0x1p14f), near = trunc_remainder_op<f16>::each(a, b);
+    const lanes far = abs(a) > abs(b) * lanes(0x1p14f), near = trunc_remainder_op<f16>::each(a, b);
     return mask_bits(far) == 0 ? near : select(far, far_remainder(a, b), near);
   }
 
@@ -93,7 +94,7 @@ template <> struct trunc_remainder_op<f32> {
   static lanes far_remainder(lanes a, lanes b) {
     const double_lanes sign(-0.0), divisor = and_not(sign, to_double(b));
     double_lanes x = to_double(a);
-    for (double scale = mask_bits(abs(a) >= abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; scale >= 1; scale *= 0x1p-28) {
+    for (double scale = mask_bits(abs(a) > abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; scale >= 1; scale *= 0x1p-28) {
       const double_lanes size = and_not(sign, x), step = divisor * double_lanes(scale);
       const double_lanes whole = floor(size / step) * step, reached = whole - and_not(size >= whole, step);
       x = x - (reached | (sign & x));
