@@ -24,7 +24,7 @@ bool is_size(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= m
 
 // --- Exact operands --------------------------------------------------------------------------------------------------
 // Where fp16 has room for a result but not for all that leads to it, that is made in the old type: `reason_of` tells
-// which operations need it, and `is_beginning` how far back. Few numbers cost nothing, and any sum is made in fp32.
+// which operations need it, and `is_beginning` how far back. Few numbers cost nothing.
 
 // What an operation reads, if it is of this kind and alone makes a tensor.
 const Tensor* operand_behind(const Tensor* result, std::string_view kind, const char* name = "input") {

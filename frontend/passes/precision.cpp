@@ -277,7 +277,7 @@ class precision_change {
         const bool reads_original = stays || is_cast || (change_.down && op->prefers_fp32(name));
         if (narrow->data_type != change_.to || !reads_original) continue;
         Tensor* original = original_of(*narrow, block);
-        if (!original && stays && !op->widens(change_.to)) {
+        if (!original && stays) {
           Tensor*& wide = widened[narrow];
           if (!wide) {
             wide = add_clone(block, *narrow, narrow->name() + "_" + reverse_verb(), change_.from);

@@ -149,7 +149,6 @@ class Operation : public in_block_memory {
     return narrower == VELTDataTypeBFloat16 && !knows_bf16();
   }
   virtual bool prefers_fp32(std::string_view /*operand*/) const { return false; }   // it takes both
-  virtual bool widens(VELTDataType /*input*/) const { return false; }               // for a result in fp32
   // Such numbers also stay fp32 where an operation hands elements on as they are, or only compares them.
   virtual bool moves_elements() const { return false; }
   virtual bool compares_elements() const { return false; }

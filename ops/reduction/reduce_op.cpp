@@ -75,19 +75,13 @@ std::string reduce::to_string() const {
          "(x=" + input("input")->name() + ")";
 }
 
-// In narrowed models. Other functions would add up their elements in a slower order.
-bool reduce::widens(VELTDataType type) const {
-  return owner->options()->downconvert_mode != 0 && get_target_hardware(target_of(*this)).host &&
-         type == VELTDataTypeFloat16 && kernel_for(function, type) == KERNEL_REDUCE_FP_SUM;
-}
-
 int reduce::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (finds_position(function)) {
     if (to->data_type != VELTDataTypeInt32 && to->data_type != VELTDataTypeUInt16)
       return invalid(*this, MessageLevel::unsupported,
                     "VELT only supports output type of int32 and uint16 for argmin/argmax");
-  } else if (to->data_type != from->data_type && !(to->data_type == VELTDataTypeFloat32 && widens(from->data_type))) {
+  } else if (to->data_type != from->data_type) {
     return invalid(*this, MessageLevel::unsupported, "reduce op requires input and output types to match");
   }
   if (!is_floating(from->data_type) && from->data_type != VELTDataTypeInt32)

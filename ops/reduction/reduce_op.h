@@ -21,7 +21,6 @@ class reduce : public Operation {
   bool compares_elements() const override {
     return function == VELTReductionArgMax || function == VELTReductionArgMin;
   }
-  bool widens(VELTDataType type) const override;
   bool find_fusion() override { return transpose_back(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override { return true; }

@@ -202,19 +202,15 @@ function main(x: fp32[64, 64]) opset tza18 {
   EXPECT_EQ(rounds.find("CAST"), rounds.npos) << kernels;
 }
 
-// Layers before a root compute with halves, and go on with the activation that they have taken over. Sums of halves are
-// fp32 without a cast.
+// Layers before a root compute with halves, and go on with the activation that they have taken over.
 TEST(Precision, LayersBeforeARootStayHalf) {
-  const auto kernels = [](const std::string& reduction) {
-    return text_model(R"(function main(x: fp32[1, 64, 8, 8]) opset tza18 {
-      a = conv(x: x, weight: fp32[64, 64, 1, 1]{0.1}, pad_type: "valid")
-      b = relu(x: a)
-      m = )" + reduction + R"((x: b, axes: [2, 3], keep_dims: true)
-      y = sqrt(x: m)
-      return y })", {.downconvert_mode = fp16}).kernels();
-  };
-  EXPECT_EQ(kernels("reduce_mean"), "CAST_GENERIC CONV_VERSION_2 REDUCE_FP_SUM ARITHMETIC_UNARY CAST_GENERIC");
-  EXPECT_EQ(kernels("reduce_sum"), "CAST_GENERIC CONV_VERSION_2 REDUCE_FP_SUM ARITHMETIC_UNARY");
+  const text_model model(R"(function main(x: fp32[1, 64, 8, 8]) opset tza18 {
+    a = conv(x: x, weight: fp32[64, 64, 1, 1]{0.1}, pad_type: "valid")
+    b = relu(x: a)
+    m = reduce_mean(x: b, axes: [2, 3], keep_dims: true)
+    y = sqrt(x: m)
+    return y })", {.downconvert_mode = fp16});
+  EXPECT_EQ(model.kernels(), "CAST_GENERIC CONV_VERSION_2 REDUCE_FP_SUM ARITHMETIC_UNARY CAST_GENERIC");
 }
 
 }  // namespace
