@@ -172,14 +172,12 @@ VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor d) {
 }
 
 size_t ndarray_packed_count(const VELTNDArrayDescriptor& d) {
-  const bool first_major = kind_of(d.layout) == layout_kind::first_major;
   const size_t rank = listed_rank(d.layout);
-  size_t n = 1, from_last = 1;
-  for (size_t k = 0; k < rank; ++k) {
-    if (d.stride[k] != n || (first_major && n != from_last)) return 0;
-    n *= d.size[k], from_last *= d.size[rank - 1 - k];
-  }
-  return n;
+  size_t n = 1;
+  for (size_t k = 0; k < rank; n *= d.size[k++])
+    if (d.stride[k] != n) return 0;
+  const bool first_major = kind_of(d.layout) == layout_kind::first_major;
+  return first_major && spanned_elements({d, layout_kind::first_major, rank}) != n ? 0 : n;
 }
 
 static bool hold_as_many(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {

@@ -22,8 +22,8 @@ void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor);
 
 VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor);
 
-// The number of elements; 0 where the strides leave gaps or exchange dimensions. Strides of 0 count as they stand. Of
-// first-major tensors only those count whose sizes are the same from either end.
+// The number of elements; 0 where the strides leave gaps or exchange dimensions. Strides of 0 count as they stand.
+// The default strides of first-major tensors exchange them, unless the sizes are the same from either end.
 size_t ndarray_packed_count(const VELTNDArrayDescriptor& descriptor);
 // Equal layouts with equal sizes (and strides, for the first); or both packed, with as many elements.
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
