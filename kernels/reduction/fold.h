@@ -32,8 +32,8 @@ class group_fold {
   const reduction_plan& plan() const { return plan_; }
   size_t members() const { return members_; }          // of each group
   bool weighted() const { return weighted_; }          // truth values have no weights
-  // How many groups cost about as much as one, unless it has long rows.
-  size_t together(reduction_step step) const { return folds_rows(step) && plan_.members.size[0] >= 512 ? 1 : 8; }
+  // How many groups cost as much as one.
+  size_t together(reduction_step step) const { return folds_rows(step) ? 1 : 8; }
   reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }
 
   // Begins with the step's start value. `shifts` are those of `fold_details`, with room for eight more behind them.
