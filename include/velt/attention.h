@@ -1,4 +1,4 @@
-/* Attention with several heads, as a classic layer. */
+/* Multi-head attention layers. */
 #ifndef VELT_ATTENTION_H
 #define VELT_ATTENTION_H
 
@@ -8,50 +8,57 @@
 extern "C" {
 #endif
 
-/* Weights [rows, columns, heads] whose rows hold the columns of all heads, one head after the other. */
+/* Layout of weights with the sizes {rows, columns, heads}: each row holds the columns of all heads, one head after
+   another. */
 enum { VELTDataLayoutHeadsInterleaved3D = 0x30003 };
 
-/* One of the four linear maps of the layer, or its gradients. */
+/* One of the four linear projections of a layer (query, key, value, output), or the gradients of a projection. */
 typedef struct multihead_attention_projection {
-  VELTNDArrayDescriptor target_desc; /* what the map reads, or what the last one writes; its data counts in gradients */
-  VELTNDArrayDescriptor weights;     /* these and the bias stay the caller's, and are read at every call */
-  VELTNDArrayDescriptor bias;        /* without data there is none */
+  VELTNDArrayDescriptor target_desc; /* shape of the projection's input; in `output`, of the layer's result. Only
+                                        gradients use its data */
+  VELTNDArrayDescriptor weights;     /* owned by the caller, like the bias, and read at every call */
+  VELTNDArrayDescriptor bias;        /* null data: no bias */
 } multihead_attention_projection;
 
-/* Sizes are those of one item: T queries of d_model values, S keys of k_dim and S values of v_dim, and `heads` heads
-   that compare d_key and sum d_value values. Dimension 0 is listed first. */
+/* Shapes are those of one batch item: T queries of d_model elements, S keys of k_dim and S values of v_dim elements.
+   Each of the `heads` heads projects queries and keys to d_key elements, and values to d_value. [a, b] stands for
+   size[0] = a and size[1] = b. Exception: swap both sizes of a VELTDataLayoutRowMajorMatrix, so T contiguous queries
+   have size = {d_model, T}. */
 typedef struct multihead_attention_layer_parameters {
   multihead_attention_projection query; /* [T, d_model], weights [d_model, d_key, heads], bias [d_key, heads] */
   multihead_attention_projection key;   /* [S, k_dim], weights [k_dim, d_key, heads], bias [d_key, heads] */
   multihead_attention_projection value; /* [S, v_dim], weights [v_dim, d_value, heads], bias [d_value, heads] */
-  bool add_zero_attn;                   /* a further key and value of zeros for every head */
-  VELTNDArrayDescriptor key_attn_bias;  /* a further key for each head, [d_key, heads]; without data there is none */
-  VELTNDArrayDescriptor value_attn_bias;  /* and its value, [d_value, heads] */
+  bool add_zero_attn;                   /* adds a key and a value of zeros to every head */
+  VELTNDArrayDescriptor key_attn_bias;  /* an additional key for each head, [d_key, heads]; null data: none */
+  VELTNDArrayDescriptor value_attn_bias;  /* the value of this key, [d_value, heads] */
   multihead_attention_projection output;  /* [T, d_model], weights [heads * d_value, d_model], bias [d_model] */
-  float dropout;                        /* of the attention weights, in every call; 0 for none, which VELTGetPointer can
-                                           set for the time of a validation */
+  float dropout;                        /* dropout rate of the attention weights, in every call. For validation, set it
+                                           to 0 with VELTGetPointer */
   uint32_t seed;
 } multihead_attention_layer_parameters;
 
-/* Null, with a message, for a description that is not sound. */
+/* Creates a layer, or logs an error and returns null if the description isn't valid. */
 VELT_API VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_layer_parameters* layer,
                                                             const filter_parameters* parameters);
 
-/* Items of a batch are strides apart, in elements; those of the mask in bytes. `key_mask` leaves out the keys where
-   it is 1. `add_to_attention`, [T, S], [heads, T, S] or [batch, heads, T, S], is added to the scores, or leaves out
-   pairs where it is true. Both may be null.
-   The cache is what the backward call reads. Sizes are capacities: a size without memory receives what is needed, and
-   nothing is computed. 0; another value, with a message, for a failure. */
+/* Applies the layer to a batch, and returns 0 on success; otherwise logs an error and returns another value. Strides
+   count elements from one batch item to the next; only key_mask_stride counts bytes. `key_mask` is null, or a boolean
+   vector of S elements: keys where it is 1 are ignored. `add_to_attention` is null, or a tensor [T, S], [heads, T, S]
+   or [batch, heads, T, S]: numbers that are added to the scores, or booleans that are true where a score is ignored.
+   `backprop_cache` receives the intermediate results that the backward call reads. Cache and workspace are optional:
+   pass null for the buffer and for its size. Otherwise the size is the capacity of the buffer in bytes. If only the
+   buffer is null, the call sets the size to the bytes required, and computes nothing. */
 VELT_API int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
                                          const void* key, size_t key_stride, const VELTNDArrayDescriptor* key_mask,
                                          size_t key_mask_stride, const void* value, size_t value_stride, void* output,
                                          size_t output_stride, const VELTNDArrayDescriptor* add_to_attention,
                                          size_t* backprop_cache_size, void* backprop_cache, size_t* workspace_size,
                                          void* workspace);
-/* The gradients of all that the layer reads, from that of its output, which is output_param_delta->target_desc. All
-   four projections must be given, with data for inputs and weights; biases are optional. The entry behind the sizes of
-   a target_desc, stride[2], is the distance of items. An input that is read twice may have one buffer for the sum of
-   its gradients, with the same flags each time, and that of an input may take its place. */
+/* Computes gradients. output_param_delta->target_desc is the gradient of the output. The gradients of inputs, weights
+   and biases are written to the data of the four projections: data is required for inputs and weights, and optional for
+   biases. In each target_desc, stride[2] counts elements from one batch item to the next. The gradient of an input may
+   alias this input. If the same tensor is passed as several inputs, their gradients may share one buffer, which
+   receives the sum; their flags must then be equal. */
 VELT_API int VELTApplyMultiheadAttentionBackward(VELTFilter filter, size_t batch_size, const void* query,
                                                  size_t query_stride,
                                                  const multihead_attention_projection* query_param_delta,

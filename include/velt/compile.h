@@ -1,11 +1,11 @@
-/* Compiling a model program (a .qef file) into a serialized graph:
+/* Compiling a model (a .qef file, see docs/model-format.md) into a serialized graph:
 
      velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
      VELTGraphCompileOptionsSetOutputPath(options, "model.velt");
      velt_graph_t graph = VELTGraphCompileFromFile_v2("model.qef", NULL, options);
      VELTGraphCompileOptionsDestroy(options);
      ...
-     munmap((void*)graph.data, graph.size);          // free() when no output file was named */
+     munmap((void*)graph.data, graph.size);          // free() if no output file was set */
 #ifndef VELT_COMPILE_H
 #define VELT_COMPILE_H
 
@@ -16,43 +16,48 @@
 extern "C" {
 #endif
 
-/* Compile options; {NULL, 0} where a function takes them means the defaults. One object serves one thread at a time. */
+/* Compile options. VELTGraphCompileOptionsMakeDefault creates an object, VELTGraphCompileOptionsDestroy frees it.
+   Functions that compile also accept {NULL, 0} for the defaults. Don't use an object from several threads at a time. */
 typedef struct { void* data; size_t size; } velt_graph_compile_options_t;
 
-/* The system that runs the graph. */
+/* The system that will run the graph. */
 typedef int32_t VELTTargetSystem;
 enum { VELTTargetSystemLocal = 10 };
 
 /* --- Compiling --------------------------------------------------------------------------------------------- */
 
-/* Compiles a program: a file, or a directory with exactly one .qef file in it. A function name compiles that
-   function and those it calls; NULL compiles all. {NULL, 0} is a failure, after messages to the options' callback.
-
-   The graph belongs to the caller. It lies in memory, released by free(), or, when the options name an output file
-   or descriptor, in a read-only mapping of that file, released by munmap(). An output file is replaced as a whole: it
-   holds the old graph until the new one is complete, also when the program is killed or the disk is full. Only where
-   its folder takes no new files is it written in place, like an open one: nobody may run the old graph meanwhile. */
+/* Compiles a model. `path` is a .qef file, or a directory that contains exactly one. `function` is the function to
+   compile, together with those that it calls; NULL compiles all functions. On failure, reports the reason to the
+   message callback of the options and returns {NULL, 0}.
+   The caller owns the returned graph. If the options set an output file or descriptor, the graph is a read-only mapping
+   of this file: release it with munmap(). Otherwise release it with free().
+   An output file is replaced atomically: it contains the old graph until the new one is complete, even if the process
+   is killed or the disk is full. Exceptions are output descriptors, and directories in which no file can be created:
+   there the file is overwritten in place, so the old graph must not be in use. */
 VELT_API velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
                                                   velt_graph_compile_options_t options);
 
-/* Makes the weights anew for a graph that was compiled with weights in a file of their own. Its program must give
-   exactly that graph again; the options name no output for it. The result is released by munmap(). With a weights file
-   in the options, that file gets the weights and the result is {NULL, 0}. */
+/* Regenerates the weights of a graph that was compiled with a separate weights file. `path` must be the model of this
+   graph, and compiling it with `options` must give exactly the same graph. The options must not set an output file for
+   the graph. Returns the weights: release them with munmap(). If the options set a weights file, writes the weights to
+   this file instead and returns {NULL, 0}. */
 VELT_API velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
                                                 velt_graph_compile_options_t options);
 
 /* --- Validation -------------------------------------------------------------------------------------------- */
 
-/* Tells, operation by operation, whether this library can run a function of a program that the caller holds in this
-   process. The request has the keys "QEF" (data: the address of the QEF::IRProgram, 8 bytes), "function" (its name),
-   "architecture" ("local", or the key of another target) and "parameters" (anything). The answer has "resultsVersion"
-   and, under the id of each operation, "support" and "errorMsg"; a request that fails has "errorMsg" under -1. Release
-   the answer with VELTValueRelease. */
+/* Checks for each operation of a function whether this library can run it. `request` is a dictionary (see
+   velt/dictionary.h) with the keys "QEF" (data: the 8-byte address of a QEF::IRProgram in this process), "function"
+   (string: its name), "architecture" (string: "local", or another key for VELTConvertTargetSoC) and "parameters"
+   (required, but ignored). Each operation must have a number as its attribute `qefId` (uint64). Under this number, the
+   result has an entry for the operation: a dictionary with "support" (boolean) and "errorMsg" (string). If the request
+   fails, the entry under -1 has the "errorMsg". "resultsVersion" is `version`. Release the result with
+   VELTValueRelease. */
 VELT_API VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request);
 VELT_API int64_t VELTGraphY3ValidateGetSupportedVersion(void);
 
-/* The target of an architecture key, whatever its case: "local", or "soc" and the number of a device class ("soc1003").
-   An unknown key means the local target. */
+/* Returns the target for an architecture key: "local", or "soc" and the number of a device class, such as "soc1003".
+   Case is ignored. Returns the local target for unknown keys. */
 VELT_API VELTTargetSystem VELTConvertTargetSoC(const char* key);
 
 /* --- Options ----------------------------------------------------------------------------------------------- */
@@ -60,11 +65,10 @@ VELT_API VELTTargetSystem VELTConvertTargetSoC(const char* key);
 VELT_API velt_graph_compile_options_t VELTGraphCompileOptionsMakeDefault(void);
 VELT_API void VELTGraphCompileOptionsDestroy(velt_graph_compile_options_t options);
 
-/* The output: a file that is made with the given permission bits (0600 unless given), or one that is open for reading
-   and writing, and written in place. Where both are set, the open file is written. Standard error tells when such a
-   compilation begins and ends.
-   NULL takes the path back, and -1 the open file; without either, the graph stays in memory. This platform has no
-   protection classes: the last argument is ignored. */
+/* Set the output file of the graph. A file at `path` is created with the permission bits `mode` (default 0600). A file
+   descriptor must be open for reading and writing, and is written in place; it takes precedence over a path. A path of
+   NULL or a descriptor of -1 removes the setting: without either, the graph stays in memory. The begin and the end of a
+   compilation to a file are logged to standard error. `protection_class` is ignored: this platform has none. */
 VELT_API void VELTGraphCompileOptionsSetOutputPath(velt_graph_compile_options_t options, const char* path);
 VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissions(velt_graph_compile_options_t options,
                                                                   const char* path, int32_t mode);
@@ -74,69 +78,75 @@ VELT_API const char* VELTGraphCompileOptionsGetOutputPath(velt_graph_compile_opt
 VELT_API void VELTGraphCompileOptionsSetOutputFD(velt_graph_compile_options_t options, int32_t descriptor);
 VELT_API int32_t VELTGraphCompileOptionsGetOutputFD(velt_graph_compile_options_t options);
 
-/* Weights are written to a file of their own, for VELTGraphContextSetWeights. Before it is replaced, the old graph is
-   removed. Neither output can be the model or a file from which that reads its constants. */
+/* Set a separate file for the weights. To run the graph, pass the content of this file to VELTGraphContextSetWeights.
+   The old graph file is deleted before the weights file is replaced. Neither output file may be the model, or a file
+   from which the model reads constants. */
 VELT_API void VELTGraphCompileOptionsSetWeightsPathWithPermissions(velt_graph_compile_options_t options,
                                                                    const char* path, int32_t mode);
 VELT_API const char* VELTGraphCompileOptionsGetWeightsPath(velt_graph_compile_options_t options);      /* or NULL */
 VELT_API void VELTGraphCompileOptionsSetWeightsFD(velt_graph_compile_options_t options, int32_t descriptor);
 VELT_API int32_t VELTGraphCompileOptionsGetWeightsFD(velt_graph_compile_options_t options);
 
-/* Files are on the disk before the compilation returns (on by default). */
+/* Whether output files are flushed to disk before the compilation returns (default: true). */
 VELT_API void VELTGraphCompileOptionsSetFileWriteFSyncBarrier(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetFileWriteFSyncBarrier(velt_graph_compile_options_t options);
-/* Kept for callers that set it: disk space is always reserved. */
+/* No effect, kept for existing programs: disk space for output files is always reserved. */
 VELT_API void VELTGraphCompileOptionsSetPreallocateOutputFile(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetPreallocateOutputFile(velt_graph_compile_options_t options);
 
 VELT_API void VELTGraphCompileOptionsSetTarget(velt_graph_compile_options_t options, VELTTargetSystem value);
 VELT_API VELTTargetSystem VELTGraphCompileOptionsGetTarget(velt_graph_compile_options_t options);
-/* The graph runs on the calling thread alone. */
+/* Whether the graph runs only on the calling thread (default: false). */
 VELT_API void VELTGraphCompileOptionsSetTargetSingleThread(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetTargetSingleThread(velt_graph_compile_options_t options);
-/* Descriptions and names of operations and tensors: for messages, dumps and debugging. */
+/* Whether the graph has operations as text and names of tensors for messages, dumps and debugging (default: false). */
 VELT_API void VELTGraphCompileOptionsSetGenerateDebugInfo(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetGenerateDebugInfo(velt_graph_compile_options_t options);
 
-/* 0 a fast graph, 1 a small one. */
+/* Whether the graph is optimized for speed (0, the default) or for size (1). */
 VELT_API void VELTGraphCompileOptionsSetOptimizationPreference(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetOptimizationPreference(velt_graph_compile_options_t options);
-/* Rewrites for one known model; 0 for all others. */
+/* Selects optimizations that are built in for one known model, by its ID. 0 (the default): none; 0x4952361D: WaveRNN;
+   0x08F68E38: KORV; 0x08F68E39: KORV_noint4; 0x69B992F7: Quorlin; 0xFE6EE789: ZV_Conformer; 0x0D02CF55: tts_nlp;
+   0x14EB0EFA: vio_pose. */
 VELT_API void VELTGraphCompileOptionsSetPredefinedOptimizations(velt_graph_compile_options_t options, uint32_t value);
 VELT_API uint32_t VELTGraphCompileOptionsGetPredefinedOptimizations(velt_graph_compile_options_t options);
-/* Constants that are stored once: 0 none, 1 those with the same source, 2 also those with the same bytes. */
+/* Deduplication of constants. 0: off; 1 (the default): constants that are read from the same memory or file offset are
+   stored once; 2: so are constants with equal content. */
 VELT_API void VELTGraphCompileOptionsSetDeduplicationMode(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetDeduplicationMode(velt_graph_compile_options_t options);
-/* The type to which floating-point operations are changed; 0: as the model says. Down, fp32 becomes
-   VELTDataTypeFloat16, or VELTDataTypeBFloat16 for targets that have it; up, fp16 becomes VELTDataTypeFloat32. Inputs
-   and outputs of functions keep their types unless INT32_MIN is added. With 0x40000000, down only, the changed
-   operations still compute in fp32. */
+/* Convert floating-point operations to another type: `value` is its VELTDataType, or 0 (the default) to keep the types
+   of the model. Down: fp32 becomes VELTDataTypeFloat16, or VELTDataTypeBFloat16 for targets that support it. Up: fp16
+   becomes VELTDataTypeFloat32. Inputs and outputs of functions keep their types, unless INT32_MIN is added to `value`.
+   If 0x40000000 is added (down only), converted operations still compute in fp32. */
 VELT_API void VELTGraphCompileOptionsSetDownconvertMode(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetDownconvertMode(velt_graph_compile_options_t options);
 VELT_API void VELTGraphCompileOptionsSetUpconvertMode(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetUpconvertMode(velt_graph_compile_options_t options);
-/* Sizes that are known only at run time get upper bounds. */
+/* Whether VELTGraphContextSetDynamicShapes_v2 writes upper bounds for output sizes that depend on data, such as the
+   number of results of non_zero, instead of 0 (default: false). */
 VELT_API void VELTGraphCompileOptionsSetShapeBounding(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetShapeBounding(velt_graph_compile_options_t options);
-/* The caller will bind this output to the memory of this input. */
+/* Lets callers pass the same buffer for `output` and `input`. Implies VELTGraphCompileOptionsSetShapeBounding. */
 VELT_API void VELTGraphCompileOptionShareIOPointer(velt_graph_compile_options_t options, const char* function,
                                                    const char* output, const char* input);
 
-/* Also runs the model format's own validation (on by default). */
+/* Whether the validation callbacks of operators run in addition to type checking (default: true). */
 VELT_API void VELTGraphCompileOptionsSetValidateQEFFile(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetValidateQEFFile(velt_graph_compile_options_t options);
-/* Trace marks for the steps of a compilation. */
+/* Whether the steps of a compilation emit trace marks. */
 VELT_API void VELTGraphCompileOptionsSetCompilationEnableSignposts(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetCompilationEnableSignposts(velt_graph_compile_options_t options);
 
-/* Data that the graph carries for the caller (VELTGraphGetUserData). The bytes must stay until the compilation; the
-   first value of a key stays. Keys that begin with two underscores are the library's; NULL means "__default". */
+/* Stores data of the caller in the graph, where VELTGraphGetUserData finds it. `data` must stay valid until the model
+   is compiled. Setting a key again has no effect. Keys that begin with two underscores are reserved; NULL stands for
+   the key "__default". */
 VELT_API void VELTGraphCompileOptionsSetUserData(velt_graph_compile_options_t options, const char* key,
                                                  const void* data, size_t size);
 VELT_API velt_data_t VELTGraphCompileOptionsGetUserData(velt_graph_compile_options_t options, const char* key);
 
-/* Who gets the messages, and the sum of the levels that are wanted (14 by default: all but information). NULL user
-   data leaves the earlier one. */
+/* Set the callback for messages, and the levels that it receives. `mask` is a sum of the levels in
+   VELTGraphMessageCallback (default 14: all but information). If `user_data` is NULL, the earlier value is kept. */
 VELT_API void VELTGraphCompileOptionsSetMessageLogCallback(velt_graph_compile_options_t options,
                                                            VELTGraphMessageCallback callback, void* user_data);
 VELT_API void VELTGraphCompileOptionsSetMessageLogMask(velt_graph_compile_options_t options, uint32_t mask);

@@ -1,19 +1,18 @@
-/* Running compiled graphs. A context holds what one caller needs to execute the functions of a graph: shapes,
-   memory, settings. Make it once, execute it as often as you like:
+/* Running compiled graphs. A context holds what one caller needs to execute the functions of a graph: shapes, memory,
+   settings. Create it once, and use it for any number of executions:
 
      velt_graph_context_t context = VELTGraphContextMake(graph);
      velt_graph_argument_t arguments[] = {{z, sizeof z}, {x, sizeof x}, {y, sizeof y}};
      int result = VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, NULL);
      VELTGraphContextDestroy_v2(context);
 
-   A function's arguments are its outputs, then its inputs in ascending order of their names. A state is an input
-   whose data the function changes: keep it from one execution to the next. A function name may be NULL when the
-   graph has only one function.
+   The arguments of a function are its outputs, followed by its inputs in ascending order of their names. A state is an
+   input that the function also writes: pass the same data again in the next execution. A function name may be NULL if
+   the graph has only one function.
 
-   Functions that answer an int answer 0 for success and a negative value for failure; a message tells why. Only
-   -1005, for an index outside of a tensor, may come without one at the usual levels. A context serves one caller at a
-   time: a second one is not kept waiting but gets -1006. Different contexts, also of one graph, run at the same time.
- */
+   Functions that return an int return 0 on success. On failure, they log the reason and return a negative value.
+   Exception: -1005, for an index out of range, may come without a message at the default levels. Use a context from one
+   thread at a time: concurrent calls return -1006. Different contexts can run concurrently, even on the same graph. */
 #ifndef VELT_CONTEXT_H
 #define VELT_CONTEXT_H
 
@@ -25,14 +24,16 @@ extern "C" {
 
 /* --- Making and destroying ------------------------------------------------------------------------------- */
 
-/* A failure answers {NULL, 0}. The graph must outlive the context and stay as it is: it is checked here, once. */
+/* Create a context for a graph, or return {NULL, 0} on failure. The graph must outlive the context and must not be
+   modified: later calls don't check it again. */
 VELT_API velt_graph_context_t VELTGraphContextMake(velt_graph_t graph);
-VELT_API velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph);   /* the same */
+VELT_API velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph);   /* does the same */
 VELT_API velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
                                                               void* user_data);
 
-/* A context for one function that was compiled for streaming. It keeps the function's states: their arguments
-   need no data. `initial_states` are tensors with name, data and data size; states without one begin as zeros. */
+/* Creates a context for a function that was compiled with `StateMode` "Streaming" (see docs/model-format.md). The
+   context owns the states of this function: pass NULL as data_ptr of their arguments. `initial_states` lists initial
+   values (name, data and data_size_in_bytes), which are copied. All other states start as zeros. */
 VELT_API velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
                                                             size_t initial_state_count,
                                                             const VELTTensor* initial_states);
@@ -40,43 +41,51 @@ VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 
 /* --- Executing ------------------------------------------------------------------------------------------- */
 
-/* Runs a function. What the arguments' pointers mean is the context's argument type. Memory that the caller brings for
-   an output must not be that of an input, unless the compiler was told (VELTGraphCompileOptionShareIOPointer). The
-   library provides the memory of outputs whose data is NULL, or still what the execution before provided; it holds
-   their values until the next execution, which may read them as its inputs. Of older ones nothing may be left: a second
-   set of arguments begins with NULL each time. The size of a sized pointer is then that of the memory, a multiple of
-   256. The workspace is the caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2
-   answers), or NULL for memory of the context. */
+/* Runs a function. By default, data_ptr of an argument points to the elements of a tensor (see
+   VELTGraphContextSetArgumentType). An output must not alias an input, unless the graph was compiled with
+   VELTGraphCompileOptionShareIOPointer for these two arguments.
+   If the data pointer of an output is NULL, the context provides a buffer and stores its address there; by default, it
+   also sets data_ptr_size to the size of the buffer, a multiple of 256 bytes. The buffer belongs to the context. It is
+   valid until the next execution, which may also read it as an input. You can pass the same arguments again: an output
+   pointer to such a buffer counts as NULL. But if you alternate between two sets of arguments, reset the output
+   pointers to NULL before each call, since buffers of earlier executions are invalid.
+   `workspace`: NULL to let the context allocate it; otherwise page-aligned memory of at least as many bytes as
+   VELTGraphContextGetWorkspaceSize_v2 returns. */
 VELT_API int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
                                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
-/* The same without a context, for functions with fixed shapes and without state that call no others. The graph is
-   checked anew on every call: make a context to run it often. */
+/* Runs a function without a context, and returns 0 on success. The function must have static shapes, must not call
+   other functions, and must not need data that a context keeps, as streaming does. `workspace`: NULL to let the call
+   allocate it; otherwise page-aligned memory of VELTGraphGetWorkspaceSize_v2() bytes. Each call checks the graph again:
+   to run a function often, create a context. */
 VELT_API int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
                                  velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
 /* --- Shapes ---------------------------------------------------------------------------------------------- */
 
-/* The shape of one argument. `rank` 0: no sizes given. Otherwise it is the argument's, and `shape` has as many entries,
-   outermost first; 0 will do for one that the model states. */
+/* The shape of one argument. `shape` points to an array of `rank` sizes, owned by the caller, the slowest dimension
+   first. For an argument without dynamic dimensions, `rank` may be 0. Otherwise it is the rank of the argument. For a
+   dimension that is static in the model, size 0 is sufficient. */
 typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 
-/* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs that state their rank (see
-   VELTGraphGetTensor) receive the sizes that follow; a size that cannot be told ahead comes back as 0, or as the
-   largest one that a conditional may give, and then the answer may be positive: the rest is settled while the function
-   runs. After a refusal the function has no shapes until new ones are set. */
+/* Sets the shapes of a function's inputs. `shapes` has an entry for each argument, outputs first. For an output, set
+   `rank` to 0, or to its rank (see VELTGraphGetTensor) to receive its sizes in `shape`. A size that is only known after
+   an execution is written as 0 or as an upper bound, and the call may return a positive value, which isn't an error.
+   After a failure, the function has no shapes until new ones are set. */
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
-/* Sets the first size of every argument that leaves it open. This answer, too, may be positive. */
+/* Sets size[0] of every argument where it is dynamic. All other sizes must be static. A positive return value isn't an
+   error (see VELTGraphContextSetDynamicShapes_v2). */
 VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name,
                                              uint64_t batch_size);
-/* Bytes of workspace with the current shapes; -1 while they are not known. */
+/* Returns the size in bytes of the workspace that a function needs for the current shapes, or -1 if none are set. */
 VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name);
 VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                                      const char* argument_name);
 
-/* Describes an argument, without data: as compiled, or with `resolve` as its sizes are now. See VELTGraphGetTensor. A
-   run may still find a larger result: make room by what VELTGraphContextSetDynamicShapes_v2 tells. */
+/* Write type, sizes and strides of an argument to `descriptor` or `tensor`; the data pointer becomes NULL. With
+   `resolve`, dynamic sizes have their current values. Otherwise they are 0 in a descriptor and -1 in a tensor. An
+   execution may return a larger output: to allocate outputs, use the sizes from VELTGraphContextSetDynamicShapes_v2. */
 VELT_API int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function_name,
                                                     const char* argument_name, bool resolve,
                                                     VELTNDArrayDescriptor* descriptor);
@@ -85,33 +94,39 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
 
 /* --- Settings -------------------------------------------------------------------------------------------- */
 
-/* Descriptors and tensors bring the sizes of the inputs with them, so that none need to be set before, and get those of
-   the outputs. Strides count where the model leaves them open, as in buffer(uint8[?, ?, 4], strides: [?, ?, ?]); all
-   other inputs are read without gaps, pixels too. An open size of 0 in a descriptor is "as set before", or an empty
-   batch once descriptors have brought sizes. Data types are those of the model, or 0; but integers and truth values of
-   one width may stand for each other, and uint16 for fp16 and bf16. An output's descriptor gets the type of its
-   elements: set it to 0 again before larger ones go into the same memory. VELTGraphContextGetTensorDescriptor_v2 and
-   VELTGraphContextGetTensor fill all in but for the data and what is open. */
+/* Sets what data_ptr of the arguments points to (see velt_graph_argument_t). With descriptors or tensors, executions
+   read the sizes of the inputs from them, so you needn't set shapes before, and write the sizes of the outputs to them.
+   VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor initialize them; then set data, dynamic sizes
+   and dynamic strides. Strides of inputs are only read if they are dynamic in the model, as in buffer(uint8[?, ?, 4],
+   strides: [?, ?, ?]). All other inputs, including pixel buffers, must be contiguous, unless the model states strides
+   or a row alignment.
+   In a descriptor, a dynamic size of 0 keeps the size that was set before. But once sizes have been read from
+   descriptors, it means an empty batch. In a VELTTensor, -1 always keeps the last size.
+   Data types must be those of the model, or 0. Exceptions: integers and booleans of the same width can replace each
+   other, and uint16 can replace fp16 and bf16. Executions set data_type in the descriptors of outputs: reset it to 0
+   before you use the descriptor for an output with wider elements. */
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
-/* The constants of a graph compiled with separate weights. They stay the caller's, who keeps them with the context.
-   They must come from the same compilation, or from VELTRepackWeightsFromFile: another version of the library may store
-   those of an unchanged model in another order. Others are refused only where they are too short. Set them before
-   shapes, which may follow from them. */
+/* Sets the weights of a graph that was compiled with a separate weights file. `weights` points to the content of this
+   file. It is not copied: the caller must keep it valid as long as the context. Use the file from the same compilation,
+   or from VELTRepackWeightsFromFile: another version of the library may store the weights of the same model in another
+   order, and only their size is checked. Set the weights before the shapes, which may depend on them. */
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
-/* Elements by which the states of a streaming context move on after an execution, where the model leaves that open: the
-   new steps times the stride of their axis, so 3 * 80 for three rows of a state [100, 80]. One count serves all.
-   They also move on when an execution fails while it runs: their newest part is then undefined. */
+/* Sets by how many elements all states of a streaming context are shifted after an execution, unless the model
+   determines it. `count` is the number of new steps times the stride of their axis: 240 for 3 new rows of a state [100,
+   80]. States are also shifted if an execution fails while it runs; their newest part is then undefined. */
 VELT_API int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count);
-/* New shapes that fit into the memory planned before are not planned again. */
+/* Whether new shapes that fit reuse the memory plan, the offsets of all tensors in the workspace (default: false). */
 VELT_API int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable);
-/* Bit 0: descriptors and tensors are compared with the shapes that the graph needs. */
+/* If bit 0 of `value` is set, executions fail when the caller's sizes of an output, in a descriptor or VELTTensor,
+   differ from the computed ones. By default, only sizes of inputs are checked. */
 VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int value);
 
-/* Memory from the caller. `reallocate` finds the block it gave before, or NULL, in *address and leaves a block of
-   `size` bytes there, whose old content is not needed; it answers 0 for success. `release` gives back everything, when
-   others take the callbacks' place or the context goes; that of outputs only then, since the caller may still read
-   them. Both NULL restore the context's own memory. Beside it, operations may allocate a little while they run, and
-   threads that multiply matrices keep 10 MB each. */
+/* Set the callbacks that allocate workspaces or output buffers. `reallocate` replaces the block at *address by one of
+   `size` bytes, or allocates an additional block if *address is NULL. It stores the new address in *address, and
+   returns 0 on success. The old content isn't needed. `release` frees all blocks: for outputs when the context is
+   destroyed, for workspaces also when other callbacks are set. If both callbacks are NULL, the context uses its own
+   allocator again. Small buffers of some operations, and 10 MB for each thread that multiplies matrices, are allocated
+   without these callbacks. */
 typedef int (*VELTGraphReallocateCallback)(void* allocator_context, size_t allocator_context_size, void** address,
                                            size_t alignment, size_t size);
 typedef void (*VELTGraphReleaseCallback)(void* allocator_context, size_t allocator_context_size);
@@ -124,9 +139,11 @@ VELT_API int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t
                                                             VELTGraphReleaseCallback release,
                                                             size_t allocator_context_size, void* allocator_context);
 
-/* Functions that others of this context call, by name, and the context that runs them; what is executed itself stays.
-   Inputs and outputs must have the same types, buffers and states too, and the same shapes; a size of a result that all
-   calls leave open may be known in one of the two functions. The other context must outlive this one. */
+/* Replace functions that other functions of this context call: those in `replacements`, or all that `other` has. Calls
+   then run the function of the same name in the other context, which must outlive this one. Executing a replaced
+   function directly still runs the original. Both functions must have the same inputs, outputs and states, with equal
+   types, shapes and buffer layouts. Exception: an output size may be static in one and dynamic in the other, if it is
+   dynamic in all calls. */
 typedef struct { const char* function_name; velt_graph_context_t context; } velt_graph_function_replacement_t;
 VELT_API int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                               const velt_graph_function_replacement_t* replacements, size_t count);
@@ -134,23 +151,29 @@ VELT_API int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, v
 
 /* --- Messages, measurements, debugging ------------------------------------------------------------------- */
 
-/* A NULL callback delivers nothing; NULL user data leaves the earlier one. */
+/* VELTGraphContextSetMessageLogCallback sets the callback for messages; NULL turns them off. NULL `user_data` keeps the
+   earlier value. VELTGraphContextSetMessageLogMask selects the messages that the callback receives: `mask` is the sum
+   of their levels (see VELTGraphMessageCallback). */
 VELT_API int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                                    void* user_data);
 VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask);
 VELT_API int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable);
 
-/* Counts each operation and its nanoseconds: 16 bytes each in the caller's buffer, which must stay until it is replaced
-   or, with NULL, given up. Operations that else run as one, such as those of attention, then run one by one, take
-   longer and may need a larger workspace. So they do with signposts, and with what prints while it runs. */
+/* VELTGraphContextEnablePerformanceData starts a measurement. The Get functions return how often an operation has run
+   since then, and its total time in nanoseconds, or -1 on failure. `buffer` is memory of the caller with
+   VELTGraphGetPerformanceDataSize() bytes. It must stay valid until another buffer is set, or NULL to stop. Meanwhile,
+   operations that are otherwise fused, such as those of attention, run one by one: they take longer and may need a
+   larger workspace. Signposts (trace marks) and the debugging functions below have the same effect. */
 VELT_API void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer);
 VELT_API int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char* unused,
                                                                   uint64_t operation);
 VELT_API int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_t context, const char* unused,
                                                                       uint64_t operation);
 
-/* Both print to standard output while the function runs, and need a graph with debug information. The map of
-   expected values is declared in <velt/velt.hpp>, and must stay until another or NULL takes its place. */
+/* Debugging functions for graphs with debug information. They print to standard output while a function is executed.
+   VELTGraphContextEnableNanAndInfChecks reports results that contain NaN or infinity.
+   VELTGraphContextSetDebugIntermediates_v3 reports differences from expected intermediate values; their map is declared
+   in <velt/velt.hpp>, and must stay valid until another map is set, or NULL to stop. */
 VELT_API void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable);
 typedef struct VELTDebugIntermediateValueMap VELTDebugIntermediateValueMap;
 VELT_API int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context,

@@ -1,4 +1,4 @@
-/* Convolutions of images. */
+/* Convolution layers for images. */
 #ifndef VELT_CONVOLUTION_H
 #define VELT_CONVOLUTION_H
 
@@ -10,23 +10,24 @@
 extern "C" {
 #endif
 
-/* Images in planes (VELTDataLayoutImageCHW: width, height, channels) and weights of width, height, input channels of
-   one group and output channels. */
-enum {                                     /* of transposed layers: the two numbers of channels change places */
+/* Images are VELTDataLayoutImageCHW, with sizes width, height and channels. Weights have the sizes width, height, input
+   channels per group and output channels. */
+enum {                                     /* weights of transposed convolutions: size[2] counts output channels,
+                                              size[3] input channels */
   VELTDataLayoutConvolutionWeightsIOHrWr = 0x40002,
   VELTDataLayoutConvolutionWeightsIOHW = 0x40003
 };
 typedef struct conv_layer_parameters {
   VELTNDArrayDescriptor i_desc, w_desc, o_desc;
-  VELTNDArrayDescriptor bias;              /* one value per output channel; no data: no bias */
+  VELTNDArrayDescriptor bias;              /* one value per output channel; null data: no bias */
   VELTActivation activation;
   uint64_t x_stride, y_stride;
-  uint64_t x_dilation, y_dilation;         /* 0 is read as 1 */
+  uint64_t x_dilation, y_dilation;         /* 0 counts as 1 */
   uint64_t x_padding, y_padding;           /* on both sides */
   uint64_t groups;
-  uint64_t pad[4];                         /* left, right, top, bottom: where the sides differ */
+  uint64_t pad[4];                         /* left, right, top, bottom; set x_padding and y_padding to 0 to use it */
 } conv_layer_parameters;
-/* Images of the first generation: rows and planes may lie apart. */
+/* Structs of the legacy interface. Rows and planes may be strided. */
 typedef struct image_stack_descriptor {
   uint64_t width, height, channels;
   uint64_t row_stride, image_stride;       /* in elements */
@@ -37,7 +38,7 @@ typedef struct legacy_layer_data {
   const void* data;
   VELTDataType data_type;
   float data_scale, data_bias;
-  const void* data_table;                  /* of indexed types, which convolutions don't take */
+  const void* data_table;                  /* lookup table of indexed types, which convolutions don't support */
 } legacy_layer_data;
 typedef struct legacy_convolution_parameters {
   uint64_t x_stride, y_stride;
@@ -48,28 +49,30 @@ typedef struct legacy_convolution_parameters {
   VELTActivation activation;
 } legacy_convolution_parameters;
 
-/* Gradients need VELTFlagsUseClientPtr, and images, weights and all gradients of one type; with groups they also need
-   images that follow each other without a gap, and a transposed layer with groups has none. A softmax takes the plane
-   of each channel. Only where a kernel covers its whole image, a layer in fp32 may run as a fully connected one, whose
-   softmax takes the channels. */
+/* Create a layer, or log an error and return null if its description isn't valid. Gradients require
+   VELTFlagsUseClientPtr, and the same type for images, weights and all gradients. If `groups` is greater than 1,
+   gradients also require contiguous batches, and transposed layers have none. A softmax activation normalizes over the
+   pixels of each channel. Exception: an fp32 layer whose kernel covers the whole image may normalize over the channels
+   instead. */
 VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,
                                                                const filter_parameters* parameters);
-/* Every channel has filters of its own: weights of width, height, input channels and results of each channel. `groups`
-   is not read, and the bias is always copied. This layer has no gradients: to train one, take the ordinary one with as
-   many groups as channels. */
+/* Depthwise convolution: each input channel has its own kernels. Weights have the sizes width, height, input channels
+   and outputs per input channel. `groups` is ignored, and the bias is always copied. This layer has no gradients: for
+   training, use VELTFilterCreateLayerConvolution with as many groups as channels. */
 VELT_API VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                               const filter_parameters* parameters);
 
-/* Turn weights that are mostly zero into a block, which `out` describes afterwards: it can stand for the dense ones in
-   a layer with steps of 1 and one group, which reads it when it is made. Without data in `out` the block is allocated
-   with the functions of the parameters, or by posix_memalign; the caller frees it. Otherwise it is written there: as
-   many bytes as the dense weights have are always enough. Weights are those of the layer, or non-zero values with their
-   places, each an output channel, an input channel, a row and a column. Options, workspace and parameters may be null.
-   With bit 0 of the first byte of the options, the block also suits images of other sizes. fp16 weights need
-   VELTFlagsNarrowSums in the parameters: then every sum is rounded to fp16. 0; -1 for weights that are not worth it,
-   and, after a message, for failures. */
+/* Encode weights that are mostly zero into a sparse block. `out` then describes this block, and can replace w_desc in a
+   layer with stride 1 and one group. The block is only read while the layer is created.
+   If out->data is null, the block is allocated with parameters->allocate or posix_memalign, and the caller frees it.
+   Otherwise it is written to out->data, where the size of the dense weights is always sufficient.
+   VELTNDArrayConvolutionSparsify takes the dense weights of `layer`. The COO version takes the non-zero weights as
+   `values`, with four `indices` for each: output channel, input channel, row and column. `sparsity_options` (see
+   velt/sparse.h), `workspace` and `parameters` may be null. If bit 0 of the flags in `sparsity_options` is set, the
+   block also suits images of other sizes. fp16 weights require VELTFlagsNarrowSums in `parameters`, which rounds every
+   sum to fp16. Return 0, or -1 if the weights aren't sparse enough or after an error, which is logged. */
 VELT_API int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out,
                                             const void* sparsity_options, uint64_t reserved, void* workspace,
                                             uint64_t workspace_size, const filter_parameters* parameters);
@@ -79,7 +82,7 @@ VELT_API int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters
                                                      const void* sparsity_options, uint64_t reserved, void* workspace,
                                                      uint64_t workspace_size, const filter_parameters* parameters);
 
-/* The first generation of the interface. */
+/* Legacy interface, kept for existing programs. New ones use VELTFilterCreateLayerConvolution. */
 VELT_API VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in,
                                                      const image_stack_descriptor* out,
                                                      const legacy_convolution_parameters* layer,

@@ -8,17 +8,19 @@
 extern "C" {
 #endif
 
-/* Copies every element of `src` to the same place in `dest`, converted to its data type. A dimension of size 1 in `src`
-   is repeated; one of size 1 in `dest` receives the sum along the longer dimension of `src`. `parameters` may be null.
-   fp32, fp16, bf16 and int32 become each other, integers wider ones of their sign, and every type of whole bytes fp32,
-   which also becomes bool; other pairs don't fit. Integers keep their data_scale and data_bias in fp32, and are plain
-   numbers in all others. Elements can't change their places within the same memory.
-   0; -1 for null or different numbers of dimensions, -2 when the tensors do not fit, -3 without data. */
+/* Copies each element of `src` to the same index of `dest`, and converts it to the type of `dest`. Dimensions of size 1
+   in `src` are broadcast. Along dimensions of size 1 in `dest`, the elements of `src` are summed. `parameters` may be
+   null. `dest` may alias `src` only if every element keeps its address.
+   Conversions exist between fp32, fp16, bf16 and int32, from integers to wider integers of the same signedness, from
+   all types of whole bytes to fp32, and from fp32 to boolean. Integers become fp32 by their data_scale and data_bias,
+   which all other conversions ignore.
+   Returns 0 on success, -1 for a null descriptor or different ranks, -2 if sizes or types don't match, -3 for null
+   data. */
 VELT_API int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src,
                       const filter_parameters* parameters);
 
-/* The same with two dimensions exchanged: dimension `axis0` of `dest` receives `axis1` of `src`, and the other way
-   round. -1 also for an axis that the tensors do not have. */
+/* Copies like VELTCopy, and exchanges two dimensions: `axis0` of `dest` receives `axis1` of `src`, and vice versa.
+   Returns the same values as VELTCopy, and -1 for an axis that the tensors don't have. */
 VELT_API int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0,
                            size_t axis1, const filter_parameters* parameters);
 

@@ -1,6 +1,7 @@
-/* Reference-counted values: what VELTGraphY3Validate is asked with and answers with. A value never changes, except
-   that a dictionary grows. Whoever made or retained a value releases it; a dictionary keeps what is added to it.
-   Without memory there is a message, and no value. */
+/* Reference-counted values, for the request and the result of VELTGraphY3Validate. Values are immutable, but entries
+   can be added to a dictionary. The caller must release each value that it has made with a VELTValueMake function or
+   retained. A dictionary retains the values that are added to it, so the caller still releases its own reference. When
+   memory runs out, functions log an error and return NULL. */
 #ifndef VELT_DICTIONARY_H
 #define VELT_DICTIONARY_H
 
@@ -20,18 +21,20 @@ VELT_API VELTValue* VELTValueMakeDictionary(void);
 VELT_API VELTValue* VELTValueRetain(VELTValue* value);
 VELT_API void VELTValueRelease(VELTValue* value);                          /* NULL is allowed */
 
-/* NULL, 0 or false when the value is NULL or of another kind. */
+/* Return the content of a value, or NULL, 0 or false if the value is NULL or has another type. Strings and data belong
+   to the value. */
 VELT_API const char* VELTValueGetString(const VELTValue* value);
 VELT_API int64_t VELTValueGetNumber(const VELTValue* value);
 VELT_API bool VELTValueGetBoolean(const VELTValue* value);
 VELT_API const void* VELTValueGetData(const VELTValue* value, size_t* size);
 
-/* Keys are strings or numbers. A key that is there already keeps its first value. */
+/* Keys are strings or numbers. Adding an existing key has no effect. VELTDictionaryGet and VELTDictionaryGetNumbered
+   return NULL for a missing key. The dictionary owns the values that they return: don't release them. */
 VELT_API void VELTDictionaryAdd(VELTValue* dictionary, const char* key, VELTValue* value);
 VELT_API void VELTDictionaryAddNumbered(VELTValue* dictionary, int64_t key, VELTValue* value);
-VELT_API VELTValue* VELTDictionaryGet(const VELTValue* dictionary, const char* key);            /* NULL without it */
+VELT_API VELTValue* VELTDictionaryGet(const VELTValue* dictionary, const char* key);
 VELT_API VELTValue* VELTDictionaryGetNumbered(const VELTValue* dictionary, int64_t key);
-/* The numbers among the keys, ascending: fills at most `capacity` and answers how many there are. */
+/* Writes the numeric keys in ascending order, at most `capacity` of them, and returns how many the dictionary has. */
 VELT_API size_t VELTDictionaryGetNumbers(const VELTValue* dictionary, size_t capacity, int64_t* keys);
 
 #ifdef __cplusplus

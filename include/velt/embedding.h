@@ -1,4 +1,4 @@
-/* Embeddings: items of a dictionary, looked up by their indices. */
+/* Embedding layers, which look up rows of an embedding table (the parameter `dictionary`) by their indices. */
 #ifndef VELT_EMBEDDING_H
 #define VELT_EMBEDDING_H
 
@@ -8,76 +8,89 @@
 extern "C" {
 #endif
 
-enum { VELTEmbeddingFlagScaleByFrequency = 1 };  /* an item's gradient is the mean over its occurrences, not the sum */
+enum { VELTEmbeddingFlagScaleByFrequency = 1 };  /* the gradient of a row is the mean over its occurrences, not the
+                                                    sum */
 
-/* The last dimension of the dictionary counts its items; the output has the dimensions of an item, then those of the
-   indices, which are integers. A negative index counts from the end. For items that lie one behind the other choose a
-   last-major layout: in a first-major one and in a row-major matrix, the last dimension is the fastest. */
+/* The embedding table has a row for each index. Use a LastMajor layout with the size of a row first: {64, 1000} for
+   1000 contiguous rows of 64 elements. In FirstMajor layouts and in a VELTDataLayoutRowMajorMatrix, the columns would
+   be looked up instead. The output has the sizes of a row, followed by those of the indices, which are integers. A
+   negative index counts from the end of the table. */
 typedef struct embedding_layer_parameters {
   uint32_t flags;
   VELTNDArrayDescriptor i_desc, o_desc;
-  VELTNDArrayDescriptor dictionary; /* its data stay with the caller, who keeps them as long as the layer lives */
-  int64_t padding_index;                   /* gives zeros and gets no gradient; -1: none does */
-  float max_item_norm;                     /* longer items are shortened, in a dictionary of floats too; 0: none are.
-                                              Outputs of integers refuse such items */
-  float norm_power;                        /* 0 means 2; infinity: the largest element */
+  VELTNDArrayDescriptor dictionary; /* the embedding table; owned by the caller, must stay valid as long as the layer */
+  int64_t padding_index;                   /* index of a row that is read as zeros and has no gradient; -1: none */
+  float max_item_norm;                     /* rows with a larger norm are scaled down to it when they are read, and a
+                                              floating-point table is changed accordingly. With integer outputs, a
+                                              larger norm is an error. 0: no limit */
+  float norm_power;                        /* p of this p-norm: 0 counts as 2; infinity: the largest element */
 } embedding_layer_parameters;
-/* VELTFilterApplyBatch answers -1005 for an index outside the dictionary. The backward call writes the gradient of the
-   dictionary to `weights_delta`; `in_delta` must be null. */
+/* Creates a layer. Call it with VELTFilterApplyBatch, which returns -1005 for an index outside the table. Backward
+   calls write the gradient of the embedding table to `weights_delta`; `in_delta` must be null. */
 VELT_API VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                                    const filter_parameters* parameters);
 
-/* --- Dictionaries that are trained row by row ------------------------------------------------------------------
+/* --- Sparse embedding layers: embedding tables that are trained row by row --------------------------------------
 
-   Only the rows that occur in a step are touched. What others have missed, momentum and weight decay, they take when
-   they are next read, with the same result: reading changes a layer, too, which takes one call at a time. Here a
-   negative index is refused, unless it is the padding's. */
+   A training step only updates the rows whose indices occur in its batch. Momentum and weight decay of other rows are
+   applied later, when these rows are next read (lazy updates), with the same result. So forward calls change the layer:
+   don't call it from several threads at a time. Negative indices are an error here, except the padding index. */
 
-/* Zeros choose the defaults. */
+/* Options of sparse embedding layers. For the defaults, pass a struct of zeros or a null pointer. */
 typedef struct sparse_embedding_filter_parameters {
   filter_parameters base;
-  int (*reallocate)(void** memory, size_t alignment, size_t size); /* needed beside an allocate function of yours */
-  bool skip_lazy_updates;       /* rows are read as they are, without the steps that they have missed */
-  VELTDataType accumulator_data_type;            /* fp32 */
-  uint64_t initial_capacity;    /* rows that have room at first: 16 */
-  float growth_factor;          /* kept for callers that set it: the next size is that of the dictionary */
-  float bucket_ratio;           /* buckets for each row of a table: 0.5 */
-  float dense_fraction;         /* tables are used up to this part of the dictionary's rows; 0: never */
+  int (*reallocate)(void** memory, size_t alignment, size_t size); /* required if base.allocate is set */
+  bool skip_lazy_updates;       /* no lazy updates: a row only changes in steps where it occurs */
+  VELTDataType accumulator_data_type;            /* only fp32 */
+  uint64_t initial_capacity;    /* rows that the hash table holds at first; 0: 16 */
+  float growth_factor;          /* ignored: a full hash table grows to the size of the embedding table */
+  float bucket_ratio;           /* hash buckets per row; 0: 0.5 */
+  float dense_fraction;         /* accumulators are in a hash table up to this fraction of all rows, then in an array;
+                                   0: always in an array */
   uint8_t epsilon_mode;         /* 1: Adam's epsilon is multiplied by sqrt(1 - beta2^t) */
 } sparse_embedding_filter_parameters;
 
-/* Some rows of a dictionary: the first index and the first item, and the distances to those that follow, in elements.
-   An index outside the dictionary marks an entry that doesn't count. */
+/* A row-sparse tensor: `count` entries, each with the index of a row in the embedding table and the values for this
+   row. `indices` and `values` describe the first entry; the strides count elements from one entry to the next. Entries
+   with an index outside the table are ignored. */
 typedef struct sparse_tensor {
   VELTNDArrayFlags flags;
   uint64_t count;
-  uint64_t sparse_dimension_size[8];             /* [0]: the dictionary's rows */
+  uint64_t sparse_dimension_size[8];             /* [0]: the number of rows in the embedding table */
   VELTNDArrayDescriptor indices;                 /* a vector of one integer */
   uint64_t indices_stride;
   VELTNDArrayDescriptor values;
   uint64_t values_stride;
 } sparse_tensor;
 
-/* The dictionary is fp32; the optimizer one of the first six of VELTOptimizerStep, with the fields of that function. */
+/* Creates a sparse embedding layer. The embedding table must be fp32. `optimizer_function` is a VELTOptimizerFunction
+   without gradient clipping, and `optimizer_fields` points to its struct (see VELTOptimizerStep). */
 VELT_API VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer,
                                                          uint32_t optimizer_function, const void* optimizer_fields,
                                                          const sparse_embedding_filter_parameters* parameters);
 
-/* The gradient of the dictionary, with an entry for each different index; the caller has made room for as many as there
-   are indices, and the call tells their number. With the data of `out_delta` as its values, and perhaps those of `in`
-   as its indices, the gradient stays where it is, and entries that were added to others are marked. */
+/* Computes the gradient of the embedding table, with one entry for each distinct index. `dictionary_delta` must have
+   room for as many entries as there are indices; the call sets `count`.
+   The gradient can also be computed in place: the data of `values` may alias that of `out_delta`, and the data of
+   `indices` may then alias `in`. `count` must be the number of indices. If an index occurs several times, its first
+   entry receives the gradient, and its other entries an index outside the table. */
 VELT_API int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                               const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                               sparse_tensor* dictionary_delta);
-/* One step on the rows of a gradient. New fields hold from this step on; null leaves them as they are. */
+/* Runs one optimizer step on the rows of a gradient. If `new_optimizer_fields` isn't null, it replaces the struct of
+   the optimizer from this step on. */
 VELT_API int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dictionary_delta,
                                               const void* new_optimizer_fields);
 
-/* What a layer has learned beside its dictionary: accumulators, the number of steps, and the changes of the optimizer's
-   fields, each with the number of steps before it. What is handed out is the layer's own memory, good until the layer
-   is trained. Indices without data stand for all rows in their order.
-   Rows take the steps that they have missed in this call: save the dictionary after it, not before. With
-   `skip_lazy_updates` they don't, and a layer that goes on from there knows nothing of these steps. */
+/* VELTSparseGetRepresentation reads the training state of a layer, VELTSparseSetRepresentation restores it; the
+   embedding table isn't part of it. `accumulators` has num_accumulators tensors, as many as the optimizer keeps for a
+   parameter (see VELTOptimizerStep). `time_step` is the number of steps so far. `opt_field_changes` has the structs
+   that have replaced the optimizer's fields, and `opt_field_changes_indices` the number of steps before each
+   replacement. The returned pointers point into the layer, and are valid until the next call on it. When restoring,
+   null data in `indices` stands for all rows in order.
+   VELTSparseGetRepresentation applies the pending lazy updates of the rows that it returns, or of all rows if the
+   optimizer keeps no accumulators: save the embedding table after this call, not before. The restored layer applies
+   those of the other rows. With `skip_lazy_updates`, pending updates of the returned rows are lost. */
 VELT_API int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sparse_tensor* accumulators,
                                          uint64_t* time_step, uint64_t* num_opt_field_changes,
                                          const uint64_t** opt_field_changes_indices, const void** opt_field_changes);
@@ -85,9 +98,10 @@ VELT_API int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumul
                                          uint64_t time_step, uint64_t num_opt_field_changes,
                                          const uint64_t* opt_field_changes_indices, const void* opt_field_changes);
 
-/* Brings all rows up to date, and writes the accumulators of all rows unless there are 0 of them, to train on with
-   VELTOptimizerStep. With the layer's own dictionary the layer has done its work, and can only be destroyed; any other
-   one of its sizes receives a copy. */
+/* Writes the training state to dense tensors, to continue with VELTOptimizerStep. Applies all pending lazy updates,
+   even with `skip_lazy_updates`, and writes the accumulators of all rows, unless num_accumulators is 0. `dictionary`
+   receives a copy of the embedding table. It may also be the layer's own table: the only valid call on the layer is
+   then VELTFilterDestroy. */
 VELT_API int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary,
                                          uint64_t num_accumulators, const VELTNDArrayDescriptor** accumulators);
 

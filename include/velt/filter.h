@@ -1,12 +1,14 @@
-/* Calls that all classic layers share. A layer is made by the creator of its family, applied to batches as often as
-   wanted, and freed with VELTFilterDestroy. Strides count elements between the items of a batch.
-   What a call writes must not share memory with what it reads, unless a header says that it may.
-   Data that a layer's parameters point to, such as scales, tables or the weights of a reduction, stays with the caller,
-   who keeps it as long as the layer lives. But convolutions and dense fully connected layers copy their weights and
-   biases, unless VELTFlagsUseClientPtr is set.
-   Functions answer 0 for success; a failure is negative or 1, and for most a message tells more. What is refused
-   changes nothing, but a call of several steps keeps what the earlier ones wrote: other gradients, or the results of
-   the first of two fused layers. */
+/* Functions for all classic layers, which run without a compiled graph. Create a layer with its VELTFilterCreate
+   function, apply it to any number of batches, and free it with VELTFilterDestroy. Parameters named stride are
+   distances between consecutive batch items, in elements.
+   Outputs must not overlap inputs. Exceptions are listed with the layers: "`out` may alias `in`" means that both may be
+   the same pointer.
+   Data that the parameters of a layer point to, such as scales, tables or the weights of a reduction, is not copied.
+   The caller owns it and must keep it valid as long as the layer lives. Exceptions are convolutions and dense fully
+   connected layers: they copy their weights and biases, unless VELTFlagsUseClientPtr is set.
+   Functions return 0 on success, and 1 or a negative value on failure; most failures also log a message. Calls with
+   invalid arguments change nothing. If a call fails while it computes, some results may already be written, such as one
+   of several gradients, or the output of the first of two fused layers. */
 #ifndef VELT_FILTER_H
 #define VELT_FILTER_H
 
@@ -16,23 +18,27 @@
 extern "C" {
 #endif
 
+/* VELTFilterApply applies a layer to one item, VELTFilterApplyBatch to a batch. Layers that need other arguments have
+   functions of their own, declared in their headers. */
 VELT_API int VELTFilterApply(VELTFilter filter, const void* in, void* out);
 VELT_API int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                   size_t out_stride);
 
-/* Gradients of the loss, from that of the output (`out_delta`). `in` and `out` are the data of the forward call. Each
-   layer says which gradients it has; one that is null is not computed. A gradient replaces what its descriptor points
-   to, or is added to it if the flags hold VELTNDArrayFlagBackpropAccumulate. Those of weights and bias are sums over
-   the batch; convolutions and normalizations refuse to add theirs to what is there.
-   Where velt/functions.h says that a function's gradient needs v, it doesn't follow from a layer's results: to train a
-   layer with such a function inside, make it without, and put an activation layer behind it. */
+/* Computes gradients of the loss from `out_delta`, the gradient of the output. `in` and `out` are the data of the
+   forward call. The header of each layer says which gradients it has; pass null for those that you don't need. A
+   gradient overwrites the data of its descriptor, or is added to it if the flags of the descriptor contain
+   VELTNDArrayFlagBackpropAccumulate. Gradients of weights and bias are sums over the batch. Convolutions and
+   normalizations can't accumulate gradients of weights and bias: they return an error.
+   Layers that end in an activation function marked "gradient needs v" (see velt/functions.h) have no gradients: create
+   such a layer without the activation, and add an activation layer after it. */
 VELT_API int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                           const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                           size_t out_delta_stride, const VELTNDArrayDescriptor* weights_delta,
                                           const VELTNDArrayDescriptor* bias_delta);
 
-/* The same for a contraction of two tensors. */
+/* Forward and backward calls for layers with two input tensors: contractions and matrix products. They have no
+   gradients of weights and bias: pass null for `weights_delta` and `bias_delta`. */
 VELT_API int VELTFilterApplyTwoInput(VELTFilter filter, const void* inA, const void* inB, void* out);
 VELT_API int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const void* inA, size_t inA_stride,
                                           const void* inB, size_t inB_stride, void* out, size_t out_stride);
@@ -42,32 +48,35 @@ VELT_API int VELTFilterApplyBackwardTwoInputBatch(
     size_t inB_delta_stride, const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
     size_t out_delta_stride, const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta);
 
-/* Null is ignored. */
+/* Frees a layer; null is ignored. */
 VELT_API void VELTFilterDestroy(VELTFilter filter);
 
-/* What a layer keeps between calls, such as the random state of dropout. Sizes are in bytes, 0 for layers that keep
-   nothing, and all ones for null. Normalization layers differ: normalization.h tells how they take their memory. */
+/* Save and restore the state that a layer keeps between calls, such as the random state of dropout. `state` is a buffer
+   of the caller with VELTFilterGetStateSize() bytes: 0 for layers without state, SIZE_MAX for a null filter.
+   Normalization layers use these functions for another purpose, see velt/normalization.h. */
 VELT_API size_t VELTFilterGetStateSize(VELTFilter filter);
 VELT_API int VELTFilterGetState(void* state, VELTFilter filter);
 VELT_API int VELTFilterSetState(VELTFilter filter, const void* state);
 
-/* A parameter inside a layer, to be read or changed between calls. */
+/* Selects the parameter of a layer to which VELTGetPointer returns a pointer. */
 typedef int32_t VELTPointerTarget;
 enum {
-  VELTPointerTargetAlpha = 0,            /* of an activation */
+  VELTPointerTargetAlpha = 0,            /* alpha and beta of an activation layer */
   VELTPointerTargetBeta = 1,
   VELTPointerTargetDropoutRate = 100001
 };
-/* All zeros, after a message, where the layer has no such parameter. */
+/* Returns a descriptor whose data points to a parameter inside the layer. The caller may read and change the parameter
+   between calls. If the layer has no such parameter, logs an error and returns a descriptor of zeros. */
 VELT_API VELTNDArrayDescriptor VELTGetPointer(VELTFilter filter, VELTPointerTarget target);
 
-/* Bytes from the first element of a tensor to its last, but the stride of a VELTDataLayoutVector doesn't count.
-   All ones when they are too many; 0, after a message, for unknown layouts and weights IOHW. */
+/* Returns the size in bytes of the memory from the first element of a tensor to its last; the stride of a
+   VELTDataLayoutVector is ignored. Returns SIZE_MAX if the size overflows. Logs an error and returns 0 for unknown
+   layouts, and for BlockSparseMatrix, MatrixPointerArray, HeadsInterleaved3D and ConvolutionWeightsIOHW. */
 VELT_API size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor);
-/* The number of dimensions; all ones for a layout that has none. */
+/* Returns the number of dimensions, or SIZE_MAX for unknown layouts, BlockSparseMatrix and MatrixPointerArray. */
 VELT_API size_t VELTDataLayoutGetRank(VELTDataLayout layout);
 
-/* Of programs written for the first generation of the interface. They do nothing. */
+/* Legacy functions, kept for existing programs. They do nothing. */
 VELT_API void VELTSetup(void);
 VELT_API void VELTSetNetwork(void);
 VELT_API void VELTClearNetwork(void);

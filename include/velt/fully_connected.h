@@ -1,4 +1,4 @@
-/* The fully connected layer: y = activation(W x + bias) for every row of a batch. */
+/* Fully connected layers: y = activation(W x + bias) for each row x of a batch. */
 #ifndef VELT_FULLY_CONNECTED_H
 #define VELT_FULLY_CONNECTED_H
 
@@ -9,15 +9,16 @@
 extern "C" {
 #endif
 
-/* I inputs, O outputs.
-   i_desc, o_desc  vectors of I and O elements. size[1] is the number of rows, 0 being an empty batch for direct calls,
-                   stride[1] their distance. An image of one row, one column or one pixel counts as a vector.
-   w_desc          VELTDataLayoutRowMajorMatrix of sizes (I, O), or VELTDataLayoutColumnMajorMatrix of sizes (O, I)
-   bias            a vector of O elements; no data: no bias
+/* A layer with I inputs and O outputs.
+   i_desc, o_desc  vectors of I and O elements. size[1] is the number of rows, stride[1] counts elements from one row
+                   to the next. An image with one row, one column or one pixel counts as a vector.
+   w_desc          VELTDataLayoutRowMajorMatrix of sizes {I, O}, or VELTDataLayoutColumnMajorMatrix of sizes {O, I}
+   bias            a vector of O elements; null data: no bias
 
-   Inputs are fp32, fp16, bf16, int8 or int16; integers take weights of their own type or floating-point ones. Outputs
-   are fp32, fp16 or bf16, those in fp16 without bias and activation. The bias is fp32. Gradients are fp32 or bf16;
-   describe that of the weights in one of their two layouts, since others are written transposed. */
+   Inputs are fp32, fp16, bf16, int8 or int16. Weights of integer inputs have the same type or a floating-point one.
+   Outputs are fp32, fp16 or bf16; those in fp16 support neither bias nor activation. The bias is fp32. Gradients are
+   fp32 or bf16. Describe the gradient of the weights in one of the two layouts of w_desc: other layouts receive it
+   transposed. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor w_desc;
@@ -26,19 +27,20 @@ typedef struct {
   VELTActivation activation;
 } fully_connected_layer_parameters;
 
-/* The layer as a filter; null, with a message, for a description that is not sound. Weights and bias are copied,
-   unless the flags hold VELTFlagsUseClientPtr, as those of a layer that is trained must: a copy learns nothing. The
-   batch count is that of later calls, as far as it is known. */
+/* Create a layer, or log an error and return null if its description isn't valid. Weights and bias are copied unless
+   VELTFlagsUseClientPtr is set. To train a layer, set this flag: a copy doesn't follow the updates of the weights.
+   `batch_count` is the expected batch size of later calls, or 0 if it isn't known. */
 VELT_API VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                         const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                              const filter_parameters* parameters, size_t batch_count);
 
-/* The same without a filter, once, for the i_desc.size[1] rows at i_desc.data; o_desc.data has room for as many. */
+/* Applies a fully connected layer without creating it: reads i_desc.size[1] rows from i_desc.data (0 is an empty
+   batch), and writes as many to o_desc.data. Returns 0 on success. */
 VELT_API int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                                 const filter_parameters* parameters);
 
-/* The first generation of the interface. */
+/* Legacy interface, kept for existing programs. New ones use VELTFilterCreateLayerFullyConnected. */
 typedef struct {
   uint64_t size;
   VELTDataType data_type;
@@ -51,7 +53,7 @@ typedef struct {
   VELTDataType data_type;
   float data_scale;
   float data_bias;
-  const float* data_table; /* of indexed types */
+  const float* data_table; /* lookup table of indexed types */
 } layer_data;
 
 typedef struct {

@@ -1,5 +1,4 @@
-/* Compiled graphs: their types, and what they answer about themselves. <velt/compile.h> makes them,
-   <velt/context.h> runs them. */
+/* Types and queries of compiled graphs. <velt/compile.h> compiles graphs, <velt/context.h> runs them. */
 #ifndef VELT_GRAPH_H
 #define VELT_GRAPH_H
 
@@ -11,53 +10,57 @@
 extern "C" {
 #endif
 
-/* A serialized graph. It may be moved, stored and mapped anywhere 8-byte aligned, and may come from anybody: a
-   damaged one is refused, not read. Later versions of the library run it, too. Earlier ones may refuse it, some only
-   when it runs: while a service has both, compile with the earlier one. */
+/* A serialized graph. It contains no absolute addresses: it can be copied, stored, and mapped at any 8-byte aligned
+   address. Graphs from untrusted sources are safe to load: damaged ones are rejected. A graph also runs with later
+   versions of the library. Earlier versions may reject it, some only when a function is executed: if two versions share
+   graphs, compile with the earlier one. */
 typedef struct { const void* data; size_t size; } velt_graph_t;
 
-/* An execution context; it refers to its graph, which must outlive it. */
+/* An execution context (see velt/context.h). The graph must outlive the context. */
 typedef struct { void* data; size_t size; } velt_graph_context_t;
 
-/* One argument of a function. What the pointer means is the context's argument type: the tensor's data with
-   its size in bytes (the default), a VELTNDArrayDescriptor, or a VELTTensor. */
+/* One argument of a function. By default, data_ptr points to the elements of a tensor, and data_ptr_size is their size
+   in bytes. After VELTGraphContextSetArgumentType, data_ptr points to a VELTNDArrayDescriptor or a VELTTensor. */
 typedef struct { void* data_ptr; size_t data_ptr_size; } velt_graph_argument_t;
 
-typedef int32_t VELTGraphArgumentType;       /* 0: data with its size */
+typedef int32_t VELTGraphArgumentType;       /* 0: the elements of a tensor */
 enum { VELTGraphArgumentTypeNDArray = 1, VELTGraphArgumentTypeTensor = 2 };
 
-/* A graph's tensor. Dimension 0 is the slowest; a negative size or stride is not given, or not known yet. */
+/* A tensor of a graph. Sizes are in row-major order: size[0] is the slowest dimension. A negative size or stride is
+   dynamic, and not known or not given. */
 typedef struct {
   VELTDataType data_type;
   uint8_t rank;
   int64_t size[8];
   int64_t stride[8];           /* in elements */
-  void* data;                  /* NULL asks the library to provide the memory of an output */
+  void* data;                  /* NULL in an output: the library provides the memory */
   size_t data_size_in_bytes;
   const char* name;
 } VELTTensor;
 
-/* Bytes from the first element to the last; -1 when a size is unknown, a stride negative, or the result too large. An
-   interleaved argument has room for whole groups: ask with sizes that are multiples of its factors (see
-   VELTGraphGetArgumentInterleaveFactors). */
+/* Returns the size in bytes of a tensor, from its first element to its last. Returns -1 if a size is unknown, a stride
+   is negative, or the result is too large. For an interleaved argument, first round the sizes up to multiples of its
+   factors (see VELTGraphGetArgumentInterleaveFactors): the memory must hold whole groups. */
 VELT_API int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor);
 
-/* Bytes that somebody else owns. */
+/* A pointer to `size` bytes that someone else owns. */
 typedef struct { const void* data; size_t size; } velt_data_t;
 
-/* Messages: level 1 information, 2 unsupported feature, 4 warning, 8 error. Those about no certain place have a NULL
-   location. */
+/* Receives messages. Levels are 1 information, 2 unsupported feature, 4 warning, 8 error. `location` is what a message
+   refers to: a position in the model, such as "model.qef:7:9", in messages of a context the operation as text, or NULL.
+   `user_data` is the pointer that was set with the callback. */
 typedef void (*VELTGraphMessageCallback)(uint32_t level, const char* message, const char* location, void* user_data);
 
-/* All functions below read the graph without changing it, from any number of threads. Names and pointers that they
-   give lead into the graph. An int is 0 for success and -1 for failure; a count or size of -1 is a failure too, also
-   where it has no sign: compare it with UINT64_MAX before a loop over it. The log tells why. A function name may be
-   NULL when the graph has only one function. */
+/* The functions below only read the graph, and can be called from several threads at once. Names and pointers that they
+   return point into the graph. Functions that return an int return 0 on success and -1 on failure. Functions that
+   return a count or a size return -1 on failure, even if their type is unsigned: compare the result with UINT64_MAX
+   before a loop. Failures are logged. A function name may be NULL if the graph has only one function. */
 
-/* --- Functions and their arguments: first the outputs, then the inputs ------------------------------------- */
+/* --- Functions and their arguments. Indices of arguments count the outputs first, then the inputs ------------ */
 
 VELT_API int64_t VELTGraphGetFunctionCount(velt_graph_t graph);
-/* These fill at most `capacity` entries. */
+/* Write at most `capacity` names to the caller's array `names`, and return 0 on success. The strings belong to the
+   graph. VELTGraphGetFunctionCount, VELTGraphGetArgumentCount etc. return how many names there are. */
 VELT_API int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names);
 VELT_API int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names);
 VELT_API int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity,
@@ -72,51 +75,54 @@ VELT_API int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* fu
 enum {
   VELTGraphArgumentIntentInput = 1,
   VELTGraphArgumentIntentOutput = 2,
-  VELTGraphArgumentIntentInputOutput = 3     /* a state that the function also writes */
+  VELTGraphArgumentIntentInputOutput = 3     /* a state: the function reads and writes it */
 };
 VELT_API int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents);
 
-/* For arguments whose memory is interleaved: a factor per dimension, and the number of dimensions. Others get NULL
-   and leave their entry of `ranks` alone. */
+/* Interleaved arguments store groups of adjacent elements along a dimension together (see `interleave` in
+   docs/model-format.md). If argument i is interleaved, factors[i] receives an array with the group size of each
+   dimension, and ranks[i] its length. Otherwise factors[i] becomes NULL, and ranks[i] isn't written. */
 VELT_API int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                                    const uint16_t** factors, uint64_t* ranks);
 
-/* Describes an argument, without data. Sizes that are known only at run time come out as 0 in the descriptor and as
-   -1 in the tensor; with `resolve`, as the defaults that the model gives. */
+/* Write type, sizes and strides of an argument to `descriptor`, in a FirstMajor layout, or to `tensor`; data becomes
+   NULL. Dynamic sizes are 0 in a descriptor and -1 in a tensor; `resolve` replaces them by defaults of the model. */
 VELT_API int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument,
                                              bool resolve, VELTNDArrayDescriptor* descriptor);
 VELT_API int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                                 VELTTensor* tensor);
-/* Sets the strides that the graph needs for the sizes in `tensor`. */
+/* Sets the strides in `tensor` to those that the graph requires for the sizes in `tensor`. */
 VELT_API int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument,
                                         VELTTensor* tensor);
 
-/* Bytes of workspace for a function whose sizes are all fixed; otherwise ask a context. */
+/* Returns the size in bytes of the workspace that VELTGraphExecute_v2 needs. The function must have static shapes; for
+   dynamic shapes, use VELTGraphContextGetWorkspaceSize_v2. */
 VELT_API int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function);
 
-/* --- What the compiler stored ------------------------------------------------------------------------------ */
+/* --- Metadata, stored in the graph when it was compiled ------------------------------------------------------ */
 
-/* The data that VELTGraphCompileOptionsSetUserData stored under a key (NULL: "__default"); {NULL, 0} without it. */
+/* Returns the data that was stored under `key` by VELTGraphCompileOptionsSetUserData, or {NULL, 0} if there is none.
+   NULL stands for the key "__default". */
 VELT_API velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key);
 
-/* The version of this library; a graph keeps that of its compiler under the key "__CompilerVersion". */
+/* Returns the version of this library. The version that compiled a graph is its user data "__CompilerVersion". */
 VELT_API const char* VELTGraphGetPackageVersion(void);
 
 /* --- Operations -------------------------------------------------------------------------------------------- */
 
 VELT_API uint64_t VELTGraphGetOperationCount(velt_graph_t graph);
-/* Bytes that VELTGraphContextEnablePerformanceData needs. */
+/* Returns the size in bytes of the buffer for VELTGraphContextEnablePerformanceData. */
 VELT_API uint64_t VELTGraphGetPerformanceDataSize(velt_graph_t graph);
-/* The kernel that an operation runs, and, in a graph with debug information, what it does in the model. NULL when
-   there is no such operation. `unused` is ignored. */
+/* VELTGraphGetOperationTypeName returns the name of the kernel that runs an operation. VELTGraphGetDebugString returns
+   the operation as text, such as "y = add(x, b)", or "<no debug info>". Both return NULL for an invalid index. */
 VELT_API const char* VELTGraphGetOperationTypeName(velt_graph_t graph, const void* unused, uint64_t operation);
 VELT_API const char* VELTGraphGetDebugString(velt_graph_t graph, const void* unused, uint64_t operation);
 
 /* --- Text -------------------------------------------------------------------------------------------------- */
 
-VELT_API void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out);        /* every record */
-VELT_API void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out);       /* a drawing: dot -Tsvg */
-VELT_API void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out);    /* what takes how much memory */
+VELT_API void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out);        /* the whole graph as text */
+VELT_API void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out);       /* a diagram in DOT format, for dot -Tsvg */
+VELT_API void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out);    /* the size of each part of the graph */
 
 #ifdef __cplusplus
 }

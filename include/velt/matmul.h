@@ -1,4 +1,4 @@
-/* Matrix products. */
+/* Matrix products and tensor contractions. */
 #ifndef VELT_MATMUL_H
 #define VELT_MATMUL_H
 
@@ -8,10 +8,11 @@
 extern "C" {
 #endif
 
-/* One index expression over two tensors, such as "a_*ik, b_*kj -> c_*ij": each letter names a dimension, letters
-   that the output lacks must be in both inputs and are summed over, and '*' at the start or the end stands for all
-   other dimensions, which are broadcast. An input named w is a weight: its data stays the caller's and is read at every
-   call. Equal names of the inputs mean one tensor. beta is 0, or 1 to add to the output. */
+/* A contraction of two tensors, written as an index expression such as "a_*ik, b_*kj -> c_*ij" (as in einsum). Each
+   letter names a dimension. Letters missing in the output must be in both inputs, and are summed over. A '*' at the
+   start or the end stands for all other dimensions, which are broadcast. An input named w is a weight: every call reads
+   it from the data of its descriptor, which must stay valid as long as the layer. If both inputs have the same name,
+   they are the same tensor. beta is 0, or 1 to accumulate into the output. */
 typedef struct {
   const char* operation;
   float alpha;
@@ -21,20 +22,21 @@ typedef struct {
   VELTNDArrayDescriptor o_desc;
 } tensor_contraction_layer_parameters;
 
-/* G[f, c, ...] = alpha * the sum over i and j of x[i, j, f, ...] * x[i, j, c, ...] */
+/* Gram matrix: G[f, c, ...] = alpha * sum over i and j of x[i, j, f, ...] * x[i, j, c, ...] */
 typedef struct {
   float alpha;
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor o_desc;
 } gram_layer_parameters;
 
-/* C = alpha * A * B + beta * C over the last two dimensions, with all others broadcast. */
+/* C = alpha * A * B + beta * C, where beta is 0 or 1. Rows and columns are the last two entries of size[]: {..., rows,
+   columns}, but {columns, rows} in a VELTDataLayoutRowMajorMatrix. All other dimensions are broadcast. */
 typedef struct {
   float alpha;
   float beta;
   bool transpose_a;
   bool transpose_b;
-  bool quadratic; /* A and B are one tensor */
+  bool quadratic; /* A and B are the same tensor */
   bool a_is_weights;
   bool b_is_weights;
   VELTNDArrayDescriptor a_desc;
@@ -42,16 +44,19 @@ typedef struct {
   VELTNDArrayDescriptor c_desc;
 } broadcast_matmul_layer_parameters;
 
-/* Null, with a message, for descriptions that are not sound. */
+/* Create a layer, or log an error and return null if the description isn't valid. Call the layer with
+   VELTFilterApplyBatch if one input is a weight or both are the same tensor, otherwise with
+   VELTFilterApplyTwoInputBatch. */
 VELT_API VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,
                                                            const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
                                                          const filter_parameters* parameters);
 
-/* C = alpha * A * B on the data of the descriptors. size[0] counts the rows, in a VELTDataLayoutRowMajorMatrix the
-   columns. 0; another value, with a message, for a failure. A workspace of the size that VELTMatMulWorkspaceSize
-   answers may be given; null is as good. The size is negative for a failure. */
+/* VELTMatMul and VELTDirectApplyBroadcastMatMul compute C = alpha * A * B on the data of the descriptors. They return 0
+   on success; otherwise they log an error and return another value. Descriptors have the sizes {..., rows, columns},
+   but {columns, rows} in a VELTDataLayoutRowMajorMatrix. `workspace` is null, or memory of VELTMatMulWorkspaceSize()
+   bytes; this function returns a negative value on failure. */
 VELT_API int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha,
                                          const VELTNDArrayDescriptor* a, const VELTNDArrayDescriptor* b,
                                          const VELTNDArrayDescriptor* c, const filter_parameters* parameters);
@@ -62,9 +67,9 @@ VELT_API int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, 
                                             const VELTNDArrayDescriptor* a, const VELTNDArrayDescriptor* b,
                                             const VELTNDArrayDescriptor* c, const filter_parameters* parameters);
 
-/* Matrix-vector products of processors that this library does not serve. y is the last pointer: n floats in a
-   buffer of `capacity` bytes, which must hold them rounded up to 256 bytes. Always -1, with a message that names
-   the first fault, or says that the operation is not supported; y is never written. */
+/* Unsupported: matrix-vector products of special hardware. These functions always log an error and return -1; `y` is
+   never written. They report the first invalid argument, if there is one. `capacity`, the size of `y` in bytes, must be
+   at least that of n floats, rounded up to a multiple of 256. */
 VELT_API int VELTSGemvDiscontiguousDWS(size_t n, size_t reserved, const void* a, const void* x, void* y,
                                        size_t capacity);
 VELT_API int VELTSGemvDWS(size_t n, size_t reserved, const void* a, size_t reserved_too, const void* x, void* y,

@@ -1,4 +1,4 @@
-/* The nearest neighbours of every sample among all that were loaded, itself included. */
+/* Finds the k nearest neighbours of each sample among all loaded samples, including itself. */
 #ifndef VELT_NEAREST_NEIGHBORS_H
 #define VELT_NEAREST_NEIGHBORS_H
 
@@ -10,14 +10,15 @@ extern "C" {
 
 typedef struct nearest_neighbors* VELTNearestNeighbors;
 
-/* Holds up to `capacity` samples of fp32 or fp16 features, and lists the k nearest of each. */
+/* Creates an object for up to `capacity` samples of `feature_count` features, fp32 or fp16. Returns null on failure. */
 VELT_API VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feature_count, uint32_t k,
                                                          VELTDataType data_type, const filter_parameters* parameters);
-/* Adds samples, the features of one after the other. -1, with nothing added, beyond the capacity. */
+/* Appends copies of `count` contiguous samples. Returns 0, or -1 without adding any if they exceed the capacity. */
 VELT_API int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data);
-/* The list of a sample, or with a negative index the lists of all: k indices and Euclidean distances each, the nearest
-   first and among equals the one that was loaded first. Lists end with index -1 at an infinite distance. Either result
-   may be NULL. Calls on one object must not overlap. */
+/* Writes the k nearest neighbours of the sample at `sample_index`, or those of all samples if it is negative: for each
+   sample, k indices and k Euclidean distances, which have the type of the samples. They are sorted by distance, and at
+   equal distances by index. If there are fewer than k neighbours, the rest has index -1 and infinite distance.
+   `indices` or `distances` may be null. Don't call functions on the same object from several threads at a time. */
 VELT_API int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices,
                                          void* distances);
 VELT_API void VELTDestroyNearestNeighbors(VELTNearestNeighbors object);

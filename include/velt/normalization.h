@@ -1,4 +1,4 @@
-/* Batch, instance, layer and group normalization of images, with an activation behind it:
+/* Batch, instance, layer and group normalization of images, followed by an activation:
    activation((x - mean) / sqrt(variance + epsilon) * gamma + beta). */
 #ifndef VELT_NORMALIZATION_H
 #define VELT_NORMALIZATION_H
@@ -10,50 +10,51 @@
 extern "C" {
 #endif
 
-/* Input and output are images of W, H and C elements, the width first; a vector counts as channels of one element.
-   Tensors without data are absent: gamma is 1 then, and beta 0. All data stay with the caller, who keeps them as long
-   as the layer lives.
+/* Input and output are images with sizes W, H and C; a vector counts as C channels of one pixel.
+   A parameter whose data is null is absent: gamma is then 1, and beta 0. The caller owns all data and must keep it
+   valid as long as the layer lives.
 
-   A mean is taken over            and gamma and beta have values for
-   2 batch      a channel, in all images of a call        each channel
-   3 instance   a channel of one image                    each channel
-   4 layer      all dimensions from an axis inward        each position there
-   5 group      some channels of one image                each channel
+   type         one mean covers                       gamma and beta have a value for
+   2 batch      a channel, in all images of a call    each channel
+   3 instance   a channel of one image                each channel
+   4 layer      an image, a channel or a row          each element that a mean covers
+   5 group      a group of channels of one image      each channel
 
-   An element with a mean of its own becomes beta, if it is finite: in a vector all do with instance normalization, and
-   with axis 1 or 2 of layer normalization.
+   If a mean covers a single element, this element becomes beta, provided that it is finite. In a vector, this applies
+   to all elements with instance normalization, and with layer normalization over axis 1 or 2.
 
-   Values for channels are a vector. Those of layer normalization are an image like the input, with sizes of 1 outside
-   of the axis. */
+   Parameters with a value per channel are vectors. Those of layer normalization are images with the sizes of the input,
+   but size 1 in dimensions that a mean doesn't cover: {W, 1, 1} if it covers a row. */
 typedef struct normalization_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor beta_desc, gamma_desc;
-  /* For batch and instance normalization, fp32: what training keeps up to date and other calls use. Each image of an
-     instance normalization moves them. */
+  /* Running statistics in fp32, for batch and instance normalization. Training calls update them, other calls normalize
+     with them. Instance normalization updates them for each image. */
   VELTNDArrayDescriptor moving_mean_desc, moving_variance_desc;
-  float momentum;               /* the weight of the old value, 0 to 1 */
+  float momentum;               /* weight of the old value in an update, 0 to 1 */
   float epsilon;
-  VELTActivation activation;    /* code 0: none */
-  uint64_t num_groups;          /* of group normalization; they divide the channels */
-  uint64_t normalization_axis;  /* of layer normalization. 0: the image, or a vector; 1: each channel; 2: each row */
+  VELTActivation activation;    /* function 0: none */
+  uint64_t num_groups;          /* for group normalization; must divide the number of channels */
+  uint64_t normalization_axis;  /* what one mean of layer normalization covers. 0: the image or vector, 1: a channel, 2:
+                                   a row */
 } normalization_layer_parameters;
 
-/* type: 2 batch, 3 instance, 4 layer, 5 group normalization */
+/* Creates a layer. `type` is 2 for batch, 3 for instance, 4 for layer and 5 for group normalization. */
 VELT_API VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const normalization_layer_parameters* layer,
                                                        const filter_parameters* parameters);
 
-/* Strides count elements between the images of a batch. With `training` the call updates the moving statistics and
-   keeps what the backward call reads; without, it drops that. One filter takes one call at a time. The output may be
-   the input if both lie alike, and so may their gradients.
-
-   The caller may provide the memory for it: VELTFilterGetStateSize tells how many floats an image needs, and
-   VELTFilterSetState takes the descriptor of a vector of fp32, which the filter uses from then on. Larger batches are
-   refused then, also without `training`. */
+/* Normalizes a batch. Strides count elements from one image to the next. If `training` is true, the call updates the
+   running statistics, and keeps the intermediate results that the backward call reads; otherwise it discards those of
+   earlier calls. Don't call the same filter from several threads at a time. `out` may alias `in`, and `in_delta` may
+   alias `out_delta` (in-place operation), if both have the same type and strides.
+   The caller may provide the memory for the intermediate results: VELTFilterGetStateSize returns the number of floats
+   needed per image, and VELTFilterSetState takes a pointer to the VELTNDArrayDescriptor of an fp32 vector, which the
+   filter uses from then on. Batches that don't fit into this vector are then rejected, even if `training` is false. */
 VELT_API int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                                void* out, size_t out_stride, bool training);
 
-/* Any gradient may be NULL, but those of beta and gamma are needed where the layer has them. `out` is what the forward
-   call has written; only a layer with an activation reads it. */
+/* Computes gradients. `in_delta` may be null; `beta_delta` and `gamma_delta` only if the layer has no beta or gamma.
+   `out` is the output of the forward call, and is only read if the layer has an activation. */
 VELT_API int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                                        const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                                        const void* out, size_t out_stride,

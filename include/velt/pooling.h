@@ -1,4 +1,4 @@
-/* Pooling over windows of images. */
+/* Pooling layers for images. */
 #ifndef VELT_POOLING_H
 #define VELT_POOLING_H
 
@@ -9,39 +9,42 @@
 extern "C" {
 #endif
 
-/* Among the flags of a layer's parameters: refuse windows that have no kernel of their own. */
+/* Flag of filter_parameters: creation fails unless kernel_width is 2 to 4 and stride_x is 1 or 2. For other windows
+   there is no optimized kernel. */
 enum { VELTFlagsRefuseSlowPath = 0x10000 };
 
 typedef uint32_t VELTPoolingFunction;
 enum {
-  VELTPoolingFunctionMax = 0,              /* leaves out each NaN */
-  VELTPoolingFunctionAvgI = 1,             /* averages count the padding, unless a side of the window exceeds 16 */
-  VELTPoolingFunctionAvgE = 2,             /* averages of what lies inside the image */
-  VELTPoolingFunctionUnMax = 3,            /* puts maxima back to their places; everything else is 0 */
-  VELTPoolingFunctionL2 = 4                /* the root of the summed squares */
+  VELTPoolingFunctionMax = 0,              /* ignores NaN */
+  VELTPoolingFunctionAvgI = 1,             /* average that counts the padding, unless a side of the window exceeds 16 */
+  VELTPoolingFunctionAvgE = 2,             /* average of the elements inside the image */
+  VELTPoolingFunctionUnMax = 3,            /* unpooling: writes maxima back to their indices, and 0 elsewhere */
+  VELTPoolingFunctionL2 = 4                /* square root of the sum of squares */
 };
 
-/* Images in planes (VELTDataLayoutImageCHW: width, height, channels) of fp32, fp16 or bf16; gradients of fp32 or
-   bf16. */
+/* Images are VELTDataLayoutImageCHW, with sizes width, height and channels, in fp32, fp16 or bf16. Gradients are fp32
+   or bf16. */
 typedef struct pooling_layer_parameters {
-  VELTNDArrayDescriptor i_desc, o_desc;    /* their data is not used */
-  VELTNDArrayDescriptor bias;              /* one value per channel, always copied; no data: no bias */
+  VELTNDArrayDescriptor i_desc, o_desc;    /* data pointers are not used */
+  VELTNDArrayDescriptor bias;              /* one value per channel, always copied; null data: no bias */
   VELTActivation activation;
   VELTPoolingFunction pooling_function;
   uint64_t kernel_width, kernel_height;
-  uint64_t stride_x, stride_y;             /* 0 is read as 1 */
-  uint64_t dilation_x, dilation_y;         /* of Max and UnMax; 0 is read as 1 */
+  uint64_t stride_x, stride_y;             /* 0 counts as 1 */
+  uint64_t dilation_x, dilation_y;         /* for Max and UnMax; 0 counts as 1 */
   uint64_t padding_x, padding_y;           /* on both sides */
-  uint64_t pad[4];                         /* left, right, top, bottom: read only if both of those are 0 */
+  uint64_t pad[4];                         /* left, right, top, bottom; only read if padding_x and padding_y are 0 */
 } pooling_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer,
                                                  const filter_parameters* parameters);
 
-/* Besides VELTFilterApplyBatch, these write or read the place of each maximum: its distance from the first element of
-   the plane, unsigned, of 64 bits where no type is asked for. `indices` may be null; they lie as the pooled elements
-   do, with the same distances between rows and planes. The sizes of `bias_delta` are written. Windows that see nothing
-   but padding have a place outside of the plane. */
+/* Max pooling that also returns the index of each maximum, and unpooling with these indices. VELTPoolingFunctionMax
+   writes `indices`, unless it is null; VELTPoolingFunctionUnMax reads them. An index is the offset of the maximum from
+   the first element of its channel in the unpooled image. If a window covers only padding, the index is out of range.
+   `indices` has the shape and strides of the pooled image, and elements of type uint64. The Ex functions also accept
+   uint32: set `indices_data_type` to VELTDataTypeUInt32 or VELTDataTypeUInt64.
+   If `bias_delta` isn't null, its data receives the gradient of the bias, and size[0] the number of channels. */
 VELT_API int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                          void* out, size_t out_stride, void* indices, size_t indices_stride);
 VELT_API int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -61,7 +64,7 @@ VELT_API int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t bat
                                                    VELTDataType indices_data_type, const void* indices,
                                                    size_t indices_stride);
 
-/* The first generation of the interface. */
+/* Legacy interface, kept for existing programs. New ones use VELTFilterCreateLayerPooling. */
 typedef struct legacy_pooling_parameters {
   uint64_t stride_x, stride_y;
   uint64_t padding_x, padding_y;

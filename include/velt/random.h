@@ -1,5 +1,5 @@
-/* Random numbers, dropout and Gumbel noise. The same seed gives the same numbers on every processor and for any number
-   of threads. */
+/* Random numbers, dropout and Gumbel noise. A seed gives the same numbers on every processor and for any number of
+   threads. */
 #ifndef VELT_RANDOM_H
 #define VELT_RANDOM_H
 
@@ -10,14 +10,17 @@ extern "C" {
 #endif
 
 typedef struct dropout_layer_parameters {
-  VELTNDArrayDescriptor i_desc, o_desc; /* of one item: fp32, fp16 or bf16, alike; both calls may work in place */
-  float rate;                           /* elements become 0 with this probability; the others grow by 1 / (1 - rate) */
+  VELTNDArrayDescriptor i_desc, o_desc; /* one batch item: same sizes and type (fp32, fp16 or bf16). Forward and
+                                           backward calls may work in place */
+  float rate;                           /* probability that an element is zeroed; the rest is scaled by 1 / (1 -
+                                           rate) */
   uint32_t seed;
-  uint8_t shared_axes_mask;             /* bit k: what differs only along size[k] shares its fate; a row-major matrix
-                                           has the two bits the other way round */
+  uint8_t shared_axes_mask;             /* bit k: elements that differ only in their index along size[k] are dropped
+                                           together. For a VELTDataLayoutRowMajorMatrix, bits 0 and 1 are swapped */
 } dropout_layer_parameters;
 
-/* A generator. Calls with the same one wait for each other. */
+/* A random number generator. Its state can be saved in a buffer of VELTRandomGeneratorStateSize bytes, and restored.
+   Calls from several threads are serialized. */
 typedef void* VELTRandomGenerator;
 typedef uint32_t VELTRandomGeneratorMethod;
 enum {
@@ -33,35 +36,39 @@ VELT_API size_t VELTRandomGeneratorStateSize(VELTRandomGenerator generator);
 VELT_API int VELTRandomGeneratorGetState(VELTRandomGenerator generator, size_t size, void* state);
 VELT_API int VELTRandomGeneratorSetState(VELTRandomGenerator generator, size_t size, const void* state);
 
-/* Fills answer -1, with nothing written and nothing drawn, for a range or a type that they don't take. Integers lie
-   below `high`, and below the largest value of their type. For fp16 and bf16, both parameters must be numbers that the
-   type holds exactly. */
+/* Fill a tensor with random numbers, and return 0 on success. VELTRandomFillUniformInt takes integers of 8 to 64 bits,
+   and draws from `low` to `high` - 1, but never the largest value of the type. The other functions take fp32, fp16 and
+   bf16; the parameters of the distribution must be exactly representable in this type. `low` must be less than `high`,
+   and `standard_deviation` positive. An invalid call returns -1 and changes neither tensor nor generator. */
 VELT_API int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float low,
                                         float high);
 VELT_API int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
                                       int64_t high);
 VELT_API int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float mean,
                                        float standard_deviation);
-/* Rows of choices, from rows of probabilities or logits that need not add up to 1. Both have one floating-point type,
-   to which choices are rounded: fp16 tells 2049 classes apart, bf16 only 257. Both are vectors, last-major or
-   first-major, and rows lie along the fastest dimension. */
+/* Samples class indices from categorical distributions: each row of `out` from the probabilities or logits in the same
+   row of `probabilities`, which need not be normalized. Both tensors have the same floating-point type, to which the
+   indices are rounded: fp16 distinguishes 2049 classes, bf16 only 257. They also have the same layout:
+   VELTDataLayoutVector, LastMajor or FirstMajor. Rows extend along the contiguous dimension. */
 VELT_API int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                             const VELTNDArrayDescriptor* probabilities, bool are_logits);
 
-/* Gradients meet the decisions of the forward calls, in their order, so that each of these needs a backward call. Where
-   none follows, as in a validation, leave the layer out, or set its rate to 0 for that time (VELTGetPointer). */
+/* Creates a dropout layer. Backward calls repeat the random decisions of the forward calls in the same order, so each
+   forward call needs a backward call. For validation, skip the layer or set its rate to 0 (see VELTGetPointer). */
 VELT_API VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer,
                                                  const filter_parameters* parameters);
 
-/* Adds Gumbel noise to K values and writes S times which of them became the largest; K where none is a number. The
-   first `noise_size` numbers, a power of two from 16 on, are kept in `noise` and used again. `counter` begins at 0 and
-   says how many are there. Both may be null. Noise is -log(-log(alpha * u + beta)) of uniform numbers u: pass 1 and 0
-   for Gumbel's own. */
+/* Draws S samples from the categorical distribution with the K logits `input` (Gumbel-max trick): for each sample, adds
+   Gumbel noise to the logits, and writes the index of the largest sum to `output`, or K if all sums are NaN or
+   -infinity. The noise is -log(beta - log(alpha * u + beta)) for uniform u; standard Gumbel noise has alpha 1 and beta
+   0. `noise` caches the first `noise_size` noise values, a power of two from 16 on. Once the cache is full, later noise
+   is read from random positions in it. `counter` is the number of cached values, 0 at first. To cache nothing, pass
+   null for `noise` or `counter`. */
 VELT_API int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* noise, uint64_t* counter,
                            float alpha, float beta, size_t noise_size);
-/* The source of this noise, and of the dropout of LSTMs, is the process's own, and begins with a number from rand().
-   Its state can't be saved: to go on with a stored training as if it had never stopped, give it a seed before every
-   step, such as the step's number times 0x100000001: after seeds below 2^32 the first noise is nearly the same. */
+/* Seeds the generator of Gumbel noise and of LSTM dropout. The process has only one such generator, first seeded by
+   rand(). Its state can't be saved. To resume a training exactly, seed it before every step, for example with the
+   number of the step times 0x100000001: after seeds below 2^32 the first noise values are nearly the same. */
 VELT_API void VELTInitGumbel(uint64_t seed);
 
 #ifdef __cplusplus

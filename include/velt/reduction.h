@@ -1,4 +1,4 @@
-/* Reductions, and the largest elements. */
+/* Reductions along dimensions, and top K. */
 #ifndef VELT_REDUCTION_H
 #define VELT_REDUCTION_H
 
@@ -12,13 +12,13 @@ typedef uint32_t VELTReductionFunction;
 enum {
   VELTReductionMax = 0,
   VELTReductionMin = 1,
-  VELTReductionArgMax = 2,        /* the place of the first largest element, along one dimension */
+  VELTReductionArgMax = 2,        /* index of the first largest element, along one dimension */
   VELTReductionArgMin = 3,
   VELTReductionMean = 4,
-  VELTReductionMeanNonZero = 5,   /* the sum divided by the number of weights that are not 0 */
+  VELTReductionMeanNonZero = 5,   /* the sum divided by the number of non-zero weights */
   VELTReductionSum = 6,
   VELTReductionSumSquare = 7,
-  VELTReductionSumLog = 8,        /* of x + epsilon */
+  VELTReductionSumLog = 8,        /* sum of log(x + epsilon) */
   VELTReductionL1Norm = 9,
   VELTReductionAny = 10,          /* 1 if some element is not 0 */
   VELTReductionAll = 11,          /* 1 if no element is 0 */
@@ -28,12 +28,12 @@ enum {
   VELTReductionLogSum = 16
 };
 
-/* The output has the input's dimensions, with size 1 where elements are reduced. Weights have the input's shape and
-   type, and multiply its elements first; without data there are none. Input and output are both fp32, fp16, bf16 or
-   int32. But:
-     an fp16 input may have an fp32 output, but not for max, min, any and all;
-     argmax and argmin turn fp32 and fp16 into fp32, int32, int64 or uint16, bf16 and int32 into int32 or uint16;
-     any and all serve fp32, fp16 and bool, either to itself or to bool, and bool to all of these. */
+/* The output has as many dimensions as the input, with size 1 where elements are reduced. Weights have the shape and
+   type of the input, and are multiplied with it first; null data: no weights. Input and output are both fp32, fp16,
+   bf16 or int32. Exceptions:
+     fp16 can be reduced to fp32, except by max, min, any and all;
+     argmax and argmin return int32 or uint16, for fp32 and fp16 also fp32 or int64;
+     any and all take fp32, fp16 and bool. They return the same type or bool, and for bool also fp32 or fp16. */
 typedef struct {
   VELTNDArrayDescriptor i_desc, o_desc, w_desc;
   VELTReductionFunction function;
@@ -42,16 +42,19 @@ typedef struct {
 
 VELT_API VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
                                                    const filter_parameters* parameters);
-/* Once, without a filter, on the data of the layer's descriptors. */
+/* Reduces i_desc.data to o_desc.data without creating a layer. Returns 0 on success. */
 VELT_API int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters);
 
-/* The K largest elements along an axis, and where they were unless `best_indices` is null. Axis 0 of a
-   VELTDataLayoutRowMajorMatrix counts its rows. */
+/* Finds the K largest elements along an axis, the largest first, and their indices unless `best_indices` is null. Both
+   outputs have the sizes of the input, but K along the axis. `best_values` has the type of the input, indices are int32
+   or uint16. `axis` k is the dimension of size[k]. Exception: in a VELTDataLayoutRowMajorMatrix, axis 0 is that of
+   size[1], and axis 1 that of size[0]. Strides count elements from one batch item to the next. Returns 0 on success. */
 VELT_API int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                                  size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                                  size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
                                  size_t best_indices_batch_stride, const filter_parameters* parameters);
-/* Whether each of some places holds one of the K largest elements. */
+/* For each column of elements along the axis, tests whether the element at the index in `test_indices` is among the K
+   largest of the column. `test_indices` (int32) and `output` (boolean) have the shape of the input without the axis. */
 VELT_API int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                                    size_t input_batch_stride, const VELTNDArrayDescriptor* test_indices,
                                    size_t test_indices_batch_stride, const VELTNDArrayDescriptor* output,

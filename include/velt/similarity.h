@@ -1,4 +1,4 @@
-/* How alike the vectors of two sets are. */
+/* Pairwise similarities between two sets of vectors. */
 #ifndef VELT_SIMILARITY_H
 #define VELT_SIMILARITY_H
 
@@ -11,15 +11,15 @@ extern "C" {
 typedef int32_t VELTSimilarityFunction;
 enum {
   VELTSimilarityFunctionDotProduct = 0,
-  VELTSimilarityFunctionCosine = 1,              /* NaN beside a vector of zeros */
+  VELTSimilarityFunctionCosine = 1,              /* NaN if one of the vectors is zero */
   VELTSimilarityFunctionEuclideanDistance = 2
 };
 
-/* similarities[i * y_count + j] compares vector i of x with vector j of y; vectors are dense, one behind the other, and
-   of fp32, other types are refused.
+/* Writes the similarity of vector i of `x_data` and vector j of `y_data` to similarities[i * y_count + j]. `x_data` and
+   `y_data` are contiguous rows of vector_length fp32 elements; other types are an error.
 
-   The caller brings the workspace. With `workspace_size` the call only stores the size in bytes that it needs, and reads
-   none of the data. 0 for success. */
+   The caller provides `workspace`. To get its size in bytes, pass a pointer as `workspace_size`: the call then only
+   writes the size there, and reads no data. To compute, pass null as `workspace_size`. Returns 0 on success. */
 VELT_API int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_length, const void* x_data,
                                      const void* y_data, void* similarities, VELTSimilarityFunction similarity_function,
                                      VELTDataType data_type, uint64_t* workspace_size, void* workspace);

@@ -1,4 +1,5 @@
-/* Weights that are mostly zero. A layer runs faster, and needs less memory, with a block that holds the others. */
+/* Sparse weights. If most weights are zero, layers that store only the non-zero ones are faster and need less
+   memory. */
 #ifndef VELT_SPARSE_H
 #define VELT_SPARSE_H
 
@@ -9,52 +10,56 @@
 extern "C" {
 #endif
 
-/* In the flags of parameters: sums of 16-bit elements are kept in 16 bits, and so are sparse weights. */
+/* Flag of filter_parameters: 16-bit elements are accumulated in 16 bits, and sparse fp16 weights stay fp16. */
 enum { VELTFlagsNarrowSums = 0x300000 };
 
-/* A matrix of fp16 blocks, most of which are missing. Blocks have 4 x 4 elements or 16 x 1. Row i of blocks holds the
-   blocks row_offsets[i] to row_offsets[i + 1] - 1, and block k stands in column column_indices[k] of blocks. */
+/* A block-sparse matrix, which stores only blocks with non-zero elements. All blocks have 4 x 4 or all have 16 x 1 fp16
+   elements. As in the CSR format, row i of blocks consists of the blocks row_offsets[i] to row_offsets[i + 1] - 1, and
+   block k is in column column_indices[k] of blocks. */
 typedef struct block_sparse_matrix {
   VELTDataLayout layout;                   /* VELTDataLayoutBlockSparseMatrix */
   uint32_t rows, columns;                  /* outputs and inputs of the layer */
   uint32_t block_rows, block_cols;
-  const uint32_t* row_offsets;             /* one more than there are rows of blocks */
+  const uint32_t* row_offsets;             /* one entry more than rows of blocks */
   const uint16_t* column_indices;
-  const void* data;                        /* block after block, each row by row */
+  const void* data;                        /* the blocks, one after another, each in row-major order */
   VELTDataType data_type;                  /* VELTDataTypeFloat16 */
   uint32_t reserved[7];
 } block_sparse_matrix;
 
-/* Vectors: fp16 inputs, and fp16 or fp32 outputs. */
+/* A fully connected layer with block-sparse weights. Input vectors are fp16, output vectors fp16 or fp32. */
 typedef struct sparse_fully_connected_layer_parameters {
   VELTNDArrayDescriptor i_desc;
-  block_sparse_matrix weights;             /* its arrays and the bias stay with the caller while the layer lives */
+  block_sparse_matrix weights;             /* owned by the caller, like the bias; must stay valid as long as the
+                                              layer */
   VELTNDArrayDescriptor o_desc;
-  VELTNDArrayDescriptor bias;              /* one value per output; no data: no bias */
+  VELTNDArrayDescriptor bias;              /* one value per output; null data: no bias */
   VELTActivation activation;
 } sparse_fully_connected_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connected_layer_parameters* layer,
                                                               const filter_parameters* parameters);
 
-/* What is known of the weights. */
+/* Hints for the encoding of sparse weights. */
 typedef struct {
-  uint64_t flags;               /* bit 0: convolutions will meet images of other sizes */
+  uint64_t flags;               /* bit 0: a convolution must also support other image sizes */
   uint64_t reserved;
-  uint32_t structure;           /* 2: the weights of fully connected layers were pruned in blocks of 4 by 4 */
+  uint32_t structure;           /* 2: the weights of a fully connected layer were pruned in blocks of 4 x 4 */
   uint32_t target;
 } sparsity_options;
 
-/* Turn the weights of a fully connected layer into a block, which `out` describes afterwards: it can stand for the
-   dense ones in fully_connected_layer_parameters, where it must lie until the layer is made. Without data in `out` the
-   block is allocated with the functions of the parameters, or by posix_memalign; the caller frees it. Otherwise it is
-   written there, and there must be room for it. A call without data tells its bytes in stride[0]; they may be more than
-   the dense weights have, above all where those have 8 or 16 bits.
-   Weights may be dense, or their non-zero values with pairs of places (input, output; the other way round for a
-   column-major shape), or with places and the end of each row, behind a first entry that isn't read. Options, workspace
-   and parameters may be null. With VELTFlagsNarrowSums in the parameters, fp16 weights stay so, else they become fp32.
-   `batch_size` is the number of rows that the layer will mostly see. 0; -1 for weights that are not worth it, and, after
-   a message, for failures. */
+/* Encode the weights of a fully connected layer into a sparse block. `out` then describes this block, and can replace
+   w_desc in fully_connected_layer_parameters. The block must stay valid until the layer is created, or as long as the
+   layer with VELTFlagsUseClientPtr.
+   If out->data is null, the block is allocated with parameters->allocate or posix_memalign, and the caller frees it.
+   Otherwise it is written to out->data, which must be large enough. out->stride[0] receives the size of the block in
+   bytes. It can exceed that of the dense weights, especially for weights of 8 or 16 bits.
+   VELTNDArrayFullyConnectedSparsify takes dense weights, the COO and CSR functions take non-zero `values`. COO
+   `indices` are a pair (input, output) for each value, or (output, input) if `shape` is column-major. CSR has the
+   column of each value and the end of each row; the first entry of `row_starts` is ignored. `options`, `workspace` and
+   `parameters` may be null. fp16 weights become fp32, unless `parameters` has VELTFlagsNarrowSums. `batch_size` is the
+   usual number of rows per call of the layer.
+   Return 0, or -1 if the weights aren't sparse enough or after an error, which is logged. */
 VELT_API int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters);

@@ -1,4 +1,4 @@
-/* Tensors permuted, padded, repeated, gathered and scattered. */
+/* Permuting, padding, tiling, gathering, scattering and shuffling tensors. */
 #ifndef VELT_TENSORS_H
 #define VELT_TENSORS_H
 
@@ -17,27 +17,30 @@ typedef struct {
 
 VELT_API VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer,
                                                  const filter_parameters* parameters);
-/* The gradient of the input, from that of the output. */
+/* Computes `in_delta`, the gradient of the input, from `out_delta`, the gradient of the output. */
 VELT_API int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                                  const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                                  const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
-/* What a border holds, for a row a b c with two elements on either side: a constant; c b a b c b a; b a a b c c b. */
+/* Content of the border. For a row a b c with two elements on either side: x x a b c x x with a constant x; c b a b c b
+   a if reflected; b a a b c c b if symmetric. */
 typedef uint32_t VELTPaddingMode;
 enum { VELTPaddingModeConstant, VELTPaddingModeReflect, VELTPaddingModeSymmetric };
 
-/* For vectors, images, column-major matrices, weights OIHW and last-major tensors, of up to 4 dimensions. */
+/* Supported are LastMajor layouts, vectors, images, VELTDataLayoutColumnMajorMatrix and
+   VELTDataLayoutConvolutionWeightsOIHW, of up to 4 dimensions. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor o_desc;
-  uint64_t padding_size[8][2]; /* before and after each dimension */
+  uint64_t padding_size[8][2]; /* elements added before and after each dimension */
   VELTPaddingMode padding_mode;
-  uint32_t padding_value;      /* the bits of an element */
+  uint32_t padding_value;      /* bit pattern of the element that fills a constant border */
 } padding_layer_parameters;
 VELT_API VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer,
                                                  const filter_parameters* parameters);
 
-/* Repeats the input until it fills the output. The gradient of an element is the sum of its copies' ones. */
+/* VELTTile repeats the input until it fills the output. VELTTileBackward sums the gradients of all copies of an
+   element. Return 0 on success. */
 VELT_API int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                       const filter_parameters* parameters);
 VELT_API int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta);
@@ -52,12 +55,15 @@ enum {
   VELTScatterModeMin,
   VELTScatterModeUpdate = 15
 };
-/* Indices name places along the axis of the tensor that is read from (gather) or written to (scatter): whole slices, or
-   single elements when there is an index for each. The ND functions take tuples, in the last dimension of the indices.
-   Integers stand for what their data_scale and data_bias say; those that a vector of indices or tuples replace are plain
-   numbers.
-   0; -1001 for a mode other than add and update, -1002 to -1004 for tensors, shapes and types that don't fit, -1005 for
-   an index outside, when others may have been served. Axis 0 of a VELTDataLayoutRowMajorMatrix counts its rows. */
+/* VELTGather copies the slices of `in` at `indices` along `axis` to `out`. VELTScatter writes the slices of `in` to
+   `out` at `indices`, or adds them. If `indices` has the shape of `out` (gather) or `in` (scatter), each index selects
+   one element instead of a slice. `axis` k is the dimension of size[k], but in a VELTDataLayoutRowMajorMatrix, axis 0
+   is that of size[1], and axis 1 that of size[0]. In the ND functions, the last dimension of `indices` holds tuples:
+   element i of a tuple is an index into dimension i.
+   Integers are converted by data_scale and data_bias. Exception: with a vector of indices or with tuples, integers that
+   are overwritten receive unscaled values: integers as they are, and floating-point values truncated.
+   Return 0 on success, -1001 for a mode other than add and update, -1002 to -1004 for tensors, shapes or types that
+   don't match, and -1005 for an index out of range; some elements may then have been written already. */
 VELT_API int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                         const VELTNDArrayDescriptor* out, const filter_parameters* parameters);
 VELT_API int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
@@ -68,8 +74,9 @@ VELT_API int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDesc
 VELT_API int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                            const VELTNDArrayDescriptor* out, const filter_parameters* parameters);
 
-/* Channels become blocks of pixels, in the order (c, y, x) or (y, x, c), and back. For first-major tensors of 3 to 5
-   dimensions and last-major ones of 4 or 5, not for VELTDataLayoutImageCHW; sizes from the rank on must be 0. */
+/* PixelShuffle and DepthToSpace move channels into blocks of pixels, PixelUnshuffle and SpaceToDepth do the reverse.
+   PixelShuffle and PixelUnshuffle order channels as (c, y, x), DepthToSpace and SpaceToDepth as (y, x, c). Layouts are
+   FirstMajor of 3 to 5 dimensions or LastMajor of 4 or 5, not images; size[] must be 0 beyond the rank. */
 typedef uint32_t VELTShuffleType;
 enum {
   VELTShuffleTypePixelShuffle,
@@ -80,7 +87,8 @@ enum {
 VELT_API int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                          const filter_parameters* parameters);
 
-/* Keeps a band around the diagonal of every matrix; a negative count keeps that whole side. `out` may be `in`. */
+/* Copies the diagonal of every matrix with `lower` subdiagonals and `upper` superdiagonals, and sets all other elements
+   to 0. A negative count keeps all of them. `out` may alias `in`. Returns 0 on success. */
 VELT_API int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                           const filter_parameters* parameters);
 

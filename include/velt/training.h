@@ -1,4 +1,4 @@
-/* Losses, optimizers, and what keeps gradients in bounds. Everything here runs on the calling thread. */
+/* Losses, optimizers, and clipping of gradients. All functions run on the calling thread only. */
 #ifndef VELT_TRAINING_H
 #define VELT_TRAINING_H
 
@@ -16,62 +16,71 @@ enum {
   VELTLossFunctionSigmoidCrossEntropy = 2,
   VELTLossFunctionMeanSquareError = 3,
   VELTLossFunctionHuber = 4,
-  VELTLossFunctionYolo = 5,                    /* fp32, reduced to a sum, without a backward call */
+  VELTLossFunctionYolo = 5,                    /* only fp32 and VELTLossReductionSum; no backward call */
   VELTLossFunctionLog = 6,
   VELTLossFunctionCosineDistance = 7,
   VELTLossFunctionHinge = 8,
   VELTLossFunctionMeanAbsoluteError = 9,
-  VELTLossFunctionCategoricalCrossEntropy = 10 /* of probabilities */
+  VELTLossFunctionCategoricalCrossEntropy = 10 /* takes probabilities, not logits */
 };
 
 typedef uint32_t VELTLossReduction;
 enum {
   VELTLossReductionNone = 0,
   VELTLossReductionSum = 1,
-  VELTLossReductionWeightedMean = 2,           /* divided by the sum of the weights */
+  VELTLossReductionWeightedMean = 2,           /* weighted sum / sum of the weights */
   VELTLossReductionMean = 3,
-  VELTLossReductionNonZeroWeightMean = 4       /* divided by how many weights are not 0 */
+  VELTLossReductionNonZeroWeightMean = 4       /* weighted sum / number of non-zero weights */
 };
 
 typedef struct loss_layer_parameters {
   VELTLossFunction function;
-  VELTNDArrayDescriptor i_desc; /* of one item: packed, fp32 or bf16. Classes are a vector, or lie on size[2], which
-                                   must then be the slowest dimension */
-  VELTNDArrayDescriptor o_desc; /* of the same type. One element; without a reduction as many as there are, or 0 */
+  VELTNDArrayDescriptor i_desc; /* one batch item: contiguous, fp32 or bf16. Classes are the elements of a vector, or
+                                   lie along size[2], which must then be the slowest dimension */
+  VELTNDArrayDescriptor o_desc; /* the loss, in the type of i_desc. size[0] is 1; without a reduction the number of
+                                   losses, or 0 */
   VELTLossReduction reduction;
-  float label_smoothing; /* of softmax and sigmoid cross entropy; the threshold of Huber's and of YOLO's box sizes */
+  float label_smoothing; /* for softmax and sigmoid cross entropy. Huber's loss and the box sizes of YOLO use this field
+                            as the threshold of Huber's loss */
 
-  /* YOLO only; other losses may end their record above. An item is a grid of cells with `num_anchors` boxes each, and a
-     box is x, y, width, height, whether there is an object, and the classes. Of the input, a sigmoid gives the centre
-     within its cell, exp the size in anchors; the rest are logits. Labels are the numbers themselves, sizes in the unit
-     of the anchors, and 1 for an object. The first box of a cell tells where its object lies; the last two parts are
-     read in each box. Losses of places, sizes and classes are means over those boxes of the batch that learn them; that
-     of objects is a sum over the batch, divided by the cells of an item: its scales depend on the batch's size. */
+  /* For YOLO only; other losses don't read the fields from here on. An item is a grid of cells with `num_anchors` boxes
+     each. A box is x, y, width, height, objectness and the classes. In the input, x and y are passed through a sigmoid
+     to give the centre within the cell, width and height through exp to give the size relative to the anchor; the rest
+     are logits. Labels are the values themselves: sizes in the unit of the anchors, objectness 1 for an object. The
+     object's position and size are read from the first box of its cell, objectness and classes from each box.
+     The losses of positions, sizes and classes are means over the boxes of the batch that predict an object. The loss
+     of objectness is summed over the batch and divided by the number of cells in one item, so its scales depend on the
+     batch size. */
   uint64_t grid_columns, grid_rows;
   uint64_t num_anchors;
-  uint64_t anchor_box_size;                    /* 5 and the number of classes */
-  bool rescore;                                /* boxes learn how well they fit their object, instead of 1 */
+  uint64_t anchor_box_size;                    /* 5 + the number of classes */
+  bool rescore;                                /* the target of objectness is the IoU with the object, instead of 1 */
   float scale_xy, scale_wh, scale_object, scale_no_object, scale_classification;
-  float object_minimum_iou;                    /* anchors that overlap an object by more, or the best, learn its box */
-  float no_object_maximum_iou;                 /* those that do by less learn that there is none */
-  const float* anchors;                        /* a width and a height for each; they stay with the caller, who keeps
-                                                  them as long as the layer */
+  float object_minimum_iou;                    /* anchors with a larger IoU, or else the best one, predict the object */
+  float no_object_maximum_iou;                 /* anchors with a smaller IoU predict that there is no object */
+  const float* anchors;                        /* width and height of each anchor. Owned by the caller, and must stay
+                                                  valid as long as the layer */
 } loss_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const filter_parameters* parameters);
 
-/* The loss of a batch, and its gradient in the same pass unless `in_delta` is null. Labels, weights, losses and
-   gradients have the type of the input. Weights: none, one, one for each item, or one for each element, packed. Without
-   a reduction, losses of elements lie `in_stride` apart from one item to the next, as the inputs do; losses of
-   positions, those of the two cross entropies over classes, are packed. But in a vector, the categorical one takes each
-   element for a position. Losses of cosine distance are the products that it takes from 1; weights multiply these, so
-   that an item with a weight of 0 counts as 1.
+/* VELTLossFilterApplyBatch writes the loss of a batch to `out` and, unless `in_delta` is null, the gradient of the
+   input to `in_delta`. VELTLossFilterApplyBackwardBatch only computes this gradient, multiplied by `out_delta`, the
+   gradient of the loss. The data of `in_delta` may alias `in`. Labels, weights, losses and gradients have the type of
+   the input. `weights` has `weights_size` contiguous elements: 0, 1, one per batch item, or one per element of the
+   batch.
 
-   The gradient of softmax cross entropy takes the labels of a position to add up to 1. One that has none is left out by
-   a weight of 0. Any gradient may take the place of the input.
+   Without a reduction, most functions write a loss per element, with `in_stride` elements from one batch item to the
+   next, as in the input. Softmax and categorical cross entropy write a loss per position, all contiguous. A position is
+   a vector, or a pixel with its classes along size[2]; for categorical cross entropy, it is each element of a vector.
+   Cosine distance writes the products of inputs and labels, whose sum is otherwise subtracted from 1. Weights multiply
+   these products, so an item with weight 0 has the cosine distance 1.
 
-   The mean and the weighted mean also divide by the elements of an item, but for cosine distance and softmax cross
-   entropy. Of the latter they divide the gradient by the positions, though not the loss. */
+   The gradient of softmax cross entropy assumes that the labels of a position add up to 1. Give positions without
+   labels a weight of 0.
+
+   Mean and weighted mean also divide by the number of elements in an item. Exceptions are cosine distance, and softmax
+   cross entropy, where they divide only the gradient, by the number of positions. */
 VELT_API int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       const void* labels, size_t labels_stride, const void* weights,
                                       size_t weights_size, void* out, const VELTNDArrayDescriptor* in_delta,
@@ -87,12 +96,13 @@ VELT_API int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
 typedef uint32_t VELTOptimizerFunction;
 enum {
   VELTOptimizerFunctionSGD = 1,                /* optimizer_sgd_fields */
-  VELTOptimizerFunctionAdam = 2,               /* optimizer_adam_fields, up to 6 */
+  VELTOptimizerFunctionAdam = 2,               /* optimizer_adam_fields, like all Adam functions */
   VELTOptimizerFunctionRMSProp = 3,            /* optimizer_rmsprop_fields */
   VELTOptimizerFunctionAdamW = 4,              /* with decoupled weight decay */
   VELTOptimizerFunctionAdamAMSGrad = 5,
   VELTOptimizerFunctionAdamWAMSGrad = 6,
-  VELTOptimizerFunctionSGDWithClipping = 7,    /* the same six again, with the clipping records */
+  VELTOptimizerFunctionSGDWithClipping = 7,    /* functions 7 to 12 are 1 to 6 with clipping; their structs are
+                                                  optimizer_sgd_clipping_fields etc. */
   VELTOptimizerFunctionAdamWithClipping = 8,
   VELTOptimizerFunctionRMSPropWithClipping = 9,
   VELTOptimizerFunctionAdamWWithClipping = 10,
@@ -104,13 +114,13 @@ enum { VELTOptimizerRegularizationNone = 0, VELTOptimizerRegularizationL1 = 1, V
 enum {
   VELTOptimizerClippingNone = 0,
   VELTOptimizerClippingByValue = 1,
-  VELTOptimizerClippingByNorm = 2,             /* of each gradient */
-  VELTOptimizerClippingByGlobalNorm = 3        /* of all of them: `global_norm`, or computed when that is 0. SGD always
-                                                  computes it in a step with a single parameter */
+  VELTOptimizerClippingByNorm = 2,             /* by the norm of each gradient */
+  VELTOptimizerClippingByGlobalNorm = 3        /* by the norm of all gradients together: `global_norm`, or computed if
+                                                  this field is 0. SGD with a single parameter always computes it */
 };
 
-/* Gradients are clipped, then multiplied by `gradient_scale`, which is 1 as a rule and must not be left out, then
-   regularized. */
+/* Gradients are clipped, then multiplied by `gradient_scale`, then regularized. `gradient_scale` must be set, usually
+   to 1. */
 typedef struct optimizer_sgd_fields {
   float learning_rate, momentum;
   float gradient_scale, regularization_scale;
@@ -118,14 +128,14 @@ typedef struct optimizer_sgd_fields {
   float clip_min, clip_max;
   bool nesterov;
   int32_t regularization_kind;
-  int32_t momentum_variant;                    /* 0: the velocity holds steps; 1: gradients; 2: steps, or gradients for
-                                                  nesterov */
+  int32_t momentum_variant;                    /* what the velocity accumulates. 0: steps, including the learning rate;
+                                                  1: gradients; 2: steps, but gradients if `nesterov` is set */
 } optimizer_sgd_fields;
 
 typedef struct optimizer_adam_fields {
   float learning_rate, beta1, beta2;
-  float time_step;                             /* 1 at first; the caller counts */
-  float epsilon;                               /* joins the root of the second moment before that is corrected */
+  float time_step;                             /* 1 in the first step; the caller increments it */
+  float epsilon;                               /* added to the root of the second moment, before its bias correction */
   float gradient_scale, regularization_scale;
   bool clip_gradients;
   float clip_min, clip_max;
@@ -166,31 +176,36 @@ typedef struct optimizer_rmsprop_clipping_fields {
   float clip_min, clip_max, max_norm, global_norm;
 } optimizer_rmsprop_clipping_fields;
 
-/* One step: updates parameters and accumulators in place. The function decides which record `fields` points to.
-   Tensors are packed, of fp32, fp16 or bf16, a gradient and the accumulators shaped as their parameter; describe those
-   in the layouts of attention and recurrent layers as vectors. `accumulators` lists them kind after kind, each for all
-   parameters:
+/* Runs one optimizer step: updates parameters and accumulators in place. Returns 0 on success; if a parameter is
+   rejected, those before it have been updated. `function` determines which struct `fields` points to (see
+   VELTOptimizerFunction). Tensors are contiguous, in fp32, fp16 or bf16. The gradient and the accumulators of a
+   parameter have its shape. Describe tensors in the layouts of attention and recurrent layers as vectors.
+   Accumulators hold the state of the optimizer between steps. The caller allocates them, and fills them with zeros
+   before the first step. `accumulators` lists those of the first kind for all parameters, then those of the second
+   kind, and so on:
      SGD with momentum  velocities
      Adam               first moments, second moments, and with AMSGrad their maxima
-     RMSProp            mean squares, mean gradients where centered, and with momentum velocities, which hold steps */
+     RMSProp            mean squares; mean gradients if centered; with momentum velocities, which accumulate steps */
 VELT_API int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,
                                VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
                                VELTNDArrayDescriptor** accumulators);
 
 /* --- Clipping and norms ----------------------------------------------------------------------------------------
 
-   Tensors are fp32, and `dest` may be `src` where it has its shape. Bit k of `axis_flags` selects the dimension of
-   size[k], and 0 all of them; in a row-major matrix bit 0 selects that of size[1], and bit 1 that of size[0]. */
+   Tensors are fp32. `dest` may alias `src` if it has the same shape. Bit k of `axis_flags` selects the dimension of
+   size[k], and 0 selects all dimensions. For a VELTDataLayoutRowMajorMatrix, bits 0 and 1 are swapped. */
 
 VELT_API int VELTClipByValue(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, float min_value,
                              float max_value);
 VELT_API int VELTClipByNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, uint32_t axis_flags,
                             float max_norm);
-/* A global norm of 0 is computed from the tensors. */
+/* Scales all tensors by the same factor, so that the norm of all elements together is at most `max_norm`. `global_norm`
+   is this norm before the call, or 0 to compute it. */
 VELT_API int VELTClipByGlobalNorm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count,
                                   float max_norm, float global_norm);
 enum { VELTL2Norm = 1 };
-/* Norms over the selected dimensions; `dest` has the others. */
+/* VELTComputeNorm computes norms over the selected dimensions. `dest` has the remaining dimensions, or one element if
+   all are selected. VELTComputeNormBackward computes `in_delta` from `out_delta`. */
 VELT_API int VELTComputeNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, int norm_type,
                              uint32_t axis_flags);
 VELT_API int VELTComputeNormBackward(const void* in, const VELTNDArrayDescriptor* in_delta, const void* out,

@@ -1,4 +1,4 @@
-/* Tensor descriptors, element types and layouts: the vocabulary of every Velt interface. */
+/* Tensor descriptors, element types and layouts, which all other headers use. */
 #ifndef VELT_TYPES_H
 #define VELT_TYPES_H
 
@@ -10,14 +10,14 @@
 extern "C" {
 #endif
 
-/* Every function of the library is exported by this mark; nothing else is visible. SWIG doesn't read attributes. */
+/* Exports a function; symbols without it are hidden. Empty for SWIG, which can't parse attributes. */
 #ifdef SWIG
 #define VELT_API
 #else
 #define VELT_API __attribute__((visibility("default")))
 #endif
 
-/* An element type. The low 12 bits are the element's width in bits, the bits above give its class. */
+/* Element type. Bits 0 to 11 hold the width in bits, higher bits the class, such as signed integer. */
 typedef uint32_t VELTDataType;
 enum {
   VELTDataTypeFloat16 = 0x10010,
@@ -39,16 +39,19 @@ enum {
   VELTDataTypeUInt16 = 0x40010,
   VELTDataTypeUInt32 = 0x40020,
   VELTDataTypeUInt64 = 0x40040,
-  VELTDataTypeIndexed1 = 0x80001, /* indexed types look their value up in table_data */
+  VELTDataTypeIndexed1 = 0x80001, /* elements of indexed types are indices into table_data */
   VELTDataTypeIndexed2 = 0x80002,
   VELTDataTypeIndexed4 = 0x80004,
   VELTDataTypeIndexed8 = 0x80008,
   VELTDataTypeBoolean = 0x100008
 };
 
-/* A layout. Bits 16 to 19 are the rank. In a "last major" layout size[0] is the fastest dimension and
-   stride[i] belongs to size[i]. In a "first major" layout size[0] is the slowest dimension, while the
-   strides are still listed fastest first: stride[j] belongs to size[rank - 1 - j]. */
+/* Memory layout. Bits 16 to 19 hold the rank, the number of dimensions.
+   LastMajor: size[0] is the contiguous dimension (column-major or Fortran order), and stride[i] belongs to size[i]. The
+   same holds for vectors, matrices, images and weights. So a VELTDataLayoutRowMajorMatrix has the sizes {columns,
+   rows}, a VELTDataLayoutColumnMajorMatrix {rows, columns}, and an image {width, height, channels}.
+   FirstMajor: the last size is the contiguous dimension (row-major or C order, as in NumPy). Strides are listed in
+   reverse: stride[0] belongs to the last size, stride[j] to size[rank - 1 - j]. */
 typedef uint32_t VELTDataLayout;
 enum {
   VELTDataLayoutVector = 0x10000,
@@ -80,54 +83,58 @@ enum {
 
 typedef uint32_t VELTNDArrayFlags;
 enum {
-  VELTNDArrayFlagBackpropAccumulate = 1 /* a gradient adds to the buffer instead of overwriting it */
+  VELTNDArrayFlagBackpropAccumulate = 1 /* the gradient is added to the data instead of overwriting it */
 };
 
-/* A tensor in the caller's memory. */
+/* Describes a tensor in the caller's memory. */
 typedef struct {
   VELTNDArrayFlags flags;
   VELTDataLayout layout;
-  size_t size[8];               /* entries from the rank on are ignored */
-  size_t stride[8];             /* in elements; 0 is the packed default */
+  size_t size[8];               /* entries beyond the rank are ignored, unless the header of a layer gives them a
+                                   meaning */
+  size_t stride[8];             /* in elements; 0 stands for the stride of a contiguous tensor */
   void* data;                   /* the first element */
   VELTDataType data_type;
-  void* table_data;             /* what indexed types index into */
+  void* table_data;             /* lookup table of the indexed types */
   VELTDataType table_data_type;
-  float data_scale;             /* integers stand for data_scale * raw + data_bias; 0 is read as 1 */
+  float data_scale;             /* an integer q represents data_scale * q + data_bias; a scale of 0 counts as 1 */
   float data_bias;
 } VELTNDArrayDescriptor;
 
 typedef uint32_t VELTFlags;
 enum {
-  VELTFlagsUseClientPtr = 1,    /* the layer reads the caller's weights where they are, instead of a copy */
-  VELTFlagsPreallocatedMemory = 0x1000000      /* the parameters are preallocated_filter_parameters */
+  VELTFlagsUseClientPtr = 1,    /* the layer reads the caller's weights in place instead of copying them, so they must
+                                   stay valid as long as the layer */
+  VELTFlagsPreallocatedMemory = 0x1000000      /* this struct is the `base` of a preallocated_filter_parameters */
 };
 
-/* How a classic layer is made and run. All of it is optional: zeros choose the defaults. */
+/* Options of a classic layer (see velt/filter.h). For the defaults, pass a struct of zeros or a null pointer. */
 typedef struct filter_parameters {
   VELTFlags flags;
   uint64_t thread_count;        /* 0: one per core */
-  int (*allocate)(void** memory, size_t alignment, size_t size);   /* 0 is success */
-  void (*release)(void* memory);
+  int (*allocate)(void** memory, size_t alignment, size_t size);   /* sets *memory, returns 0; null: posix_memalign */
+  void (*release)(void* memory);                                   /* null: free */
 } filter_parameters;
 
-/* A block of the caller's memory. What layers take of it is free again when the caller sets `used` to 0. */
+/* An arena: a block of the caller's memory from which layers allocate. To free all allocations, set `used` to 0. */
 typedef struct prealloc_arena {
   void* base;
-  bool measure_only;            /* creators answer null, forward calls do nothing, `used` is what they need */
-  uint64_t capacity;
+  bool measure_only;            /* if true, nothing is allocated: `used` grows to the capacity needed, creators return
+                                   null, forward calls compute nothing */
+  uint64_t capacity;            /* bytes at `base` */
   uint64_t used;
-  bool busy;
+  bool busy;                    /* lock of the library; initialize it to false */
 } prealloc_arena;
 
-/* Activations (forward only), pools and fully connected layers in the caller's memory. Some calls still allocate. */
+/* Options for layers whose memory the caller provides: activations (forward pass only), pooling and fully connected
+   layers. Some calls still allocate, such as those of fully connected layers for the buffers of matrix products. */
 typedef struct preallocated_filter_parameters {
-  filter_parameters base;       /* with VELTFlagsPreallocatedMemory among its flags */
-  uint64_t memory_count;        /* 2 */
-  prealloc_arena* memory;       /* the first one for layers, the second for their calls, one at a time */
+  filter_parameters base;       /* its flags must contain VELTFlagsPreallocatedMemory */
+  uint64_t memory_count;        /* must be 2 */
+  prealloc_arena* memory;       /* memory[0] holds the layers, memory[1] the scratch buffers of one call at a time */
 } preallocated_filter_parameters;
 
-/* A classic layer. Made by the creators of its family, freed by VELTFilterDestroy. */
+/* Handle of a classic layer. A VELTFilterCreate function creates it, VELTFilterDestroy frees it. */
 typedef void* VELTFilter;
 
 #ifdef __cplusplus

@@ -1,7 +1,9 @@
-/* Velt: neural networks compiled into a serialized graph and executed, and classic layers with forward,
-   backward and optimizer steps. Plain C; C++ programs may add <velt/velt.hpp>.
-   A function that fails says why on standard error, or to the callback that compile options or a context were given.
-   Calls round to the nearest and never trap, whatever the program has set by fesetround and feenableexcept. */
+/* Velt compiles neural networks into serialized graphs and runs them. It also has optimizers and classic layers: layers
+   with forward and backward passes that a program calls one by one, without a graph (see velt/filter.h). Plain C; C++
+   programs may also include <velt/velt.hpp>.
+   A function that fails logs the reason to standard error, or to the message callback of its compile options or
+   context.
+   Floating-point operations round to nearest and never trap, even after fesetround() or feenableexcept(). */
 #ifndef VELT_H
 #define VELT_H
 

@@ -1,4 +1,4 @@
-// The C++ side of Velt's interface: what plain C cannot say. Everything else is in <velt/velt.h>.
+// The part of Velt's interface that needs C++. Everything else is in <velt/velt.h>.
 #pragma once
 
 #include <velt/compile.h>
@@ -9,7 +9,8 @@
 #include <string>
 #include <vector>
 
-// Tensors by name, with the values that an execution should give them: packed, dimension 0 the slowest.
+// Expected values of tensors, by name, for VELTGraphContextSetDebugIntermediates_v3. `data` is contiguous and in
+// row-major order. The caller owns it, and must keep it valid as long as the context uses the map.
 struct VELTDebugIntermediateValue {
   VELTDataType data_type;
   std::vector<uint64_t> shape;
@@ -23,8 +24,9 @@ namespace velt {
 
 class GraphOptionsInternal;
 
-// VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile for programs in memory: <velt/qef/text.h> reads them,
-// <velt/qef/builder.h> makes them without a text. One that is given away is freed as soon as it has been read.
+// GraphCompile compiles a model, RepackWeights regenerates the weights of its graph, from an IRProgram in memory. See
+// VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile. <velt/qef/text.h> parses an IRProgram from text,
+// <velt/qef/builder.h> builds one. If it is passed as a unique_ptr, it is freed as soon as the compiler has read it.
 VELT_API velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function,
                                    velt_graph_compile_options_t options);
 VELT_API velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,
@@ -34,16 +36,18 @@ VELT_API velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t 
 VELT_API velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph,
                                     velt_graph_compile_options_t options);
 
-// The first generation of GraphCompile: NULL is a failure, and the program stays the caller's.
+// Legacy version of GraphCompile, kept for existing callers. Returns NULL on failure. The caller still owns `program`.
 class GraphOptions;
 VELT_API const void* GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program,
                                   std::string function, const GraphOptions* options);
 
-// VELTPoseInitFromPointers or VELTPose384InitFromPointers, with the constants of those names in a program's only
-// function; the width of "encoder_0_bias" decides which. -1 after a message for any other program.
+// Initializes `blob` like VELTPoseInitFromPointers or VELTPose384InitFromPointers (see velt/pose.h), from constants in
+// the only function of `program`. The constants have the names of the parameters of these functions. If
+// "encoder_0_bias" has 128 elements, the network is that of VELTPoseInitFromPointers; with 64, that of
+// VELTPose384InitFromPointers. Returns 0 on success; for any other IRProgram, logs an error and returns -1.
 VELT_API int PoseInitFromQEF(void* blob, const QEF::IRProgram* program);
 
-// The compile options as a class: what VELTGraphCompileOptionsMakeDefault makes.
+// Compile options as a C++ class. velt_graph_compile_options_t::data points to an object of this class.
 
 class VELT_API GraphOptions {
  public:

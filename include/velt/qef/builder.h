@@ -1,4 +1,5 @@
-// Programs without a text: functions, blocks and operations are added one by one, and each is checked as a text's are.
+// Builds a model without text, as an IRProgram: functions, blocks and operations are added one by one, with the same
+// checks as in parsed text. An invalid call throws std::invalid_argument with the reason, and adds nothing.
 // docs/model-format.md describes the operators.
 //
 //   QEF::ProgramBuilder program(QEF::QEFContext::Make());
@@ -7,8 +8,6 @@
 //   program.Add({"y"}, "add", {{"x", "h"}, {"y", program.Constant(1.0f)}});
 //   program.EndFunction({"y"});
 //   std::unique_ptr<QEF::IRProgram> made = program.Finish();
-//
-// A call that doesn't fit throws std::invalid_argument with a text that says why, and adds nothing.
 #pragma once
 
 #include <velt/qef/context.h>
@@ -20,7 +19,7 @@ namespace QEF {
 
 class ProgramBuilder {
  public:
-  // What an operation takes: what a name stands for, or a constant written in place.
+  // An operand of an operation: a named value, or a constant.
   struct Operand {
     Operand(const char* text) : name(text) {}
     Operand(const std::string& text) : name(text) {}
@@ -37,7 +36,7 @@ class ProgramBuilder {
   };
   struct Input { std::string_view name; const IRValueType& type; };
   struct Attribute { std::string_view name; const IRValue& value; };
-  // Most operators tell the type of their results; the others need it.
+  // A result of an operation. `stated` is its type: needed for the few operators without type inference.
   struct Result {
     Result(const char* text) : name(text) {}
     Result(const std::string& text) : name(text) {}
@@ -48,20 +47,20 @@ class ProgramBuilder {
   struct Notes {
     std::vector<Attribute> attributes = {};
     std::vector<const IRBlock*> blocks = {};
-    std::string_view location = {};           // for messages; "program:3:1" is the third operation
+    std::string_view location = {};           // position in messages; default: "program:3:1" for the third operation
   };
 
   VELT_API explicit ProgramBuilder(std::shared_ptr<const QEFContext> context);
   VELT_API ~ProgramBuilder();
 
-  // --- Types and constants. They live as long as the program.
+  // --- Types and constants. The IRProgram owns them: references are valid as long as it lives.
 
   VELT_API const IRValueType& TensorType(IRDataType type, const shape& sizes);
-  // Any type and any constant in the notation of a text: "state(fp32[2, ?])", "dict(\"a\": [1, 2])".
+  // Return a type or constant, parsed from the syntax of the text format: "state(fp32[2, ?])", "dict(\"a\": [1, 2])".
   VELT_API const IRValueType& Type(std::string_view text);
   VELT_API const IRValue& Value(std::string_view text);
 
-  // Copies the elements, outermost dimension first; those below 8 bits as one stream of bits.
+  // Returns a constant with a copy of `data`, in row-major order. Types below 8 bits are bit-packed (see PackedView).
   VELT_API const IRValue& Constant(IRDataType type, const shape& sizes, std::span<const std::byte> data);
   template <class T> const IRValue& Constant(const shape& sizes, std::span<const T> elements) {
     static_assert(data_type_of<T> != IRDataType{} && std::is_trivially_copyable_v<T> && !is_packed<T>);
@@ -70,7 +69,8 @@ class ProgramBuilder {
   template <class T> const IRValue& Constant(T element) { return Constant(shape(), std::span<const T>(&element, 1)); }
   VELT_API const IRValue& Constant(const char* text);
 
-  // --- Functions, and the blocks of operations like cond. What is added stands in the innermost open one.
+  // --- Functions and blocks. `opset` names the operator set, such as "tza18". Operations such as cond have nested
+  // blocks: build these first, and pass them in Notes::blocks. Add() appends to the innermost open block.
 
   VELT_API void BeginFunction(std::string_view name, const std::vector<Input>& inputs, std::string_view opset,
                               const std::vector<Attribute>& attributes = {});
@@ -85,7 +85,7 @@ class ProgramBuilder {
     return Add(results, name, arguments, Notes());
   }
 
-  // The program, once all functions have ended. Nothing can be added afterwards.
+  // Returns the finished IRProgram. All functions must have ended; nothing can be added afterwards.
   VELT_API std::unique_ptr<IRProgram> Finish();
 
  private:

@@ -1,4 +1,4 @@
-// Where programs are made: the opsets that they may use.
+// The operator sets (opsets) that models may use.
 #pragma once
 
 #include <velt/types.h>
@@ -21,20 +21,20 @@ namespace QEF {
 
 class IROpset;
 
-// Knows tza15 to tza18 from the start. Add those of this library before the first program; after that any number of
-// threads may use one context.
+// Holds the opsets tza15 to tza18, and those that velt::RegisterOpsets adds. Call RegisterOpsets before the first model
+// is parsed or built: after that, any number of threads may use the context.
 class QEFContext {
  public:
   VELT_API static std::shared_ptr<QEFContext> Make();
   VELT_API ~QEFContext();
 
-  VELT_API const IROpset* GetOpset(std::string_view name) const;       // null when there is none
+  VELT_API const IROpset* GetOpset(std::string_view name) const;       // null if there is none
 
  private:
   friend void velt::RegisterOpsets(QEFContext& context);
 
   QEFContext();
-  // An opset whose name is taken is dropped.
+  // Does nothing if there is an opset of this name.
   void RegisterOpset(std::string_view name, std::unique_ptr<IROpset> opset);
 
   std::map<std::string, std::unique_ptr<IROpset>, std::less<>> opsets_;

@@ -1,5 +1,5 @@
-// A parsed program: functions, blocks and operations. Nothing of it ever changes, so any number of threads may read
-// it. Names and pointers are good as long as the program lives.
+// A model in memory: an IRProgram has functions, which have blocks of operations. It is immutable, so any number of
+// threads may read it. The names and pointers that it returns are valid as long as the IRProgram.
 #pragma once
 
 #include <velt/qef/values.h>
@@ -26,14 +26,14 @@ template <class T> class NamedSpan {
   size_t size() const { return entries_.size(); }
   bool empty() const { return entries_.empty(); }
 
-  const T* find(std::string_view name) const {        // null when absent
+  const T* find(std::string_view name) const {        // null if absent
     for (const T& entry : entries_)
       if (entry.name == name) return &entry;
     return nullptr;
   }
   const T& at(std::string_view name) const {
     if (const T* entry = find(name)) return *entry;
-    throw std::out_of_range("unordered_map::at: key not found");     // callers show this text
+    throw std::out_of_range("unordered_map::at: key not found");     // callers display this text
   }
 
  private:
@@ -46,8 +46,8 @@ class IRLocation {
   IRLocation(std::string_view file, uint32_t line, uint32_t column, std::string_view text = {})
       : file_(file), text_(text), line_(line), column_(column) {}
 
-  std::string_view GetText() const { return text_; }        // what the program gives; empty when it gives nothing
-  VELT_API std::string ToString() const;             // that text, else "file:line:column"
+  std::string_view GetText() const { return text_; }        // as given by `loc` in the model, or empty
+  VELT_API std::string ToString() const;             // GetText(), or else "file:line:column"
   VELT_API std::string GetPosition() const;          // always "file:line:column"
 
  private:
@@ -79,7 +79,7 @@ class IRObject {
   NamedSpan<IRAttribute> attributes_;
 };
 
-// What a name stands for: an input, a result, or a constant.
+// A named value: an input, a result, or a constant.
 class IRNamedValueType {
  public:
   IRNamedValueType(std::string_view name, const IRValueType& type, const IRValue* constant = nullptr)
@@ -102,7 +102,7 @@ class IRArgument {
 
   std::string_view GetName() const { return named_ ? named_->GetName() : std::string_view(); }   // empty: a literal
   const IRValueType& GetType() const { return named_ ? named_->GetType() : value_->GetType(); }
-  const IRValue* TryGetValue() const { return value_; }       // null: known only at run time
+  const IRValue* TryGetValue() const { return value_; }       // null if it isn't a constant
 
  private:
   const IRNamedValueType* named_ = nullptr;
@@ -127,18 +127,20 @@ class IROperation : public IRObject {
   IROperation(const IRLocation& location, NamedSpan<IRAttribute> attributes, const Parts& parts)
       : IRObject(location, attributes), parts_(parts) {}
 
-  std::string_view GetOperatorName() const { return parts_.name; }      // as written, with the prefix if there is one
-  const IROpset* GetOpset() const { return parts_.opset; }              // null without a prefix: that of the function
-  const IROperator* GetOperator() const { return parts_.definition; }   // null when the opset does not know it
+  std::string_view GetOperatorName() const { return parts_.name; }      // as written, with its opset prefix if any
+  const IROpset* GetOpset() const { return parts_.opset; }              // null without a prefix: the function's opset
+  const IROperator* GetOperator() const { return parts_.definition; }   // null if the opset doesn't have it
 
-  const NamedSpan<IRParameterArguments>& GetParameters() const { return parts_.parameters; }   // ascending names
+  const NamedSpan<IRParameterArguments>& GetParameters() const { return parts_.parameters; }   // ascending by name
   VELT_API size_t GetArgumentCount(std::string_view parameter) const;
   bool IsParameterSet(std::string_view parameter) const { return GetArgumentCount(parameter) != 0; }
 
-  // The constant, also behind a name. Null, or out_of_range, when there is none at this place.
+  // Return the constant that is passed for a parameter, as a literal or by name; `index` selects one if the parameter
+  // takes several. If there is no constant, TryGetParameterValue returns null, and GetParameterValue throws
+  // std::out_of_range.
   VELT_API const IRValue* TryGetParameterValue(std::string_view parameter, size_t index = 0) const;
   VELT_API const IRValue& GetParameterValue(std::string_view parameter, size_t index = 0) const;
-  // Empty for values written in place and for absent ones.
+  // Returns an empty name for literals and for absent arguments.
   VELT_API std::string_view GetArgumentName(std::string_view parameter, size_t index = 0) const;
 
   std::span<const IRNamedValueType> GetOutputs() const { return parts_.outputs; }
@@ -162,10 +164,10 @@ class IRBlock {
 
   std::span<const IRNamedValueType> GetInputs() const { return inputs_; }              // in text order
   std::span<const IROperation* const> GetOperations() const { return operations_; }
-  std::span<const IRNamedValueType> GetOutputs() const { return outputs_; }            // what `return` names
+  std::span<const IRNamedValueType> GetOutputs() const { return outputs_; }            // the values after `return`
 
-  // What a name stands for at the end of this block, or, with `outer`, around it. Null when it is unknown or, for
-  // FindValue, no constant. Takes time in proportion to the block's length.
+  // Look up a name in the scope at the end of this block and, with `outer`, also in the enclosing blocks. Return null
+  // if the name is undefined; FindValue also if it isn't a constant. The time is linear in the length of the block.
   VELT_API const IRValueType* FindValueType(std::string_view name, bool outer) const;
   VELT_API const IRValue* FindValue(std::string_view name, bool outer) const;
 
@@ -185,8 +187,8 @@ class IRFunction : public IRObject {
 
   std::string_view GetName() const { return name_; }
   std::string_view GetOpsetName() const { return opset_; }
-  std::span<const IRNamedValueType> GetInputs() const { return inputs_; }   // ascending names, the order of arguments
-  const IRBlock& GetBlock() const { return *block_; }                       // its inputs stand in text order
+  std::span<const IRNamedValueType> GetInputs() const { return inputs_; }   // ascending by name, like arguments
+  const IRBlock& GetBlock() const { return *block_; }                       // its inputs are in text order
 
  private:
   std::string_view name_, opset_;
@@ -203,10 +205,10 @@ class IRProgram {
         functions_(std::move(functions)) {}
 
   const std::shared_ptr<const QEFContext>& GetContext() const { return context_; }
-  VELT_API const IRFunction* FindFunction(std::string_view name) const;              // null when there is none
+  VELT_API const IRFunction* FindFunction(std::string_view name) const;              // null if there is none
   const Functions& GetFunctions() const { return functions_; }
 
-  // Keeps all values and types alive without the program.
+  // Values and types stay valid as long as this pointer or the IRProgram exists.
   std::shared_ptr<const void> GetStorage() const { return storage_; }
 
  private:

@@ -1,4 +1,5 @@
-// Sizes of a tensor, outermost dimension first. Every layer that asks a shape rule speaks this type.
+// Sizes of a tensor in row-major order: size[0] is the outermost, slowest dimension. All shape inference uses this
+// type.
 #pragma once
 
 #include <array>
@@ -17,7 +18,7 @@ struct shape {
   std::array<int64_t, capacity> size{};
 
   constexpr shape() = default;
-  // More than 8 sizes throw std::invalid_argument.
+  // Throws std::invalid_argument for more than 8 sizes.
   constexpr shape(std::initializer_list<int64_t> sizes) : shape(of(sizes)) {}
   static constexpr shape of(const auto& sizes) {
     shape made;
@@ -26,7 +27,7 @@ struct shape {
     return made;
   }
 
-  // Appends a dimension; false when there are 8 already.
+  // Appends a dimension. Returns false if there are 8 already.
   constexpr bool add(int64_t n) {
     if (rank == capacity) return false;
     size[rank++] = n < 0 ? unknown : n;

@@ -1,4 +1,4 @@
-// Model programs as text: reading, checking and writing them. docs/model-format.md describes the format.
+// Parses, checks and prints models as text. docs/model-format.md describes the format.
 //
 //   auto context = QEF::QEFContext::Make();
 //   auto options = QEF::ParserOptions::Make();
@@ -17,17 +17,17 @@ class ParserOptions {
   static std::shared_ptr<ParserOptions> Make() { return std::make_shared<ParserOptions>(); }
 
   void SetPath(std::string path) { path_ = std::move(path); }
-  // Runs the validation callbacks of registered operators too.
+  // Whether the operators' validation callbacks run in addition to type checking (default: false).
   void SetValidate(bool validate) { validate_ = validate; }
-  // Off: operations are taken as written, their arguments and types unchecked. Only for tests of what stands behind
-  // the checks; every result type must then be written.
+  // Whether type checking and type inference run (default: true). Without them, the model must state the type of every
+  // result. Leave this on: only unit tests of later stages turn it off.
   void SetCheck(bool check) { check_ = check; }
 
   const std::string& GetPath() const { return path_; }
   bool GetValidate() const { return validate_; }
   bool GetCheck() const { return check_; }
 
-  // What ended the last parse, as "file:line:column: text"; empty after a good one.
+  // Returns the error that ended the last parse, as "file:line:column: text", or an empty string after a success.
   const std::string& GetError() const { return error_; }
   void SetError(std::string error) { error_ = std::move(error); }
 
@@ -38,16 +38,18 @@ class ParserOptions {
 
 namespace Text {
 
-// The program in the file of the options, or null and a text for GetError. Data files lie beside it.
+// Parses the file at options.GetPath(). Returns null on failure; options.GetError() has the reason. External data files
+// must be in the same directory as the .qef file.
 VELT_API std::unique_ptr<IRProgram> ParseProgramFromFile(const std::shared_ptr<const QEFContext>& context,
                                                          ParserOptions& options);
 
-// The same for a text in memory; the options' path names it in messages and tells where data files lie.
+// Parses text in memory. The path of the options appears in messages, and determines the directory of external data
+// files.
 VELT_API std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context,
                                                  ParserOptions& options, std::string_view text);
 
-// The program as text that reads back as an equal program. Texts above 1 GiB are not read: weights of some hundred
-// megabytes belong in a data file, which ProgramBuilder::Value takes as `fp32[64, 64] from "w.bin" at 0`.
+// Returns the model as text. Parsing this text gives an equal IRProgram. Texts above 1 GiB can't be parsed: put large
+// weights into an external data file, and refer to it by ProgramBuilder::Value("fp32[64, 64] from \"w.bin\" at 0").
 VELT_API std::string PrintProgram(const IRProgram& program);
 
 }  // namespace Text

@@ -1,5 +1,5 @@
-// Data types and the types of values, as a program's text states them. Types never change and live as long as
-// the storage of their program (IRProgram::GetStorage).
+// Element types, and types of the values in a model. Type objects are immutable, and valid as long as the storage of
+// their IRProgram (see IRProgram::GetStorage).
 #pragma once
 
 #include <velt/qef/shape.h>
@@ -11,7 +11,7 @@
 
 namespace QEF {
 
-// A type object can carry codes without a name too; such a type is known to nobody.
+// Type objects may contain codes that aren't listed here. These have no name, and no operator takes them.
 enum class IRDataType : uint32_t {
   Bool = 2, String = 3, Fp16 = 4, Fp32 = 5, Bf16 = 7, Int8 = 9, Int16 = 10, Int32 = 11, Int64 = 12, Int4 = 13,
   UInt8 = 14, UInt16 = 15, UInt32 = 16, UInt64 = 17, UInt2 = 19, UInt4 = 20, UInt1 = 21, UInt3 = 22, UInt6 = 23,
@@ -19,8 +19,8 @@ enum class IRDataType : uint32_t {
 
 struct IRDataTypeInfo {
   IRDataType type;
-  std::string_view name;            // as programs write it
-  VELTDataType velt;                // the library's own code
+  std::string_view name;            // as written in models
+  VELTDataType velt;                // the code in the C interface
   unsigned bits;                    // per element; 0 for strings
 };
 
@@ -39,7 +39,7 @@ inline constexpr IRDataTypeInfo data_type_table[] = {
     {IRDataType::UInt6, "uint6", VELTDataTypeUInt6, 6},
 };
 
-// Null for codes and names without a row.
+// Return the table entry of a type, or null for unknown codes and names.
 constexpr const IRDataTypeInfo* FindDataType(IRDataType type) {
   for (const IRDataTypeInfo& row : data_type_table)
     if (row.type == type) return &row;
@@ -51,7 +51,7 @@ constexpr const IRDataTypeInfo* FindDataType(std::string_view name) {
   return nullptr;
 }
 
-// C++ views of elements. The types below 8 bits only name a view: their data is one stream of bits.
+// C++ types of tensor elements. Int4 to UInt6 hold no value: GetDataView<Int4>() returns a PackedView of all elements.
 struct Fp16 {
   uint16_t bits;
   VELT_API float GetFloat() const;
@@ -97,18 +97,19 @@ class IRPixelBufferType;
 
 class IRValueType {
  public:
-  // As: throws runtime_error for a type of another kind. Try: null.
+  // Casts to derived classes. If the type is of another kind, As... throws std::runtime_error, and Try... returns null.
   VELT_API const IRTensorValueType& AsTensorType() const;
   const IRTensorValueType* TryAsTensorType() const;
   const IRListValueType* TryAsListType() const;
   const IRStateValueType* TryCastAsStateType() const;
   const IRMemoryLayoutType* TryCastAsMemoryLayoutType() const;
 
-  // Tuples and dictionaries are values only: no program can write their types.
+  // The types of tuples and dictionaries. They are always inferred: the text format has such values, but no syntax for
+  // their types.
   VELT_API static const IRValueType& Tuple();
   VELT_API static const IRValueType& Dictionary();
 
-  VELT_API std::string ToString() const;     // as written in a program
+  VELT_API std::string ToString() const;     // in the syntax of the text format
 
  protected:
   enum class Kind : uint8_t { tensor, list, state, buffer, pixels, tuple, dictionary };
@@ -123,14 +124,14 @@ class IRTensorValueType : public IRValueType {
  public:
   IRTensorValueType(IRDataType type, const shape& sizes)
       : IRValueType(Kind::tensor), fixed_rank_(true), data_type_(type), shape_(sizes) {}
-  // Any number of dimensions. Such a type has one dimension of unknown size that stands for them all.
+  // A tensor of any rank. GetShape() has one dimension of unknown size, which stands for all dimensions.
   explicit IRTensorValueType(IRDataType type)
       : IRValueType(Kind::tensor), fixed_rank_(false), data_type_(type), shape_{shape::unknown} {}
 
   IRDataType GetDataType() const { return data_type_; }
   bool HasFixedRank() const { return fixed_rank_; }
   size_t Rank() const { return shape_.rank; }
-  std::span<const int64_t> GetDimensions() const { return shape_.sizes(); }   // negative: not constant
+  std::span<const int64_t> GetDimensions() const { return shape_.sizes(); }   // negative: dynamic
   const shape& GetShape() const { return shape_; }
 
  private:
@@ -145,7 +146,7 @@ class IRListValueType : public IRValueType {
       : IRValueType(Kind::list), element_(element), length_(length) {}
 
   const IRTensorValueType& GetElementType() const { return element_; }
-  int64_t GetLength() const { return length_; }                               // negative: not constant
+  int64_t GetLength() const { return length_; }                               // negative: dynamic
 
  private:
   IRTensorValueType element_;
@@ -162,7 +163,7 @@ class IRStateValueType : public IRValueType {
   const IRValueType* wrapped_;
 };
 
-// A number in a buffer type: a constant, or known only at run time.
+// A stride, interleave factor or row alignment of a buffer: a constant, or dynamic.
 class IRProperty {
  public:
   constexpr IRProperty(int64_t value = shape::unknown) : value_(value) {}
@@ -210,7 +211,8 @@ class IRPixelBufferType : public IRMemoryLayoutType {
 
   int64_t GetFormat() const { return format_; }
   IRDataType GetDataType() const { return format_ == 2 || format_ == 14 ? IRDataType::Fp16 : IRDataType::UInt8; }
-  int64_t GetChannels() const { return format_ == 12 || format_ == 14 ? 4 : 0; }   // behind the dimensions; 0: none
+  // Returns the size of the channel dimension, which comes after GetDimensions(), or 0 if there is none.
+  int64_t GetChannels() const { return format_ == 12 || format_ == 14 ? 4 : 0; }
   std::span<const int64_t> GetDimensions() const { return shape_.sizes(); }
 
  private:

@@ -1,5 +1,5 @@
-// Constant values. They live in the storage of their program: a plain pointer is good as long as the program,
-// Share() keeps the storage, mapped files included, for as long as the shared pointer lives.
+// Constants of a model. Their IRProgram owns them: a plain pointer to a constant is valid as long as the IRProgram.
+// Share() returns a shared_ptr that keeps the constant valid beyond that, including memory-mapped data files.
 #pragma once
 
 #include <velt/qef/types.h>
@@ -14,7 +14,7 @@ class IRTensorValue;
 class IRListValue;
 class IRDictionaryValue;
 
-// Elements below 8 bits: element e takes the bits from e * width on, lowest bit of the first byte first.
+// Bit-packed elements below 8 bits. Element e begins at bit e * width, counted from the lowest bit of the first byte.
 struct PackedView {
   const std::byte* data() const { return bytes; }
   size_t size() const { return elements; }
@@ -26,7 +26,8 @@ struct PackedView {
 template <class T> inline constexpr bool is_packed = std::is_empty_v<T>;
 template <class T> using DataView = std::conditional_t<is_packed<T>, PackedView, std::span<const T>>;
 
-// Data that lies in a file beside the program. Equal places hold equal data.
+// The location of a constant in an external data file, in bytes. `path` is the directory of the .qef file with the name
+// of the data file. Constants with equal locations have equal data.
 struct IRExternal {
   std::string_view path;
   uint64_t offset, bytes;
@@ -40,7 +41,7 @@ class IRValue {
   VELT_API std::shared_ptr<const IRValue> Share() const;
   const IRValueType& GetType() const { return *type_; }
 
-  // As: throws runtime_error for a value of another kind. Try: null.
+  // Casts to derived classes. If the value is of another kind, As... throws std::runtime_error, Try... returns null.
   VELT_API const IRTensorValue& AsTensor() const;
   VELT_API const IRTensorValue* TryAsTensor() const;
   VELT_API const IRListValue& AsList() const;
@@ -48,14 +49,15 @@ class IRValue {
   VELT_API const IRListValue* TryAsTuple() const;
   VELT_API const IRDictionaryValue* TryAsDictionary() const;
 
-  // The element of a tensor that has one, of exactly type T; throws runtime_error or gives null for others.
+  // Return the element of a tensor with a single element of exactly type T. For any other value, GetScalar throws
+  // std::runtime_error, and TryGetScalar returns null.
   template <class T> const T& GetScalar() const;
   template <class T> const T* TryGetScalar() const;
 
-  // Where the data lies, when it lies in a file of its own.
+  // Returns the location of the constant in an external data file, or null if it isn't from such a file.
   VELT_API const IRExternal* GetExternal() const;
 
-  VELT_API std::string ToString() const;       // the literal
+  VELT_API std::string ToString() const;       // in the syntax of the text format
 
  protected:
   IRValue(Storage& storage, const IRValueType& type) : storage_(&storage), type_(&type) {}
@@ -73,9 +75,10 @@ class IRTensorValue : public IRValue {
 
   IRDataType GetDataType() const { return static_cast<const IRTensorValueType&>(GetType()).GetDataType(); }
   size_t GetCount() const { return count_; }
-  bool IsFilled() const { return filled_; }             // the program gives one value for all elements
+  bool IsFilled() const { return filled_; }             // the model states one value for all elements
 
-  // All elements, outermost dimension first. Another T throws runtime_error, or gives nothing.
+  // Return all elements in row-major order. If their type isn't T, GetDataView throws std::runtime_error, and
+  // TryGetDataView returns nullopt.
   template <class T> DataView<T> GetDataView() const {
     if (auto view = TryGetDataView<T>()) return *view;
     RefuseView(data_type_of<T>);
