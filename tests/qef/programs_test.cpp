@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <regex>
 
 namespace QEF {
 namespace {
@@ -55,6 +56,26 @@ TEST(Programs, PrintAndReadBack) {
   }
 }
 
+// Converts the notation of the page, "axes: int32[]?, groups: int32 = 1", to the notation of the operator table,
+// "axes=i[]?, groups=i?1".
+std::string in_table_notation(std::string text) {
+  const auto replace = [&](const std::string& pattern, const std::string& replacement) {
+    text = std::regex_replace(text, std::regex(pattern), replacement);
+  };
+  replace(": dynamic ", "~");
+  replace(": ", "=");
+  std::istringstream types(
+      "int32 i int64 l uint32 u uint64 U bool b string s int I int_or_uint n number f any e "
+      "float F fp16 H uint8 B list L state S buffer M value *");
+  for (std::string word, letter; types >> word >> letter;) replace("([=~])" + word + "\\b", "$1" + letter);
+  replace("=([LSM*])|=(\\w) tensor", ":$1$2");
+  replace("=i = ", "=i?");
+  replace("([=~]\\w(\\[\\])?) = [^,]*", "$1?");            // the operator table has no other defaults
+  replace(" = \"[^,]*", "=s?");
+  replace(" = [^,]*", "=b?");
+  return text;
+}
+
 // What the user's page says in its tables: the parameters behind each operator's name.
 std::map<std::string, std::string> parameters_in_page() {
   std::map<std::string, std::string> found;
@@ -64,7 +85,7 @@ std::map<std::string, std::string> parameters_in_page() {
     if (!line.starts_with("| `") || column == line.npos) continue;
     const std::string parameters = line.substr(column + 4, line.find('`', column + 4) - column - 4);
     std::istringstream names(line.substr(2, column - 2));
-    for (std::string name; names >> name;) found[name.substr(1, name.size() - 2)] = parameters;
+    for (std::string name; names >> name;) found[name.substr(1, name.size() - 2)] = in_table_notation(parameters);
   }
   return found;
 }
