@@ -58,7 +58,7 @@ struct layer {
   VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
   bool equal_sums = false;                           // of all neurons
-  const code_factors* factors = nullptr;             // of weights that are codes
+  const weight_scales* factors = nullptr;            // of weights that are codes
   velt::way way = way::panels;
 
   bool is_row_major() const { return w.stride[1] == 1; }             // the weights: each neuron has neighbouring k
@@ -159,7 +159,7 @@ class piece {
   [[gnu::noinline]] void multiply_codes() {
     thin_layer row = thin_inputs();
     row.w = of_.w.at(place_.rows.begin, 0), row.w_step = of_.w.stride[0], row.neurons = place_.height();
-    kernels_.dots_of_codes[of_.w.data_type == VELTDataTypeUInt8](row, of_.factors->from(place_.rows.begin, of_.k));
+    kernels_.dots_of_codes[of_.w.data_type == VELTDataTypeUInt8](row, of_.factors->from_row(place_.rows.begin, of_.k));
   }
 
   void multiply_strips() {
@@ -514,13 +514,13 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
   return fully_connected_batch(x, w, bias, y, activation, once, threads, equal_sums);
 }
 
-int fully_connected(const view& x, const view& codes, const code_factors& factors, const view& bias, const view& y,
+int fully_connected(const view& x, const view& codes, const weight_scales& factors, const view& bias, const view& y,
                     const VELTActivation& activation, size_t threads) {
   layer all = layer_of(x, codes, bias, y, activation);
   all.factors = &factors;
   const bool are_bytes = codes.data_type == VELTDataTypeInt8 || codes.data_type == VELTDataTypeUInt8;
   if (!are_bytes || !all.x.is_float() || !all.is_row_major() || all.rows != 1 || !all.has_room_for_inputs() ||
-      !are_readable(factors, all.neurons, all.k))
+      !can_multiply_codes(factors, all.neurons, all.k))
     return -1;
   return compute_layer(all, y.data_type, threads);
 }

@@ -30,8 +30,8 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
                     size_t threads = 0, bool equal_sums = false);
 
 // The layer for one row of floats and weights as codes of 8 bits, which are read where they lie: the k of a neuron are
-// neighbours. All neurons have equal sums. -1, and nothing written, also where `are_readable` says so.
-int fully_connected(const view& x, const view& codes, const code_factors& factors, const view& bias, const view& y,
+// neighbours. All neurons have equal sums. -1, and nothing written, also where `can_multiply_codes` says so.
+int fully_connected(const view& x, const view& codes, const weight_scales& factors, const view& bias, const view& y,
                     const VELTActivation& activation, size_t threads = 0);
 
 // The same at all places of a batch, which gives offsets of y, w and x: their elements have whole bytes then. Every

@@ -200,7 +200,7 @@ template <class Element> void dots(const thin_layer& g) {
 // Codes of the first neuron and, where registers have room for two, of the fifth.
 template <class T> dot_rows load_codes(const T* const* codes, size_t k) {
 #ifdef __AVX512F__
-  return widen_codes<T>(load_codes_of_two(codes[0] + k, codes[4] + k));
+  return codes_to_floats<T>(load_codes_of_two_rows(codes[0] + k, codes[4] + k));
 #else
   return integers_as_lanes<T>::load(*codes + k);
 #endif
@@ -217,7 +217,7 @@ dot_rows load_factors(const float* const* factors, size_t n) {
 
 // Codes of 8 bits beside a row of floats. As many neurons as four registers hold are read side by side, one of each
 // share: so memory sees long streams.
-template <class T, bool has_zero, bool is_half> void dots_of_codes(const thin_layer& g, const code_factors& by) {
+template <class T, bool has_zero, bool is_half> void dots_of_codes(const thin_layer& g, const weight_scales& by) {
   constexpr size_t together = 4 * rows_side_by_side;
   const size_t share = (g.neurons + together - 1) / together, first = g.k % 8;
   const auto* const x = static_cast<const float*>(g.x);
@@ -226,7 +226,7 @@ template <class T, bool has_zero, bool is_half> void dots_of_codes(const thin_la
   float* out[together];
   for (size_t i = 0; i < together; ++i) {            // the last shares overlap
     const size_t begin = std::min(i * share, g.neurons - share);
-    const code_factors factors = by.from(begin, g.k);
+    const weight_scales factors = by.from_row(begin, g.k);
     codes[i] = static_cast<const T*>(g.w) + static_cast<ptrdiff_t>(begin) * g.w_step;
     scales[i] = factors.scale, zeros[i] = factors.zero, out[i] = g.out + begin;
   }
@@ -236,11 +236,12 @@ template <class T, bool has_zero, bool is_half> void dots_of_codes(const thin_la
     auto& [a, b, c, d] = parts;
     a = b = c = d = dot_rows(0.0f);
     for (size_t k = 0; k < g.k; ++block) {
-      const auto factors = [&](size_t i) -> weights_of_codes<dot_rows, has_zero, is_half> {
+      const auto factors = [&](size_t i) -> weight_dequantizer<dot_rows, has_zero, is_half> {
         return {load_factors(scales + i, block), has_zero ? load_factors(zeros + i, block) : dot_rows(0.0f),
-                cut_to(by.type)};
+                rounding_factor(by.type)};
       };
-      const weights_of_codes<dot_rows, has_zero, is_half> weights[] = {factors(0), factors(1), factors(2), factors(3)};
+      const weight_dequantizer<dot_rows, has_zero, is_half> weights[] = {factors(0), factors(1), factors(2),
+                                                                         factors(3)};
       const auto products = [&](size_t i, size_t at) {
         return weights[i](load_codes(codes + i, at)) * for_all_rows(lanes::load(x + at));
       };
@@ -255,8 +256,8 @@ template <class T, bool has_zero, bool is_half> void dots_of_codes(const thin_la
     for (size_t i = 0; i < together; ++i) out[i][n] = sums[i], codes[i] += g.w_step;
   }
 }
-template <class T> void dots_of_any_codes(const thin_layer& g, const code_factors& by) {
-  with_kind_of(by, [&]<bool has_zero, bool is_half>() { dots_of_codes<T, has_zero, is_half>(g, by); });
+template <class T> void dots_of_any_codes(const thin_layer& g, const weight_scales& by) {
+  dispatch_weight_kind(by, [&]<bool has_zero, bool is_half>() { dots_of_codes<T, has_zero, is_half>(g, by); });
 }
 
 // Sixteen products of bytes, as four exact sums.

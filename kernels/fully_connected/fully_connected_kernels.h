@@ -51,7 +51,7 @@ struct fully_connected_element_kernels {
 
 struct fully_connected_kernels {
   fully_connected_element_kernels of[gemm_types];
-  void (*dots_of_codes[2])(const thin_layer&, const code_factors&);    // of a single row, by the type: int8, uint8
+  void (*dots_of_codes[2])(const thin_layer&, const weight_scales&);    // of a single row, by the type: int8, uint8
   size_t most_dots;                          // int8: any number
   size_t most_int8_rows;                     // whose `dots` take less time than the matrix product
   size_t most_strip_weights;                 // of a layer that takes `strips` less time than the matrix product

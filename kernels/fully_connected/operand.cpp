@@ -55,13 +55,13 @@ element_codes::element_codes(const view& of, bool as_stored) {
 }
 
 void element_codes::read(const char* data, size_t first, size_t n, float* out) const {
-  const code_kernels& kernels = for_this_processor(code_table);
+  const code_kernels& kernels = for_this_processor(code_kernel_table);
   if (bits == 4) {                                   // which are looked up where they lie
     static constexpr float zero = 0, one = 1;
-    number_table table;
+    nibble_values table;
     std::copy_n(values, 16, table.numbers);
-    return kernels.scale_numbers[scaled_types::index(VELTDataTypeFloat32)](out, data, first, n,
-                                                                           {round_up(n, 32), &one, &zero}, table);
+    return kernels.dequantize_nibbles[scaled_types::index(VELTDataTypeFloat32)](out, data, first, n,
+                                                                                {round_up(n, 32), &one, &zero}, table);
   }
   uint8_t numbers[1024];
   for (size_t i = 0, count; i < n; i += count) {

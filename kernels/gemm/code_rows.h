@@ -11,8 +11,8 @@ namespace velt {
 // The rows of `codes`, int8 or uint8, have neighbouring elements and are read where they lie; they are a multiple of 8,
 // and so are their elements. x and bias are walked along their first dimension, the elements of y are neighbours; the
 // bias may have no data. Works on the calling thread. Answers 0, or -1 with y untouched: for other operands, and where
-// `are_readable` says so.
-int multiply_code_rows(const view& codes, const code_factors& factors, const view& x, const view& y, const view& bias);
+// `can_multiply_codes` says so.
+int multiply_code_rows(const view& codes, const weight_scales& factors, const view& x, const view& y, const view& bias);
 
 struct code_rows {
   const void* codes = nullptr;
@@ -22,7 +22,7 @@ struct code_rows {
   float* sums = nullptr;                     // one of each row
 };
 struct code_rows_kernels {
-  void (*multiply[2])(const code_rows&, const code_factors&);          // int8, uint8
+  void (*multiply[2])(const code_rows&, const weight_scales&);          // int8, uint8
 };
 VELT_BUILDS(code_rows_kernels, code_rows_table);
 

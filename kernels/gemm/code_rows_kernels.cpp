@@ -17,9 +17,9 @@ struct code_quarters {
 // Eight codes of four rows.
 template <class T> code_quarters load_code_quarters(const T* a, const T* b, const T* c, const T* d) {
 #ifdef __AVX512F__
-  const __m128 x = _mm_castsi128_ps(load_codes_of_two(a, b)), y = _mm_castsi128_ps(load_codes_of_two(c, d));
-  return {widen_codes<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0x88))),
-          widen_codes<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0xdd)))};
+  const __m128 x = _mm_castsi128_ps(load_codes_of_two_rows(a, b)), y = _mm_castsi128_ps(load_codes_of_two_rows(c, d));
+  return {codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0x88))),
+          codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0xdd)))};
 #else
   const auto eight = [](const T* p) { return integers_as_lanes<T>::load(p); };
   const four_rows x(eight(a), eight(b)), y(eight(c), eight(d));
@@ -35,12 +35,12 @@ four_rows load_row_factors(const float* const (&of)[8], size_t r, size_t block) 
 
 // Eight rows are read side by side, one of each eighth, so that memory sees long streams. Within a block of p each has
 // four sums by p % 4: a pair of registers holds those of rows r, r + 4, r + 2 and r + 6.
-template <class T, bool has_zero, bool is_half> void multiply(const code_rows& g, const code_factors& by) {
+template <class T, bool has_zero, bool is_half> void multiply(const code_rows& g, const weight_scales& by) {
   const size_t share = g.rows / 8;
   const T* codes[8];
   const float *scales[8], *zeros[8];
   for (size_t r = 0; r < 8; ++r) {
-    const code_factors factors = by.from(r * share, g.depth);
+    const weight_scales factors = by.from_row(r * share, g.depth);
     codes[r] = static_cast<const T*>(g.codes) + static_cast<ptrdiff_t>(r * share) * g.step;
     scales[r] = factors.scale, zeros[r] = factors.zero;
   }
@@ -48,11 +48,11 @@ template <class T, bool has_zero, bool is_half> void multiply(const code_rows& g
     lanes total(0.0f);
     four_rows sums[] = {four_rows(0.0f), four_rows(0.0f)};
     for (size_t p = 0; p < g.depth; ++block) {
-      const auto factors = [&](size_t r) -> weights_of_codes<four_rows, has_zero, is_half> {
+      const auto factors = [&](size_t r) -> weight_dequantizer<four_rows, has_zero, is_half> {
         return {load_row_factors(scales, r, block), has_zero ? load_row_factors(zeros, r, block) : four_rows(0.0f),
-                cut_to(by.type)};
+                rounding_factor(by.type)};
       };
-      const weights_of_codes<four_rows, has_zero, is_half> weights[] = {factors(0), factors(1)};
+      const weight_dequantizer<four_rows, has_zero, is_half> weights[] = {factors(0), factors(1)};
       for (const size_t last = p + by.length; p < last;) {
         const size_t end = std::min(last, p / gemm_depth * gemm_depth + gemm_depth);
         for (; p < end; p += 8)
@@ -72,8 +72,8 @@ template <class T, bool has_zero, bool is_half> void multiply(const code_rows& g
     for (size_t r = 0; r < 8; ++r) g.sums[r * share + i] = results[r], codes[r] += g.step;
   }
 }
-template <class T> void multiply_any(const code_rows& g, const code_factors& by) {
-  with_kind_of(by, [&]<bool has_zero, bool is_half>() { multiply<T, has_zero, is_half>(g, by); });
+template <class T> void multiply_any(const code_rows& g, const weight_scales& by) {
+  dispatch_weight_kind(by, [&]<bool has_zero, bool is_half>() { multiply<T, has_zero, is_half>(g, by); });
 }
 
 }  // namespace

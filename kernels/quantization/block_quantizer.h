@@ -18,6 +18,6 @@ struct block_quantizer {
 
 // 0; -1, and nothing written, without data, for other types, and for sizes that don't fit each other. Works on the
 // calling thread.
-int quantize_blocks(const block_quantizer& work);
+int quantize_blocks(const block_quantizer& args);
 
 }  // namespace velt

@@ -9,7 +9,7 @@
 namespace velt::VELT_ISA {
 
 // x - a * b for an exact product, which leaves nothing to round apart.
-template <class V> V less_product(V x, V a, V b) {
+template <class V> V subtract_exact_product(V x, V a, V b) {
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<V, lane_pair>) return _mm512_fnmadd_ps(a.v, b.v, x.v);
 #endif
@@ -19,36 +19,36 @@ template <class V> V less_product(V x, V a, V b) {
 // Rounding a weight to fp16 and back would take as long as all the rest of a product. But for a number p of few bits,
 // 8193 * p as fp32, less 8192 * p, is p rounded to the 11 bits of fp16, halves to even. Both factors belong to the
 // scale; 65537 and 65536 leave the 8 bits of bf16.
-template <class V, bool has_zero, bool is_half> class weights_of_codes {
+template <class V, bool has_zero, bool is_half> class weight_dequantizer {
  public:
-  weights_of_codes(V scale, V zero, float cut)
-      : scale_(is_half ? scale * V(cut + 1) : scale), cut_(scale * V(cut)), zero_(zero) {}
+  weight_dequantizer(V scale, V zero, float factor)
+      : code_scale_(is_half ? scale * V(factor + 1) : scale), subtracted_scale_(scale * V(factor)), zero_(zero) {}
   V operator()(V code) const {
     if (has_zero) code = code - zero_;
-    return is_half ? less_product(code * scale_, code, cut_) : code * scale_;
+    return is_half ? subtract_exact_product(code * code_scale_, code, subtracted_scale_) : code * code_scale_;
   }
 
  private:
-  V scale_, cut_, zero_;
+  V code_scale_, subtracted_scale_, zero_;
 };
 
 #ifdef __AVX512F__
 // Eight codes of each row, and sixteen as numbers.
-template <class T> __m128i load_codes_of_two(const T* a, const T* b) {
-  const auto eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
-  return _mm_unpacklo_epi64(eight(a), eight(b));
+template <class T> __m128i load_codes_of_two_rows(const T* a, const T* b) {
+  const auto load_eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
+  return _mm_unpacklo_epi64(load_eight(a), load_eight(b));
 }
-template <class T> lane_pair widen_codes(__m128i codes) {
+template <class T> lane_pair codes_to_floats(__m128i codes) {
   return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(codes) : _mm512_cvtepu8_epi32(codes));
 }
 #endif
 
-constexpr float cut_to(VELTDataType type) { return type == VELTDataTypeFloat16 ? 0x1p13f : 0x1p16f; }
+constexpr float rounding_factor(VELTDataType type) { return type == VELTDataTypeFloat16 ? 0x1p13f : 0x1p16f; }
 
 // Calls f<has_zero, is_half>() for these factors.
-template <class F> void with_kind_of(const code_factors& of, F&& f) {
-  const bool is_half = of.type != VELTDataTypeFloat32;
-  if (of.zero) is_half ? f.template operator()<true, true>() : f.template operator()<true, false>();
+template <class F> void dispatch_weight_kind(const weight_scales& weights, F&& f) {
+  const bool is_half = weights.type != VELTDataTypeFloat32;
+  if (weights.zero) is_half ? f.template operator()<true, true>() : f.template operator()<true, false>();
   else is_half ? f.template operator()<false, true>() : f.template operator()<false, false>();
 }
 

@@ -8,11 +8,11 @@ namespace velt {
 
 // Code i of up to 8 bits. Reads no byte that holds none of it.
 inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
-  const uint8_t* const at = static_cast<const uint8_t*>(codes) + i * bits / 8;
+  const uint8_t* const packed = static_cast<const uint8_t*>(codes) + i * bits / 8;
   const unsigned shift = i * bits % 8;
-  unsigned word = *at;
-  if (shift + bits > 8) word |= unsigned{at[1]} << 8;
-  return word >> shift & ((1u << bits) - 1);
+  unsigned bits_read = *packed;
+  if (shift + bits > 8) bits_read |= unsigned{packed[1]} << 8;
+  return bits_read >> shift & ((1u << bits) - 1);
 }
 
 // The same for writing 4 bits: what shares the byte stays.

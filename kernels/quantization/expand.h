@@ -12,8 +12,10 @@ namespace velt {
 int depalettize(const view& out, const view& indices, const view& table);
 
 // The operands of such a stream as those of a tensor whose indices have its sizes. Nothing where they don't fit.
-struct palettized { view indices, table; };
-std::optional<palettized> read_stream(const view& out, const view& stream, const view& table);
+struct palettized_tensor {
+  view indices, table;
+};
+std::optional<palettized_tensor> view_as_palettized(const view& out, const view& stream, const view& table);
 
 // The values in their order wherever a bit of the mask is set, and elsewhere 0. Elements have 4 bits or whole bytes,
 // and all operands are packed. `mask_bytes` says how many bits there are. -1, as above, also for fewer values than
@@ -27,7 +29,7 @@ struct code_matrix {
   bool operator==(const code_matrix&) const = default;
 };
 // Code (i, j) becomes (j, i) of a matrix whose rows are `row` codes apart, with codes 0 between them.
-void turn_codes(const code_matrix& of, const void* codes, size_t row, void* to);
+void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row, void* result);
 
 // Among the first n bits of a mask.
 size_t count_set_bits(const uint8_t* mask, size_t n);

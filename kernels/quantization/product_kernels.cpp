@@ -26,8 +26,8 @@ void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size
   for (size_t r = 0; r < rows; ++r) x[r].data = p.x + (row + r) * p.inner;
 
   pair sums[neurons][rows];
-  for (auto& of_neuron : sums)
-    for (pair& sum : of_neuron) sum = pair(0.0f);
+  for (auto& neuron_sums : sums)
+    for (pair& sum : neuron_sums) sum = pair(0.0f);
   size_t i = 0;
   for (; p.inner - i >= 16; i += 16) {
     pair values[rows];
@@ -39,8 +39,8 @@ void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size
   }
   for (size_t n = 0; n < neurons; ++n)
     for (size_t r = 0; r < rows; ++r) {
-      const auto product = [](lanes weight, lanes value) { return weight * value; };
-      float sum = finish_row_sum(sums[n][r], i, p.inner, product, w[n], x[r]);
+      const auto multiply_lanes = [](lanes weight, lanes value) { return weight * value; };
+      float sum = finish_row_sum(sums[n][r], i, p.inner, multiply_lanes, w[n], x[r]);
       if (p.bias) sum += to_float(p.bias[neuron + n]);
       p.y[(row + r) * p.neurons + neuron + n] = to_half(sum);
     }
@@ -53,24 +53,24 @@ void multiply_rows(const quantized_product& p, const Weights (&w)[neurons], size
   for (; row < p.rows; ++row) multiply_tile<1>(p, w, neuron, row);
 }
 
-template <size_t neurons> void multiply_neurons(const quantized_product& p, size_t neuron, float* memory) {
+template <size_t neurons> void multiply_neurons(const quantized_product& p, size_t neuron, float* scratch) {
   encoded_weights encoded[neurons];
   for (size_t n = 0; n < neurons; ++n)
     encoded[n] = {{p.codes + (neuron + n) * p.inner}, float(p.zero[neuron + n]), to_float(p.scale[neuron + n])};
-  if (!memory) return multiply_rows(p, encoded, neuron);
+  if (!scratch) return multiply_rows(p, encoded, neuron);
   decoded_weights decoded[neurons];
   for (size_t n = 0; n < neurons; ++n) {
-    float* const weights = memory + n * p.inner;
+    float* const weights = scratch + n * p.inner;
     each_block<f32>(weights, p.inner, [](lanes weight) { return weight; }, encoded[n]);
     decoded[n].data = weights;
   }
   multiply_rows(p, decoded, neuron);
 }
 
-void multiply(const quantized_product& p, size_t first, size_t last, float* memory) {
+void multiply(const quantized_product& p, size_t first, size_t last, float* scratch) {
   size_t n = first;
-  for (; last - n >= neurons_at_once; n += neurons_at_once) multiply_neurons<neurons_at_once>(p, n, memory);
-  for (; n < last; ++n) multiply_neurons<1>(p, n, memory);
+  for (; last - n >= neurons_per_tile; n += neurons_per_tile) multiply_neurons<neurons_per_tile>(p, n, scratch);
+  for (; n < last; ++n) multiply_neurons<1>(p, n, scratch);
 }
 
 }  // namespace

@@ -22,10 +22,10 @@ struct quantized_product {
 // On up to `threads` threads, 0 for all; the result is the same for any number.
 void multiply(const quantized_product& product, size_t threads);
 
-// Neurons `first` to `last`. With memory for the weights of `neurons_at_once` these are decoded once for all rows,
+// Neurons `first` to `last`. With memory for the weights of `neurons_per_tile` these are decoded once for all rows,
 // without it wherever they are read.
-inline constexpr size_t neurons_at_once = 4;
-using quantized_product_kernel = void (*)(const quantized_product&, size_t first, size_t last, float* memory);
+inline constexpr size_t neurons_per_tile = 4;
+using quantized_product_kernel = void (*)(const quantized_product&, size_t first, size_t last, float* scratch);
 VELT_BUILDS(quantized_product_kernel, multiply_quantized);
 
 }  // namespace velt

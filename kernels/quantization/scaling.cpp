@@ -11,150 +11,156 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk = 1024;                       // elements at a time, of which the stack holds many
-constexpr size_t least_block = 16;                   // shorter ones are treated element by element
+constexpr size_t chunk_size = 1024;                   // elements at a time, of which the stack holds many
+constexpr size_t min_long_block = 16;                  // shorter ones are treated element by element
 
 bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }
 bool is_nibble(VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; }
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
-bool is_number(VELTDataType type) { return is_floating(type) || is_byte(type) || is_nibble(type); }
+bool is_supported_type(VELTDataType type) { return is_floating(type) || is_byte(type) || is_nibble(type); }
 
 // The scales or the zero points of one row, as floats.
 class factors {
  public:
-  factors(const view& of, ptrdiff_t stride, bool inverts = false)
-      : of_(of), stride_(stride), inverts_(inverts), widen_(of.data_type, VELTDataTypeFloat32) {}
+  factors(const view& tensor, ptrdiff_t stride, bool inverts = false)
+      : tensor_(tensor), stride_(stride), inverts_(inverts), to_float_(tensor.data_type, VELTDataTypeFloat32) {}
 
   // Those of `n` blocks from `first` on, each `repeat` times but the first, which has fewer. From element `period` on
   // they begin again, up to `length`. What was read for the row before often serves this one, so some chunks are kept.
-  const float* read(ptrdiff_t first, size_t n, size_t head, size_t repeat, size_t period, size_t length) {
-    if (!of_.data) return none;
-    if (of_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
-      return reinterpret_cast<const float*>(element_at(of_, first));
-    piece& kept = pieces_[static_cast<size_t>(first) / chunk % std::size(pieces_)];
-    if (kept.first == first && kept.count == n && kept.head == head) return kept.values;
-    kept.first = first, kept.count = n, kept.head = head;
-    float once[chunk], *const entries = repeat == 1 ? kept.values : once;
-    if (stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), entries);
-    else for (size_t i = 0; i < n; ++i, first += stride_) entries[i] = number(first);
-    for (size_t i = 0; inverts_ && i < n; ++i) entries[i] = 1 / entries[i];
-    float* to = kept.values;
-    const float* const last = to + chunk;
-    for (size_t i = 0; i < n && repeat != 1; to += head, head = repeat, ++i)       // the next covers what is too much
-      for (size_t k = 0; k < head && to + k < last; k += 4) std::fill_n(to + k, 4, entries[i]);
-    for (size_t i = period; i < length; ++i) kept.values[i] = kept.values[i - period];
-    return kept.values;
+  const float* read(ptrdiff_t first, size_t block_count, size_t first_repeat, size_t repeat, size_t period,
+                    size_t length) {
+    if (!tensor_.data) return zeros;
+    if (tensor_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
+      return reinterpret_cast<const float*>(element_at(tensor_, first));
+    cached_chunk& cached = cache_[static_cast<size_t>(first) / chunk_size % std::size(cache_)];
+    if (cached.first == first && cached.count == block_count && cached.first_repeat == first_repeat)
+      return cached.values;
+    cached.first = first, cached.count = block_count, cached.first_repeat = first_repeat;
+    float scratch[chunk_size], *const block_values = repeat == 1 ? cached.values : scratch;
+    if (stride_ == 1 && to_float_) to_float_.run(block_count, element_at(tensor_, first), block_values);
+    else for (size_t i = 0; i < block_count; ++i, first += stride_) block_values[i] = load_float(first);
+    for (size_t i = 0; inverts_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
+    float* out = cached.values;
+    const float* const end = out + chunk_size;
+    // The next block covers what is too much.
+    for (size_t i = 0; i < block_count && repeat != 1; out += first_repeat, first_repeat = repeat, ++i)
+      for (size_t k = 0; k < first_repeat && out + k < end; k += 4) std::fill_n(out + k, 4, block_values[i]);
+    for (size_t i = period; i < length; ++i) cached.values[i] = cached.values[i - period];
+    return cached.values;
   }
 
  private:
-  float number(ptrdiff_t i) const {
+  float load_float(ptrdiff_t i) const {
     float value = 0;
-    if (widen_) {
-      widen_.run(1, element_at(of_, i), &value);
+    if (to_float_) {
+      to_float_.run(1, element_at(tensor_, i), &value);
     } else {
-      const int code = static_cast<int>(read_code(of_.data, 4, static_cast<size_t>(i)));
-      value = static_cast<float>(is_signed(of_.data_type) ? (code ^ 8) - 8 : code);
+      const int code = static_cast<int>(read_code(tensor_.data, 4, static_cast<size_t>(i)));
+      value = static_cast<float>(is_signed(tensor_.data_type) ? (code ^ 8) - 8 : code);
     }
     return value;
   }
 
-  alignas(64) static constexpr float none[chunk] = {};
-  const view& of_;
+  alignas(64) static constexpr float zeros[chunk_size] = {};
+  const view& tensor_;
   const ptrdiff_t stride_;
   const bool inverts_;
-  const element_conversion widen_;
-  struct piece {
-    alignas(64) float values[chunk + 4];
+  const element_conversion to_float_;
+  struct cached_chunk {
+    alignas(64) float values[chunk_size + 4];
     ptrdiff_t first = 0;
-    size_t count = 0, head = 0;
-  } pieces_[4];
+    size_t count = 0, first_repeat = 0;
+  } cache_[4];
 };
 
-number_table numbers_behind(const dequantizer& work) {
-  number_table table{{}, work.adds};
+nibble_values make_nibble_values(const dequantizer& args) {
+  nibble_values result{{}, args.adds_zero};
   for (int code = 0; code < 16; ++code)
-    table.numbers[code] = static_cast<float>(is_signed(work.codes.data_type) ? (code ^ 8) - 8 : code);
-  if (work.table.data)
-    element_conversion(work.table.data_type, VELTDataTypeFloat32).run(16, work.table.data, table.numbers);
-  return table;
+    result.numbers[code] = static_cast<float>(is_signed(args.codes.data_type) ? (code ^ 8) - 8 : code);
+  if (args.table.data)
+    element_conversion(args.table.data_type, VELTDataTypeFloat32).run(16, args.table.data, result.numbers);
+  return result;
 }
 
 // Some places of the first dimension, as many wherever they begin.
-struct walk : block_walk<2> {
-  static constexpr std::array<ptrdiff_t, 2> neighbours{1, 1};
+struct chunk_loops : blocked_loop_nest<2> {
+  static constexpr std::array<ptrdiff_t, 2> unit_strides{1, 1};
   dimension outermost;
-  std::array<ptrdiff_t, 2> steps = neighbours;       // between the elements of a run
+  std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // between the elements of a run
   size_t period = 0;                                 // after which factors begin again; 0: never
-  size_t most = chunk;                               // elements of a run
+  size_t max_chunk = chunk_size;                     // elements of a run
   bool has_long_blocks = false;                      // whose factors are not repeated for each element
 
-  void begin_at(size_t row) {
-    const auto along = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
-    first.element[1] = along(row, outermost.element[1]);
-    for (size_t i = 0; i < 2; ++i) first.entry[i] = along(row / outermost.block, outermost.entry[i]);
+  void begin_at_row(size_t row) {
+    const auto offset = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
+    first.element[1] = offset(row, outermost.element[1]);
+    for (size_t i = 0; i < 2; ++i) first.entry[i] = offset(row / outermost.block, outermost.entry[i]);
   }
 
   // Short rows that follow each other and share their factors, such as the colours of pixels, become one.
-  void join_short_rows() {
+  void merge_short_rows() {
     if (rank < 2) return;
     const dimension& row = dimensions[rank - 1];
     dimension& outer = dimensions[rank - 2];
     const auto length = static_cast<ptrdiff_t>(row.size);
-    if (row.size > chunk / 4 || row.element != neighbours || outer.blocks() != 1 ||
+    if (row.size > chunk_size / 4 || row.element != unit_strides || outer.block_count() != 1 ||
         outer.element != std::array{length, length})
       return;
-    constexpr size_t whole_lines = 64;               // so many rows end with a cache line, whatever their elements are
-    period = row.size, most = chunk / period;
-    if (most > whole_lines) most -= most % whole_lines;
-    most *= period;
+    constexpr size_t row_multiple = 64;              // so many rows end with a cache line, whatever their elements are
+    period = row.size, max_chunk = chunk_size / period;
+    if (max_chunk > row_multiple) max_chunk -= max_chunk % row_multiple;
+    max_chunk *= period;
     outer = {row.size * outer.size, row.block, row.element, row.entry};
     --rank;
   }
 };
 
-std::optional<walk> plan(const scaled_operands& of, size_t rows) {
-  const auto& [out, in, scale, zero, blocks, divides, repeats] = of;
+std::optional<chunk_loops> plan(const scaled_operands& args, size_t rows) {
+  const auto& [out, in, scale, zero, blocks, inverts_scale, is_per_element] = args;
   const auto scales = strides_over_blocks(scale, out, blocks),
              zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
   if (!scales || !zeros) return {};
-  walk result;
-  const bool has_one = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
+  chunk_loops result;
+  const bool is_single = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
-    const size_t block = has_one || blocks[k] == 0 ? out.size[k] : blocks[k],
+    const size_t block = is_single || blocks[k] == 0 ? out.size[k] : blocks[k],
                  size = k == 0 ? rows : out.size[k];
-    walk::dimension along{size, block, {out.stride[k], in.stride[k]}, {(*scales)[k], (*zeros)[k]}};
-    if (k == 0) result.outermost = along;
-    along.block = std::min(block, size);
-    result.add(along);
+    chunk_loops::dimension loop{size, block, {out.stride[k], in.stride[k]}, {(*scales)[k], (*zeros)[k]}};
+    if (k == 0) result.outermost = loop;
+    loop.block = std::min(block, size);
+    result.add(loop);
   }
-  const walk::dimension& last = result.dimensions[result.rank - 1];
-  if (last.size != 1 && last.element != walk::neighbours) {
+  const chunk_loops::dimension& last = result.dimensions[result.rank - 1];
+  if (last.size != 1 && last.element != chunk_loops::unit_strides) {
     if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};        // one by one
-    else result.steps = last.element;
+    else result.chunk_strides = last.element;
   }
-  result.join_short_rows();
+  result.merge_short_rows();
   const size_t block = result.dimensions[result.rank - 1].block;
-  result.has_long_blocks = !repeats && result.period == 0 && result.steps == walk::neighbours && block >= least_block;
-  if (result.has_long_blocks) result.most *= block;
+  result.has_long_blocks = !is_per_element && result.period == 0 && result.chunk_strides == chunk_loops::unit_strides &&
+                           block >= min_long_block;
+  if (result.has_long_blocks) result.max_chunk *= block;
   return result;
 }
 
 // Calls run(out, in, n, factors) for runs of elements that begin at these ones.
-template <class F> void visit_runs(const walk& rows, factors& scales, factors& zeros, F&& run) {
-  rows.for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
+template <class F> void for_each_chunk(const chunk_loops& loops, factors& scales, factors& zeros, F&& callback) {
+  loops.for_each_row([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {
-      n = std::min(rows.most, row.size - i);
-      const size_t place = rows.period ? 0 : i, period = rows.period ? rows.period : n, within = place % row.block,
-                   blocks = blocks_along(within + period, row.block), repeat = rows.has_long_blocks ? 1 : row.block,
-                   head = rows.has_long_blocks ? 1 : std::min(row.block - within, chunk);
-      const auto at = static_cast<ptrdiff_t>(i);
-      const auto read = [&](factors& from, size_t k) {
-        const ptrdiff_t first = entry[k] + static_cast<ptrdiff_t>(place / row.block) * row.entry[k];
-        return from.read(first, blocks, head, repeat, period, n);
+      n = std::min(loops.max_chunk, row.size - i);
+      const size_t position = loops.period ? 0 : i, period = loops.period ? loops.period : n,
+                   offset_in_block = position % row.block,
+                   block_count = count_blocks(offset_in_block + period, row.block),
+                   repeat = loops.has_long_blocks ? 1 : row.block,
+                   first_repeat = loops.has_long_blocks ? 1 : std::min(row.block - offset_in_block, chunk_size);
+      const auto index = static_cast<ptrdiff_t>(i);
+      const auto read = [&](factors& reader, size_t k) {
+        const ptrdiff_t first = entry_offsets[k] + static_cast<ptrdiff_t>(position / row.block) * row.entry[k];
+        return reader.read(first, block_count, first_repeat, repeat, period, n);
       };
-      run(element[0] + at * rows.steps[0], element[1] + at * rows.steps[1], n,
-          block_factors{rows.has_long_blocks ? row.block : 1, read(scales, 0), read(zeros, 1)});
+      callback(offsets[0] + index * loops.chunk_strides[0], offsets[1] + index * loops.chunk_strides[1], n,
+               block_scales{loops.has_long_blocks ? row.block : 1, read(scales, 0), read(zeros, 1)});
     }
   });
 }
@@ -162,35 +168,35 @@ template <class F> void visit_runs(const walk& rows, factors& scales, factors& z
 // The same for each part, which has so many rows. Calls run(to, from, first, n, factors) for neighbours: those that lie
 // apart are gathered. `first` counts elements of less than a byte, where `from` is that of all; else it is 0.
 template <class F>
-int scale_rows(const scaled_operands& of, size_t rows, std::span<const placed_rows> parts, F&& run) {
-  auto some = plan(of, rows);
-  if (!some) return -1;
-  const walk::dimension& last = some->dimensions[some->rank - 1];
-  factors scales(of.scale, last.entry[0], of.divides), zeros(of.zero, last.entry[1]);
-  const size_t out_bytes = element_bytes(of.out.data_type), in_bytes = element_bytes(of.in.data_type);
-  for (const placed_rows& part : parts) {
-    some->begin_at(part.first);
-    visit_runs(*some, scales, zeros, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_factors& by) {
-      void* const to = element_at(part.to, of.out.data_type, out);
-      const void* const from = element_at(of.in, in);
-      if (in_bytes == 0) return run(to, from, static_cast<size_t>(in), n, by);
-      if (some->steps == walk::neighbours) return run(to, from, 0, n, by);
-      uint32_t gathered[chunk], results[chunk];
-      const auto step = [&](size_t side) { return static_cast<size_t>(some->steps[side]); };
-      transpose_2d(in_bytes, 1, n, from, step(1), gathered, n);
-      run(results, gathered, 0, n, by);
-      transpose_2d(out_bytes, n, 1, results, n, to, step(0));
+int scale_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations, F&& callback) {
+  auto loops = plan(args, rows);
+  if (!loops) return -1;
+  const chunk_loops::dimension& last = loops->dimensions[loops->rank - 1];
+  factors scales(args.scale, last.entry[0], args.inverts_scale), zeros(args.zero, last.entry[1]);
+  const size_t out_bytes = element_bytes(args.out.data_type), in_bytes = element_bytes(args.in.data_type);
+  for (const row_destination& destination : destinations) {
+    loops->begin_at_row(destination.first);
+    for_each_chunk(*loops, scales, zeros, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_scales& params) {
+      void* const out_data = element_at(destination.out, args.out.data_type, out);
+      const void* const in_data = element_at(args.in, in);
+      if (in_bytes == 0) return callback(out_data, in_data, static_cast<size_t>(in), n, params);
+      if (loops->chunk_strides == chunk_loops::unit_strides) return callback(out_data, in_data, 0, n, params);
+      uint32_t gathered[chunk_size], results[chunk_size];
+      const auto stride = [&](size_t operand) { return static_cast<size_t>(loops->chunk_strides[operand]); };
+      transpose_2d(in_bytes, 1, n, in_data, stride(1), gathered, n);
+      callback(results, gathered, 0, n, params);
+      transpose_2d(out_bytes, n, 1, results, n, out_data, stride(0));
     });
   }
   return 0;
 }
 
-bool has_fitting_types(const dequantizer& work) {
-  const bool has_nibbles = is_nibble(work.codes.data_type);
-  return is_floating(work.out.data_type) && is_number(work.codes.data_type) && is_floating(work.scale.data_type) &&
-         (!work.zero.data || is_number(work.zero.data_type)) && (has_nibbles || !work.adds) &&
-         (!work.table.data ||
-          (has_nibbles && is_floating(work.table.data_type) && element_count(work.table) == 16));
+bool has_supported_types(const dequantizer& args) {
+  const bool has_nibbles = is_nibble(args.codes.data_type);
+  return is_floating(args.out.data_type) && is_supported_type(args.codes.data_type) &&
+         is_floating(args.scale.data_type) && (!args.zero.data || is_supported_type(args.zero.data_type)) &&
+         (has_nibbles || !args.adds_zero) &&
+         (!args.table.data || (has_nibbles && is_floating(args.table.data_type) && element_count(args.table) == 16));
 }
 
 // Rows of 4-bit codes begin with whole bytes, where models store them so.
@@ -204,23 +210,23 @@ bool covers(const view& codes, const view& out) {
 
 }  // namespace
 
-std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& of,
+std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
                                                                    const block_sizes& blocks) {
   std::array<ptrdiff_t, max_rank> strides{};
   const auto count = checked_element_count(entries);
-  if (!count || *count == 0 || of.rank > max_rank) return {};
+  if (!count || *count == 0 || tensor.rank > max_rank) return {};
   if (*count == 1) return strides;
   size_t expected = 1;
-  bool has_own_strides = entries.rank == of.rank;
-  for (size_t k = of.rank; k-- > 0;) {
-    const size_t along = blocks_along(of.size[k], blocks[k]);
+  bool has_own_strides = entries.rank == tensor.rank;
+  for (size_t k = tensor.rank; k-- > 0;) {
+    const size_t block_count = count_blocks(tensor.size[k], blocks[k]);
     strides[k] = static_cast<ptrdiff_t>(expected);
-    if (along != 0 && expected > *count / along) return {};
-    expected *= along;
-    has_own_strides = has_own_strides && entries.size[k] == along;
+    if (block_count != 0 && expected > *count / block_count) return {};
+    expected *= block_count;
+    has_own_strides = has_own_strides && entries.size[k] == block_count;
   }
   if (expected != *count || !(has_own_strides || is_packed(entries))) return {};
-  if (has_own_strides) std::copy_n(entries.stride, of.rank, strides.begin());
+  if (has_own_strides) std::copy_n(entries.stride, tensor.rank, strides.begin());
   return strides;
 }
 
@@ -232,60 +238,63 @@ view as_nibbles(view bytes) {
   return bytes;
 }
 
-int dequantize_rows(const dequantizer& work, size_t rows, std::span<const placed_rows> parts) {
-  if (!work.codes.data || !work.scale.data || !has_fitting_types(work) || !covers(work.codes, work.out)) return -1;
-  const code_kernels& kernels = for_this_processor(code_table);
-  const number_table table = numbers_behind(work);
-  const size_t result = scaled_types::index(work.out.data_type), type = scalable_types::index(work.codes.data_type);
-  const auto decode = [&](void* to, const void* codes, size_t first, size_t n, const block_factors& by) {
-    if (type < scalable_types::size) kernels.scale[result][type](to, codes, n, by);
-    else kernels.scale_numbers[result](to, codes, first, n, by, table);
+int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_destination> destinations) {
+  if (!args.codes.data || !args.scale.data || !has_supported_types(args) || !covers(args.codes, args.out)) return -1;
+  const code_kernels& kernels = for_this_processor(code_kernel_table);
+  const nibble_values table = make_nibble_values(args);
+  const size_t out_type = scaled_types::index(args.out.data_type),
+               code_type = scalable_types::index(args.codes.data_type);
+  const auto decode = [&](void* out, const void* codes, size_t first, size_t n, const block_scales& params) {
+    if (code_type < scalable_types::size) kernels.scale[out_type][code_type](out, codes, n, params);
+    else kernels.dequantize_nibbles[out_type](out, codes, first, n, params, table);
   };
-  return scale_rows({work.out, work.codes, work.scale, work.zero, work.blocks}, rows, parts, decode);
+  return scale_rows({args.out, args.codes, args.scale, args.zero, args.blocks}, rows, destinations, decode);
 }
 
 // Calls scale(count, rows) for all rows, in parts that begin with a block. 0, or -1 when one of them failed.
-template <class F> static int scale_in_parts(const view& out, const block_sizes& blocks, size_t threads, F&& scale) {
-  constexpr size_t enough = size_t{1} << 16;
-  const auto scale_some = [&](range rows) {
+template <class F>
+static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t threads, F&& callback) {
+  constexpr size_t min_elements_per_task = size_t{1} << 16;
+  const auto scale_range = [&](range rows) {
     const ptrdiff_t first = out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0];
-    const placed_rows part{rows.begin, element_at(out, first)};
-    return scale(rows.end - rows.begin, std::span(&part, 1));
+    const row_destination destination{rows.begin, element_at(out, first)};
+    return callback(rows.end - rows.begin, std::span(&destination, 1));
   };
   const size_t rows = out.rank == 0 ? 1 : out.size[0], block = std::clamp<size_t>(blocks[0], 1, rows),
-               count = blocks_along(rows, block),
-               parts = threads == 1 ? 1 : std::min(element_count(out) / enough, count);
-  if (parts < 2) return scale_some({0, rows});
+               block_count = count_blocks(rows, block),
+               tasks = threads == 1 ? 1 : std::min(element_count(out) / min_elements_per_task, block_count);
+  if (tasks < 2) return scale_range({0, rows});
   std::atomic<int> result = 0;
-  parallel_apply(parts, threads, [&](size_t i, size_t) {
-    const range share = even_share(count, i, parts);
-    if (scale_some({share.begin * block, std::min(rows, share.end * block)}) != 0) result = -1;
+  parallel_apply(tasks, threads, [&](size_t i, size_t) {
+    const range task_blocks = even_share(block_count, i, tasks);
+    if (scale_range({task_blocks.begin * block, std::min(rows, task_blocks.end * block)}) != 0) result = -1;
   });
   return result;
 }
 
-int dequantize(const dequantizer& work, size_t threads) {
-  if (element_count(work.out) == 0) return 0;
-  if (!work.out.data) return -1;
-  return scale_in_parts(work.out, work.blocks, threads,
-                        [&](auto... rows) { return dequantize_rows(work, rows...); });
+int dequantize(const dequantizer& args, size_t threads) {
+  if (element_count(args.out) == 0) return 0;
+  if (!args.out.data) return -1;
+  return scale_in_parallel(args.out, args.blocks, threads,
+                           [&](auto... rows) { return dequantize_rows(args, rows...); });
 }
 
-int quantize(const quantizer& work, size_t threads) {
-  if (element_count(work.codes) == 0) return 0;
-  const size_t from = scaled_types::index(work.in.data_type);
-  if (!work.codes.data || !work.in.data || !work.scale.data || from == scaled_types::size ||
-      !is_byte(work.codes.data_type) || !is_floating(work.scale.data_type) ||
-      (work.zero.data && !is_number(work.zero.data_type)) || !same_sizes(work.codes, work.in))
+int quantize(const quantizer& args, size_t threads) {
+  if (element_count(args.codes) == 0) return 0;
+  const size_t in_type = scaled_types::index(args.in.data_type);
+  if (!args.codes.data || !args.in.data || !args.scale.data || in_type == scaled_types::size ||
+      !is_byte(args.codes.data_type) || !is_floating(args.scale.data_type) ||
+      (args.zero.data && !is_supported_type(args.zero.data_type)) || !same_sizes(args.codes, args.in))
     return -1;
-  const auto kernel = for_this_processor(code_table).quantize[work.codes.data_type == VELTDataTypeUInt8][from];
-  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks, true}, kernel, threads);
+  const auto kernel =
+      for_this_processor(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];
+  return for_each_scaled_chunk({args.codes, args.in, args.scale, args.zero, args.blocks, true}, kernel, threads);
 }
 
-int for_each_scaled_run(const scaled_operands& of, const scaled_run& run, size_t threads) {
-  const auto run_bytes = [&](void* out, const void* in, size_t, auto... rest) { run(out, in, rest...); };
-  return scale_in_parts(of.out, of.blocks, threads,
-                        [&](auto... rows) { return scale_rows(of, rows..., run_bytes); });
+int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& function, size_t threads) {
+  const auto call_function = [&](void* out, const void* in, size_t, auto... rest) { function(out, in, rest...); };
+  return scale_in_parallel(args.out, args.blocks, threads,
+                           [&](auto... rows) { return scale_rows(args, rows..., call_function); });
 }
 
 }  // namespace velt

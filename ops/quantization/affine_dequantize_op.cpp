@@ -24,7 +24,7 @@ const char* complaint_about(VELTDataType output, VELTDataType data, VELTDataType
 
 void set_dequantized(TensorConstant& constant, const affine_weights& weights, uint64_t axis) {
   auto how = std::make_shared<dequantization>();
-  how->blocks = channels_along(axis);
+  how->blocks = per_channel_blocks(axis);
   constant.set_generator(generate_dequantized,
                          {weights.quantized_data.source, weights.scale.source, weights.zero_point.source}, how);
 }

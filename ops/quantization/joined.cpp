@@ -36,11 +36,11 @@ constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: product
 struct stored_weights {
   view all;                                          // where they are once all are restored
   size_t sharing;
-  std::function<int(size_t rows, std::span<const placed_rows> parts)> restore;
+  std::function<int(size_t rows, std::span<const row_destination> parts)> restore;
   const dequantizer* bytes = nullptr;                // what it restores, if these are codes of 8 bits
 
   bool restore_rows(range rows, void* to) const {
-    const placed_rows part{rows.begin, to};
+    const row_destination part{rows.begin, to};
     return restore(rows.end - rows.begin, {&part, 1}) == 0;
   }
 };
@@ -71,7 +71,7 @@ bool read_factors(const dequantizer& of, const view& factors, range rows, size_t
 
 // Some rows of weights in bytes that a product may read where they lie, with factors in `room`, which has that of the
 // restored rows. Nothing where they have to be restored.
-struct coded_rows { view codes; code_factors factors; };
+struct coded_rows { view codes; weight_scales factors; };
 std::optional<coded_rows> read_codes(const stored_weights& weights, range rows, void* room) {
   if (!weights.bytes || rows.begin == rows.end) return {};
   const dequantizer& of = *weights.bytes;
@@ -177,7 +177,7 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   struct named_rows final : slice_mover {
     view to;
     ptrdiff_t row = 1;                               // elements: the stride of a single row may be anything
-    mutable std::vector<placed_rows> all;
+    mutable std::vector<row_destination> all;
     void move(const named_places& places) const override {
       places.for_each([&](const index_place& place) {
         all.push_back({static_cast<size_t>(place[indexed_side] / row), element_at(to, place[packed_side])});
@@ -216,11 +216,11 @@ std::optional<stored_weights> find_palettes(const view& out, const view& codes, 
       codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
     return {};
   const size_t sharing = codes.size[0] / table.size[0];
-  const auto restore = [&, sharing](size_t count, std::span<const placed_rows> parts) {
-    const auto fails = [&](const placed_rows& part) {
+  const auto restore = [&, sharing](size_t count, std::span<const row_destination> parts) {
+    const auto fails = [&](const row_destination& part) {
       const range rows{part.first, part.first + count}, tables{rows.begin / sharing, (rows.end - 1) / sharing + 1};
       view some = rows_of(out, rows);
-      some.data = part.to;
+      some.data = part.out;
       return depalettize(some, rows_of(codes, rows), rows_of(table, tables)) != 0;
     };
     return std::ranges::any_of(parts, fails) ? -1 : 0;
@@ -255,7 +255,7 @@ size_t run_joined_dequantization(const OpCall& call, std::span<const IR::Seriali
     const view out = make_tensor_view(call.context, weights);
     view codes = make_tensor_view(call.context, call.input()), table = make_tensor_view(call.context, call.input(1));
     if (table.rank == 1)
-      if (const auto read = read_stream(out, codes, table)) codes = read->indices, table = read->table;
+      if (const auto read = view_as_palettized(out, codes, table)) codes = read->indices, table = read->table;
     const auto palettes = find_palettes(out, codes, table);
     return palettes && lie_apart(results, {codes, table}) ? run(*palettes) : 0;
   }

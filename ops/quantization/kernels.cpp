@@ -65,7 +65,7 @@ template <class Record> dequantizer read_work(const OpCall& call) {
   dequantizer work{.out = make_tensor_view(call.context, call.output()),
                    .codes = how.has_nibbles ? as_nibbles(codes) : codes, .scale = optional_view(call, 1),
                    .zero = optional_view(call, 2), .table = {}, .blocks = blocks_of(op_params<Record>(call)),
-                   .adds = how.rule == decoding::add};
+                   .adds_zero = how.rule == decoding::add};
   if (how.rule == decoding::look_up) work.table = optional_view(call, call.input_count() - 1), work.zero = {};
   // With these rules codes have no sign, whatever their type says.
   if (how.rule != decoding::subtract && work.codes.data_type == VELTDataTypeInt4)
@@ -140,7 +140,8 @@ template <bool has_table> constexpr KernelRow finds_scales(KernelName name) {
 // Their operands: codes, zero points, scales.
 dequantizer affine_work(const OpCall& call, uint64_t axis) {
   return {.out = make_tensor_view(call.context, call.output()), .codes = optional_view(call, 0),
-          .scale = optional_view(call, 2), .zero = optional_view(call, 1), .table = {}, .blocks = channels_along(axis)};
+          .scale = optional_view(call, 2), .zero = optional_view(call, 1), .table = {},
+          .blocks = per_channel_blocks(axis)};
 }
 
 template <class Record> int affine_dequantize_op(const OpCall& call) {

@@ -21,7 +21,7 @@ struct code_turning final : ComparableRecord<code_turning> {
 bool generate_turned(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                      const GeneratorRecord* record) {
   const auto& how = *static_cast<const code_turning*>(record);
-  turn_codes(how.codes, inputs[0].data, how.row, output.data);
+  transpose_codes(how.codes, inputs[0].data, how.row, output.data);
   return true;
 }
 

@@ -46,7 +46,7 @@ template <class F> void for_each_part(const convolution& of, F&& f) {
       }
 }
 
-whole_factors factors_of(const VELTActivation& activation) {
+requantization_params factors_of(const VELTActivation& activation) {
   if (activation.function != VELTActivationFunctionIntegerLinearSaturate) return {};
   const int32_t* const given = activation.integer_parameters;
   return {given[0], given[1], given[2] & 31};
@@ -63,8 +63,8 @@ void convolve_integers(const convolution_filter& filter, const filter_call& call
   const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], row = outputs * width,
                rows = std::clamp<size_t>(most_results / row, 1, height),
                together = std::clamp<size_t>(most_results / (row * height), 1, call.batch_size);
-  const whole_factors factors = factors_of(layer.activation);
-  const auto shrink = for_this_processor(code_table).shrink[out.data_type == VELTDataTypeUInt8];
+  const requantization_params factors = factors_of(layer.activation);
+  const auto requantize = for_this_processor(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
   const platform::call_floats results = platform::allocate_floats(together * row * rows);
   const auto sums = std::make_unique_for_overwrite<int32_t[]>(together * row * rows);
   const window_axis all_rows = of.rows;
@@ -74,7 +74,7 @@ void convolve_integers(const convolution_filter& filter, const filter_call& call
     std::vector<uint8_t> apart(to.column == 1 ? 0 : width);
     auto* bytes = static_cast<uint8_t*>(start);
     for (size_t y = 0; y < rows; ++y, line += width, others += others ? width : 0, bytes += to.row) {
-      shrink(apart.empty() ? bytes : apart.data(), line, others, width, factors);
+      requantize(apart.empty() ? bytes : apart.data(), line, others, width, factors);
       for (size_t x = 0; x < apart.size(); ++x) bytes[static_cast<ptrdiff_t>(x) * to.column] = apart[x];
     }
   };

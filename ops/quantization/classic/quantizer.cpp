@@ -80,7 +80,7 @@ class converter {
       : encodes_(layer.function == VELTQuantize), in_(layer.i_desc.data_type), out_(layer.o_desc.data_type),
         has_long_integers_(is_long(in_) && is_long(out_)), widen_(in_, VELTDataTypeFloat32) {}
 
-  void operator()(void* out, const void* in, size_t n, const block_factors& by) const {
+  void operator()(void* out, const void* in, size_t n, const block_scales& by) const {
     float values[chunk];
     widen_.run(n, in, values);
     if (encodes_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * by.scale[i] + by.zero[i];
@@ -136,10 +136,11 @@ void quantize_all(const quantization_layer_parameters& layer, const view& out, c
   }
   const size_t type = scaled_types::index(from.data_type);
   const bool has_kernel = type < scaled_types::size && element_bytes(to.data_type) == 1;
-  const scaled_run run =
-      has_kernel ? scaled_run(for_this_processor(code_table).quantize[to.data_type == VELTDataTypeUInt8][type])
-                 : converter(layer);
-  for_each_scaled_run(
+  const chunk_function run =
+      has_kernel
+          ? chunk_function(for_this_processor(code_kernel_table).quantize[to.data_type == VELTDataTypeUInt8][type])
+          : converter(layer);
+  for_each_scaled_chunk(
       {to, from, factors_of(layer.scale, one), factors_of(layer.bias, zero), blocks, false, !has_kernel}, run);
 }
 

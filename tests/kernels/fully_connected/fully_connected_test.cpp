@@ -297,7 +297,7 @@ TEST(FullyConnected, ReadsCodesLikeTheirValues) {
               std::memcpy(to, from, element_bytes(type));
             }
           const test::OperandAtPageEnd x_end(x.v), w_end(w.v);
-          const code_factors factors{scale.data(), has_zeros ? zero.data() : nullptr, length, type};
+          const weight_scales factors{scale.data(), has_zeros ? zero.data() : nullptr, length, type};
           ASSERT_EQ(fully_connected(x.v, values.v, {}, expected.v, {}, 1, true), 0);
           ASSERT_EQ(fully_connected(x.v, w.v, factors, {}, y.v, {}), 0);
           EXPECT_EQ(y.bytes, expected.bytes) << k << " to " << neurons << ", type " << type;

@@ -34,7 +34,7 @@ TEST(QuantizedProduct, GivesARowTheSameBitsBesideOthers) {
         EXPECT_NEAR(to_float(one.y[n]), sum, 1e-3 * (1 + std::abs(sum)));
       }
     }
-    std::vector<float> memory(neurons_at_once * inner + 1);
+    std::vector<float> memory(neurons_per_tile * inner + 1);
     for (const auto* kernel : each_build(multiply_quantized))
       for (float* const decoded : {memory.data(), static_cast<float*>(nullptr)}) {
         std::ranges::fill(together, half{});

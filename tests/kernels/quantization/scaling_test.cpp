@@ -75,7 +75,7 @@ struct blocked_shape {
       sizes.push_back(1 + below(std::min(room, below(6) ? 9 : room)));
     for (size_t k = 0; k < sizes.size(); ++k) {
       blocks[k] = below(3) == 0 ? 0 : below(2) ? 1 : 1 + below(below(2) ? 40 : 4);
-      counts.push_back(blocks_along(sizes[k], blocks[k]));
+      counts.push_back(count_blocks(sizes[k], blocks[k]));
     }
   }
   size_t block_of(size_t element) const {
@@ -172,7 +172,7 @@ TEST(QuantizeBlocks, StaysWithinHalfAStep) {
     const size_t axis = below(sizes.size()), padding = below(3);
     const uint64_t block = below(4) ? 1 + below(20) : 0;
     std::vector<size_t> counts = sizes;
-    counts[axis] = blocks_along(sizes[axis], block);
+    counts[axis] = count_blocks(sizes[axis], block);
     const VELTDataType type = floats[below(3)];
     const tensor in(type, sizes), scale(type, counts), zero(type, counts);
     tensor codes(VELTDataTypeUInt4, sizes, padding), back(VELTDataTypeFloat32, sizes);
@@ -248,7 +248,7 @@ TEST(ExpandSparse, NeedsAValueForEveryBit) {
 }
 
 TEST(Codes, AreTheSameInAllBuilds) {
-  for (const code_kernels* build : test::each_build(code_table))
+  for (const code_kernels* build : test::each_build(code_kernel_table))
     for (unsigned bits = 1; bits < 8; ++bits)
       for (size_t n = 0; n < 200; n += 1 + below(9)) {
         const size_t first = below(17);
@@ -269,26 +269,26 @@ TEST(Codes, AreTheSameInAllBuilds) {
 
 // The walk uses the build of this processor; the others give the same.
 TEST(Scaling, IsTheSameInAllBuilds) {
-  const auto tables = test::each_build(code_table);
+  const auto tables = test::each_build(code_kernel_table);
   for (int round = 0; round < 400; ++round) {
     const size_t lengths[] = {1, 16 + below(40), 32, 32 * (2 + below(80))}, length = lengths[below(4)];
     const size_t n = 1 + below(round % 20 ? 150 : 7000), result = below(3), type = below(5), first = below(4);
     const tensor scale(VELTDataTypeFloat32, {n}), zero(VELTDataTypeFloat32, {n}), in(VELTDataTypeFloat32, {n});
-    const block_factors by{length, static_cast<const float*>(scale.shape.data),
-                           static_cast<const float*>(zero.shape.data)};
+    const block_scales by{length, static_cast<const float*>(scale.shape.data),
+                          static_cast<const float*>(zero.shape.data)};
     const tensor nibbles(VELTDataTypeUInt8, {(first + n + 1) / 2});
-    number_table numbers_behind{{}, below(2) == 0};
+    nibble_values numbers_behind{{}, below(2) == 0};
     for (float& x : numbers_behind.numbers) x = float(below(100)) / 8;
     const size_t width = 1 + below(n), rows = n / width;
     std::vector<std::vector<std::byte>> results;
     for (const code_kernels* build : tables) {
       std::vector<std::byte> all(30 * n);
       build->scale[result][type](all.data(), in.memory.get(), n, by);
-      build->scale_numbers[result](all.data() + 4 * n, nibbles.memory.get(), first, n, by, numbers_behind);
+      build->dequantize_nibbles[result](all.data() + 4 * n, nibbles.memory.get(), first, n, by, numbers_behind);
       build->quantize[type % 2][1](all.data() + 8 * n, in.memory.get(), n, by);
       auto* const found = reinterpret_cast<uint8_t*>(all.data() + 12 * n);
-      build->encode[type % 2][result](found, in.memory.get(), n, by);
-      build->encode_by[result](found + n, in.memory.get(), n, by, numbers_behind.numbers);
+      build->quantize_nibbles[type % 2][result](found, in.memory.get(), n, by);
+      build->quantize_by_thresholds[result](found + n, in.memory.get(), n, by, numbers_behind.numbers);
       float bounds[4][7000];
       build->row_bounds[result](in.memory.get(), width, rows, bounds[0], bounds[1]);
       build->column_bounds[result](in.memory.get(), width, rows, ptrdiff_t(width), bounds[2], bounds[3]);
