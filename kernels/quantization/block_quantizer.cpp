@@ -9,12 +9,12 @@
 namespace velt {
 namespace {
 
-constexpr size_t tile = 1024;                        // elements at a time
+constexpr size_t tile = 1024;                        // elements that are processed at a time
 
-// The first elements of a block in each operand.
+// The offsets of a block's first element, scale and zero point in each operand.
 struct offsets {
   ptrdiff_t codes, scale, zero, in;
-  // So many elements and blocks further along dimension k.
+  // Returns the offsets so many elements and blocks further along dimension k.
   offsets advanced(const block_quantizer& args, size_t k, size_t elements, size_t blocks) const {
     const auto n = static_cast<ptrdiff_t>(elements), b = static_cast<ptrdiff_t>(blocks);
     return {codes + n * args.codes.stride[k], scale + b * args.scale.stride[k],
@@ -33,7 +33,7 @@ class block_encoder {
     for (int i = 0; i < 15; ++i) thresholds_[i] = round_to_type((entries[i + 1] + entries[i]) * 0.5f);
   }
 
-  // Blocks of n neighbours that follow each other. One that is cut rounds ties away from zero, as those across rows do.
+  // Quantizes contiguous blocks of n elements. A partial one rounds ties away from zero, as `columns` does.
   void rows(offsets begin, size_t n, size_t blocks, bool is_partial) {
     const size_t max_blocks = std::max<size_t>(1, tile / n);
     for (size_t count; blocks != 0; blocks -= count, begin = begin.advanced(args_, last(), count * n, count)) {
@@ -50,7 +50,7 @@ class block_encoder {
     }
   }
 
-  // A block of `rows` rows for each of n neighbouring columns.
+  // Quantizes n adjacent columns, each a block of `rows` elements.
   void columns(offsets begin, size_t rows, size_t n) {
     for (size_t count; n != 0; n -= count, begin = begin.advanced(args_, last(), count, count)) {
       count = std::min(tile, n);
@@ -72,12 +72,12 @@ class block_encoder {
     return x;
   }
 
-  // Those of n blocks that begin side by side.
+  // Computes and stores the scales and zero points of n adjacent blocks from their minima and maxima.
   void compute_scales(size_t n, const float* low, const float* high, const offsets& begin) {
     float scales[tile];
     for (size_t i = 0; i < n; ++i) {
       const float range = has_table() ? std::max(-low[i], high[i]) : (high[i] - low[i]) / 15;
-      scales[i] = low[i] <= high[i] ? range : 0;                       // nothing but NaN: 0
+      scales[i] = low[i] <= high[i] ? range : 0;                       // 0 if all elements are NaN
       minima_[i] = has_table() || !(low[i] <= high[i]) ? 0 : low[i];
     }
     store(n, scales, args_.scale, begin.scale);
@@ -93,7 +93,7 @@ class block_encoder {
       from_float_.run(1, values + i, element_at(out, begin + static_cast<ptrdiff_t>(i) * stride));
   }
 
-  // Codes of some rows along the axis, n neighbours each, at most a tile. They are packed once all of a tile are there.
+  // Quantizes rows of n contiguous elements, at most a tile, along the axis. Codes are packed a tile at a time.
   void quantize_tile(offsets begin, size_t rows, size_t n, const block_scales& params, bool ties_away) const {
     uint8_t codes[tile];
     for (size_t count; rows != 0; rows -= count, begin = begin.advanced(args_, args_.axis, count, 0)) {
@@ -112,7 +112,7 @@ class block_encoder {
     kernels_.pack(static_cast<uint8_t*>(args_.codes.data) + (first + head) / 2, codes + head, pairs);
     if (head + 2 * pairs < n) write_nibble(args_.codes.data, first + n - 1, codes[n - 1]);
   }
-  // One code whose distance from the least value is rounded itself.
+  // Quantizes one element, whose distance from the minimum is first rounded to the type of the input.
   void quantize_last(const offsets& offset) const {
     static constexpr float zero = 0;
     float distance;
@@ -161,7 +161,7 @@ int quantize_blocks(const block_quantizer& args) {
   const size_t last = in.rank - 1, length = in.size[args.axis], block = args.block == 0 ? length : args.block,
                full_blocks = length / block, rest_length = length % block;
   block_encoder encoder(args);
-  // Some blocks of n elements along the axis, in all lines; rows of blocks that continue each other are one.
+  // Quantizes `count` blocks of n elements along the axis, from block `first` on, for all indices of other dimensions.
   const auto encode_blocks = [&](size_t first, size_t count, size_t n) {
     const offsets start = offsets{}.advanced(args, args.axis, first * block, first),
                   step = offsets{}.advanced(args, args.axis, block, 1);
@@ -180,7 +180,7 @@ int quantize_blocks(const block_quantizer& args) {
   };
   if (full_blocks != 0) encode_blocks(0, full_blocks, block);
   if (rest_length != 0) encode_blocks(full_blocks, 1, rest_length);
-  // What follows the codes of a row.
+  // Pads the rows of codes.
   if (args.codes.size[last] == in.size[last]) return 0;
   loop_nest<1> rows;
   for (size_t k = last; k-- > 0;) rows.add(in.size[k], {args.codes.stride[k]});

@@ -1,23 +1,23 @@
-// Floats to codes of 4 bits, with scales that the values of each block decide.
+// Quantizes floats to 4 bits, with scales computed from the values of each block.
 #pragma once
 
 #include "foundation/view.h"
 
 namespace velt {
 
-// Blocks lie along one axis; its last one may be cut. Without a table, "zero" is a block's least value, and 15 scales
-// reach to its greatest. With one, the scale is a block's greatest distance from 0, and codes are those of the entries
-// next to in / scale. `scale` and `zero` have the type of `in` and an element for each block; rows of codes may be
-// longer than those of `in`, and end with codes 0 then.
+// A block is `block` elements along the axis; the last one may be shorter. `scale` and `zero` have the type of `in` and
+// an element for each block. Rows of `codes` may be longer than those of `in`: they are padded with 0.
+// Without a table, `zero` is the minimum of a block, and `scale` is (maximum - minimum) / 15. With a table, `scale` is
+// the largest absolute value, and a code is the index of the entry nearest to in / scale.
 struct block_quantizer {
   view codes, scale, zero, in;
-  view table;                      // 16 floats in ascending order, or without data
+  view table;                      // 16 floats in ascending order; may have no data
   size_t axis = 0;
   uint64_t block = 0;              // elements; 0: the whole axis
 };
 
-// 0; -1, and nothing written, without data, for other types, and for sizes that don't fit each other. Works on the
-// calling thread.
+// Returns 0, or -1 without writing anything if data is missing, a type isn't supported or sizes don't match. Runs on
+// the calling thread.
 int quantize_blocks(const block_quantizer& args);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The one walk over tensors whose blocks share a scale, a zero point or a table.
+// The loops over tensors whose blocks share a scale, a zero point or a palette.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -9,10 +9,10 @@
 
 namespace velt {
 
-// Elements of a block along each dimension; 0: the whole dimension. The last block of a dimension may be cut.
+// Elements of a block along each dimension; 0: the whole dimension. The last block of a dimension may be shorter.
 using block_sizes = std::array<uint64_t, max_rank>;
 
-// A block for each place along one axis.
+// Returns block sizes with a block for each index along the axis.
 constexpr block_sizes per_channel_blocks(uint64_t axis) {
   block_sizes blocks{};
   if (axis < blocks.size()) blocks[axis] = 1;
@@ -21,34 +21,34 @@ constexpr block_sizes per_channel_blocks(uint64_t axis) {
 
 constexpr size_t count_blocks(size_t size, uint64_t block) { return block == 0 ? 1 : (size + block - 1) / block; }
 
-// Strides over the blocks of a tensor, for something that has one entry for each, whatever its rank, or a single one
-// for all. Nothing when it has another number of entries.
+// Returns the strides of `entries` from one block of `tensor` to the next, along each dimension. `entries` has an
+// element for each block, whatever its rank, or a single one for all. Nothing if it has another number of elements.
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
                                                                    const block_sizes& blocks);
 
-// Dimension by dimension: the elements of two tensors, and what stands still over the blocks.
+// Loops over the elements of two tensors, and over N tensors that have an entry for each block.
 template <size_t N> struct blocked_loop_nest {
   struct dimension {
     size_t size = 1;
     size_t block = 1;
-    std::array<ptrdiff_t, 2> element{};                // strides of the result and of the codes
-    std::array<ptrdiff_t, N> entry{};                  // of the entries that belong to the blocks
+    std::array<ptrdiff_t, 2> element{};                // strides of the result and of the input
+    std::array<ptrdiff_t, N> entry{};                  // strides of the entries, from block to block
     size_t block_count() const { return count_blocks(size, block); }
   };
-  std::array<dimension, max_rank + 1> dimensions;      // the slowest one first
+  std::array<dimension, max_rank + 1> dimensions;      // the outermost first
   size_t rank = 0;
-  dimension first;                                     // its `element` and `entry` are where all begins
+  dimension first;                                     // `element` and `entry` are the offsets to begin with
 
-  // Adds a dimension inside of those there are; both become one where that changes nothing.
+  // Adds an innermost dimension, and merges it with the one around it if possible.
   void add(const dimension& inner) {
     if (inner.size == 1 && rank > 0) return;
     if (rank == 0 || !merge_dimensions(dimensions[rank - 1], inner)) dimensions[rank++] = inner;
   }
 
-  // Calls f(elements, entries, last) for every row of the last dimension, with the places where it begins.
+  // Calls f(element_offsets, entry_offsets, last) for each row of the last dimension.
   template <class F> void for_each_row(F&& f) const {
     if (rank == 1) return f(first.element, first.entry, dimensions[0]);
-    // The place along each outer dimension is an offset like any other.
+    // The index along each outer dimension is tracked like the offset of another operand.
     loop_nest<2 + max_rank> outer;
     for (size_t k = rank - 1; k-- > 0;) {
       std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element[0], dimensions[k].element[1]};
@@ -77,7 +77,7 @@ template <size_t N> struct blocked_loop_nest {
       return true;
     }
     const size_t block_count = inner.block_count();
-    if (block_count == 1) {                                   // a block of the outer dimension is a run of whole rows
+    if (block_count == 1) {                            // blocks of the outer dimension consist of whole rows
       outer.block *= inner.size;
     } else {
       if (outer.block != 1 || inner.size % inner.block != 0) return false;

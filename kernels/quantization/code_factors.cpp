@@ -8,7 +8,8 @@
 
 namespace velt {
 
-// The compiler compares several scales at once if they are bits.
+// Whether no weight of 8 bits overflows `type` or becomes subnormal. The scales are compared as integers, since the
+// compiler vectorizes that.
 static bool are_exact_scales(const float* scale, size_t n, VELTDataType type) {
   const bool is_fp16 = type == VELTDataTypeFloat16;
   const auto min_bits = std::bit_cast<uint32_t>(is_fp16 ? 0x1p-14f : 0x1p-126f),
@@ -16,7 +17,7 @@ static bool are_exact_scales(const float* scale, size_t n, VELTDataType type) {
   uint32_t smallest = ~uint32_t{0}, largest = 0;
   for (size_t i = 0; i < n; ++i) {
     const uint32_t bits = std::bit_cast<uint32_t>(scale[i]) & 0x7fffffff;
-    smallest = std::min(smallest, bits - 1), largest = std::max(largest, bits);          // 0 is larger than all there
+    smallest = std::min(smallest, bits - 1), largest = std::max(largest, bits);         // 0 is allowed: it wraps around
   }
   return smallest >= min_bits - 1 && largest <= max_bits;
 }

@@ -1,4 +1,4 @@
-// Codes of 8 bits that become weights in registers.
+// Dequantizes weights of 8 bits in registers.
 #pragma once
 
 #include "kernels/quantization/code_factors.h"
@@ -8,7 +8,7 @@
 
 namespace velt::VELT_ISA {
 
-// x - a * b for an exact product, which leaves nothing to round apart.
+// x - a * b. The product has to be exact in fp32, so that a fused instruction gives the same bits.
 template <class V> V subtract_exact_product(V x, V a, V b) {
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<V, lane_pair>) return _mm512_fnmadd_ps(a.v, b.v, x.v);
@@ -16,9 +16,10 @@ template <class V> V subtract_exact_product(V x, V a, V b) {
   return x - a * b;
 }
 
-// Rounding a weight to fp16 and back would take as long as all the rest of a product. But for a number p of few bits,
-// 8193 * p as fp32, less 8192 * p, is p rounded to the 11 bits of fp16, halves to even. Both factors belong to the
-// scale; 65537 and 65536 leave the 8 bits of bf16.
+// Returns (code - zero) * scale, rounded to fp16 or bf16 if `is_half`. Conversions to fp16 and back would take as long
+// as the rest of a matrix product. Instead, the weight is rounded by a variant of Veltkamp's splitting: for a product p
+// of few bits, fp32(8193 * p) - 8192 * p is p rounded to the 11 bits of fp16, ties to even. Both factors are part of
+// the scales. For the 8 bits of bf16 they are 65537 and 65536.
 template <class V, bool has_zero, bool is_half> class weight_dequantizer {
  public:
   weight_dequantizer(V scale, V zero, float factor)
@@ -33,7 +34,7 @@ template <class V, bool has_zero, bool is_half> class weight_dequantizer {
 };
 
 #ifdef __AVX512F__
-// Eight codes of each row, and sixteen as numbers.
+// Loads eight codes of each row.
 template <class T> __m128i load_codes_of_two_rows(const T* a, const T* b) {
   const auto load_eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
   return _mm_unpacklo_epi64(load_eight(a), load_eight(b));
@@ -45,7 +46,7 @@ template <class T> lane_pair codes_to_floats(__m128i codes) {
 
 constexpr float rounding_factor(VELTDataType type) { return type == VELTDataTypeFloat16 ? 0x1p13f : 0x1p16f; }
 
-// Calls f<has_zero, is_half>() for these factors.
+// Calls f<has_zero, is_half>() with what these weights need.
 template <class F> void dispatch_weight_kind(const weight_scales& weights, F&& f) {
   const bool is_half = weights.type != VELTDataTypeFloat32;
   if (weights.zero) is_half ? f.template operator()<true, true>() : f.template operator()<true, false>();

@@ -1,4 +1,5 @@
-// How codes of a few bits lie in memory: element i of b bits begins at bit i * b, lowest bits first.
+// Packed codes of up to 8 bits: quantized values, or indices into a palette. Code i of b bits begins at bit i * b,
+// lowest bits first.
 #pragma once
 
 #include <cstddef>
@@ -6,7 +7,7 @@
 
 namespace velt {
 
-// Code i of up to 8 bits. Reads no byte that holds none of it.
+// Returns code i. Reads only bytes that hold a part of it.
 inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
   const uint8_t* const packed = static_cast<const uint8_t*>(codes) + i * bits / 8;
   const unsigned shift = i * bits % 8;
@@ -15,7 +16,7 @@ inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
   return bits_read >> shift & ((1u << bits) - 1);
 }
 
-// The same for writing 4 bits: what shares the byte stays.
+// Writes code i of 4 bits. The other code in its byte keeps its value.
 inline void write_nibble(void* codes, size_t i, unsigned code) {
   uint8_t& byte = static_cast<uint8_t*>(codes)[i / 2];
   byte = static_cast<uint8_t>(i % 2 ? (byte & 0x0f) | code << 4 : (byte & 0xf0) | code);

@@ -12,12 +12,12 @@
 namespace velt {
 namespace {
 
-// One table, and the size of its entries.
+// Looks up entries of `entry_bytes` bytes in palettes.
 class palette {
  public:
   palette(unsigned bits, size_t entry_bytes) : bits_(bits), entry_bytes_(entry_bytes) {}
 
-  // n neighbouring indices, from number `first` on.
+  // Writes the entries of n packed indices, from index `first` on.
   void look_up(std::byte* out, const void* indices, size_t first, size_t n, const std::byte* table) const {
     const auto* const byte_indices = static_cast<const uint8_t*>(indices);
     if (bits_ == 8) return look_up_bytes(out, byte_indices + first, n, table);
@@ -37,7 +37,7 @@ class palette {
     const auto copy = [&](auto size) {
       for (size_t i = 0; i < n; ++i) std::memcpy(out + i * size, table + indices[i] * size, size);
     };
-    // A size that the compiler knows takes a move instead of a call.
+    // With a constant size, the compiler replaces memcpy by a move.
     if (entry_bytes_ == 8) copy(std::integral_constant<size_t, 8>());
     else if (entry_bytes_ == 16) copy(std::integral_constant<size_t, 16>());
     else copy(entry_bytes_);
@@ -50,7 +50,8 @@ class palette {
 
 using table_loops = blocked_loop_nest<1>;
 
-// Blocks of indices, results counted in entries, and tables.
+// Loops over the result, whose strides count entries, and over the indices, with a palette for each block. Nothing if
+// the sizes don't match.
 std::optional<table_loops> plan(const view& out, const view& indices, const view& table, size_t entry_length) {
   table_loops result;
   if (out.rank == 0) result.add({});
@@ -117,7 +118,7 @@ int depalettize(const view& out, const view& indices, const view& table) {
   return 0;
 }
 
-// Eight codes in a byte each become `bits` bytes: pairs, fours and eights move together.
+// Packs eight codes, which have a byte each, into `bits` bytes: first pairs, then groups of four, then all eight.
 static uint64_t pack_eight(uint64_t codes, unsigned bits) {
   codes = (codes & 0x00ff00ff'00ff00ff) | (codes & 0xff00ff00'ff00ff00) >> (8 - bits);
   codes = (codes & 0x0000ffff'0000ffff) | (codes & 0xffff0000'ffff0000) >> (16 - 2 * bits);
@@ -125,7 +126,7 @@ static uint64_t pack_eight(uint64_t codes, unsigned bits) {
 }
 
 void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row, void* result) {
-  constexpr size_t panel = 128;                      // rows of the result, which end with a byte
+  constexpr size_t panel = 128;                      // rows of the result, a multiple of 8: they end with a byte
   const code_kernels& kernels = for_this_processor(code_kernel_table);
   std::vector<uint8_t> unpacked(matrix.rows * panel), transposed;
   auto* out = static_cast<uint8_t*>(result);

@@ -7,19 +7,19 @@ namespace {
 using pair = twice<lanes>;
 using inputs = run<f16>;
 
-// A neuron's weights, decoded where they are read.
-struct encoded_weights {
+// The weights of a neuron, dequantized at each read.
+struct quantized_weights {
   run<integers_as_lanes<int8_t>> codes;
   float zero, scale;
 
-  template <class V> V decode(V code) const { return (code - V(zero)) * V(scale); }
-  lanes load(size_t i) const { return decode(codes.load(i)); }
-  lanes load(size_t i, size_t n) const { return decode(codes.load(i, n)); }
-  pair load_pair(size_t i) const { return decode(load_blocks<pair>(codes, i)); }
+  template <class V> V dequantize(V code) const { return (code - V(zero)) * V(scale); }
+  lanes load(size_t i) const { return dequantize(codes.load(i)); }
+  lanes load(size_t i, size_t n) const { return dequantize(codes.load(i, n)); }
+  pair load_pair(size_t i) const { return dequantize(load_blocks<pair>(codes, i)); }
 };
-using decoded_weights = run<f32>;
+using dequantized_weights = run<f32>;
 
-// Neurons and rows whose sums are kept in registers together.
+// Computes the results of some rows and neurons, whose sums are kept in registers.
 template <size_t rows, size_t neurons, class Weights>
 void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size_t neuron, size_t row) {
   inputs x[rows];
@@ -54,17 +54,17 @@ void multiply_rows(const quantized_product& p, const Weights (&w)[neurons], size
 }
 
 template <size_t neurons> void multiply_neurons(const quantized_product& p, size_t neuron, float* scratch) {
-  encoded_weights encoded[neurons];
+  quantized_weights quantized[neurons];
   for (size_t n = 0; n < neurons; ++n)
-    encoded[n] = {{p.codes + (neuron + n) * p.inner}, float(p.zero[neuron + n]), to_float(p.scale[neuron + n])};
-  if (!scratch) return multiply_rows(p, encoded, neuron);
-  decoded_weights decoded[neurons];
+    quantized[n] = {{p.codes + (neuron + n) * p.inner}, float(p.zero[neuron + n]), to_float(p.scale[neuron + n])};
+  if (!scratch) return multiply_rows(p, quantized, neuron);
+  dequantized_weights dequantized[neurons];
   for (size_t n = 0; n < neurons; ++n) {
     float* const weights = scratch + n * p.inner;
-    each_block<f32>(weights, p.inner, [](lanes weight) { return weight; }, encoded[n]);
-    decoded[n].data = weights;
+    each_block<f32>(weights, p.inner, [](lanes weight) { return weight; }, quantized[n]);
+    dequantized[n].data = weights;
   }
-  multiply_rows(p, decoded, neuron);
+  multiply_rows(p, dequantized, neuron);
 }
 
 void multiply(const quantized_product& p, size_t first, size_t last, float* scratch) {

@@ -8,8 +8,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Codes that are wanted soon: so few lines hold so much work that the processor sees none of the next ones. Inlined by
-// force, since this compiler drops calls that do nothing else.
+// Prefetches the codes that are needed soon. A cache line holds so many of them that the processor gets to the next
+// line too late. Inlined by force, since the compiler drops calls of functions that only prefetch.
 [[gnu::always_inline]] inline void prefetch_codes(const void* codes) {
   __builtin_prefetch(static_cast<const char*>(codes) + 4096);
 }
@@ -23,12 +23,12 @@ __m128i load_codes(const uint8_t* codes, size_t n) {
   return load_codes(padded);
 }
 
-// Eight codes lie in `bits` bytes. Each is brought into a word of its own with the byte behind its first one, and is
-// shifted there: to the highest bits by a factor, and down to the lowest ones.
+// Eight codes take `bits` bytes. A shuffle copies the two bytes in which a code begins and may end to a 16-bit word.
+// There a multiplication shifts the code to the highest bits, and a right shift moves it down to the lowest.
 template <unsigned bits> struct unpack_tables {
-  alignas(64) uint16_t word[32] = {};            // where four times sixteen codes begin, which are at even bytes
-  alignas(16) uint8_t byte[2][16] = {};          // of the first and the second eight
-  alignas(16) uint16_t factor[8] = {};
+  alignas(64) uint16_t word[32] = {};            // for 128-bit lanes of 16 codes each, which begin at even bytes
+  alignas(16) uint8_t byte[2][16] = {};          // for the first and the second eight codes of a lane
+  alignas(16) uint16_t factor[8] = {};           // shifts a code to the highest bits
   constexpr unpack_tables() {
     for (unsigned i = 0; i < 32; ++i) {
       word[i] = static_cast<uint16_t>(i / 8 * bits + i % 8);
@@ -41,24 +41,24 @@ template <unsigned bits> struct unpack_tables {
 template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uint8_t* bytes) {
   static constexpr unpack_tables<bits> tables;
   const auto load = [](const void* from) { return _mm_load_si128(static_cast<const __m128i*>(from)); };
-  const __m128i low_bytes = load(tables.byte[0]), high_bytes = load(tables.byte[1]), factor = load(tables.factor);
+  const __m128i first_eight = load(tables.byte[0]), second_eight = load(tables.byte[1]), factor = load(tables.factor);
   size_t i = 0;
 #ifdef __AVX512BW__
   const __m512i word_indices = _mm512_load_si512(tables.word);
   for (; n - i >= 64; i += 64) {
     const uint8_t* const group = codes + i / 8 * bits;
     constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // the bytes of 64 codes
-    const bool can_overread = (n - i) / 8 * bits >= 64;                // which need no mask: that takes longer
+    const bool can_overread = (n - i) / 8 * bits >= 64;                // without a mask, which takes longer
     const __m512i packed = _mm512_permutexvar_epi16(word_indices, can_overread ? _mm512_loadu_si512(group)
                                                                                : _mm512_maskz_loadu_epi8(mask, group));
     const auto spread = [&](__m128i byte_indices) {
       const __m512i code_words = _mm512_shuffle_epi8(packed, _mm512_broadcast_i32x4(byte_indices));
       return _mm512_srli_epi16(_mm512_mullo_epi16(code_words, _mm512_broadcast_i32x4(factor)), 16 - bits);
     };
-    _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(spread(low_bytes), spread(high_bytes)));
+    _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(spread(first_eight), spread(second_eight)));
   }
 #endif
-  // Whole registers are read while the codes have them.
+  // Loads whole registers while there are enough bytes.
   const auto spread = [&](__m128i packed, __m128i byte_indices) {
     return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(packed, byte_indices), factor), 16 - bits);
   };
@@ -66,14 +66,14 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
     const uint8_t* const group = codes + i / 8 * bits;
     bytes_left = ((n - i) * bits + 7) / 8;
     const __m128i packed = bytes_left >= 16 ? load_codes(group) : load_codes(group, bytes_left),
-                  unpacked = _mm_packus_epi16(spread(packed, low_bytes), spread(packed, high_bytes));
+                  unpacked = _mm_packus_epi16(spread(packed, first_eight), spread(packed, second_eight));
     if (n - i >= 16) _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), unpacked);
     else std::memcpy(bytes + i, &unpacked, n - i);
   }
 }
 
 template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, size_t n, uint8_t* bytes) {
-  // One by one up to a group of eight, which begins a byte.
+  // One by one up to the next group of eight, which begins with a byte.
   for (; first % 8 != 0 && n != 0; ++first, ++bytes, --n)
     *bytes = static_cast<uint8_t>(read_code(codes, bits, first));
   unpack_aligned<bits>(codes + first / 8 * bits, n, bytes);
@@ -88,7 +88,7 @@ void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* 
 
 // --- Tables kept in registers ----------------------------------------------------------------------------------------
 
-// 16 entries of T, or 64 or 256 where registers are long enough; `store` writes those of 16 codes.
+// A lookup table in registers: 16 entries of T, with AVX-512 also 64 or 256. `store` writes the entries of 16 codes.
 template <class T, size_t count = 16> class register_table;
 
 template <> class register_table<uint8_t> {
@@ -104,8 +104,8 @@ template <> class register_table<uint8_t> {
 
 #ifdef __AVX512BW__
 
-// The entries at some places of a table in n registers. Two registers answer by the lowest bits of a place; each higher
-// bit chooses between two answers.
+// Returns the entries at these indices of a table in n registers. A permutation covers two registers; each further bit
+// of an index selects between the entries from both halves of the table.
 template <class T, size_t n> __m512i gather(__m512i indices, const __m512i* table) {
   constexpr bool is_16_bit = sizeof(T) == 2;
   if constexpr (n == 1) {
@@ -154,7 +154,7 @@ template <size_t count> class register_table<uint32_t, count> {
 
 #else
 
-// The lowest, second... bytes of all entries lie side by side, for shuffles of bytes.
+// The low and the high bytes of the entries are apart, for byte shuffles.
 template <> class register_table<uint16_t> {
  public:
   explicit register_table(const uint16_t* table) {
@@ -202,7 +202,7 @@ template <class T, class Table>
 void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& table) {
   size_t i = 0;
 #ifdef __AVX512BW__
-  if constexpr (sizeof(T) == 2)                      // whole registers
+  if constexpr (sizeof(T) == 2)                      // fills whole registers
     for (; n - i >= 32; i += 32) {
       prefetch_codes(codes + i);
       table.store(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
@@ -250,8 +250,8 @@ template <class T> struct scalable { using type = policy<T>; };
 template <> struct scalable<int8_t> { using type = integers_as_lanes<int8_t>; };
 template <> struct scalable<uint8_t> { using type = integers_as_lanes<uint8_t>; };
 
-// The numbers behind codes.
-struct code_value_reader {
+// Reads the values of codes.
+struct code_values {
   const uint8_t* codes;
   const register_table<uint32_t>& table;
   lanes load(size_t i) const { return load(i, 8); }
@@ -270,17 +270,18 @@ struct code_value_reader {
   }
 };
 
+// Returns a reader of the elements from i on.
 template <class Element> run<Element> after(const run<Element>& in, size_t i) { return {in.data + i}; }
-code_value_reader after(const code_value_reader& in, size_t i) { return {in.codes + i, in.table}; }
+code_values after(const code_values& in, size_t i) { return {in.codes + i, in.table}; }
 const same<f32>& after(const same<f32>& in, size_t) { return in; }
 
 template <class In> [[gnu::always_inline]] inline void prefetch_codes(const In& in, size_t i) {
   if constexpr (requires { requires sizeof(*in.data) == 1; }) prefetch_codes(in.data + i);
 }
 
-// Blocks may be as short as a register.
+// out[i] = f(in[i]...), several registers at a time as long as n allows: blocks may be as short as one.
 template <class Out, class F, class... In>
-[[gnu::always_inline]] inline void transform_elements(typename Out::type* out, size_t n, F f, const In&... in) {
+[[gnu::always_inline]] inline void transform(typename Out::type* out, size_t n, F f, const In&... in) {
   size_t i = 0;
   for (; n - i >= lanes_of<several_lanes>; i += lanes_of<several_lanes>) {
     (prefetch_codes(in, i), ...);
@@ -291,11 +292,11 @@ template <class Out, class F, class... In>
   if (i < n) each_block<Out>(out + i, n - i, f, after(in, i)...);
 }
 
-// Flattened, since blocks go through memory for a call.
+// out[i] = f(in[i], scale, zero) for each block. Flattened, since calls would pass registers through memory.
 template <class Out, class F, class In>
 [[gnu::flatten]]
 void transform_blocks(typename Out::type* out, size_t n, const block_scales& params, F f, const In& in) {
-  if (params.length == 1) return transform_elements<Out>(out, n, f, in, run<f32>{params.scale}, run<f32>{params.zero});
+  if (params.length == 1) return transform<Out>(out, n, f, in, run<f32>{params.scale}, run<f32>{params.zero});
   size_t i = 0, k = 0;
   const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {   // usual lengths, without an inner loop
     for (; params.length == lanes_of<V> && n - i >= lanes_of<V>; i += lanes_of<V>, ++k) {
@@ -307,8 +308,8 @@ void transform_blocks(typename Out::type* out, size_t n, const block_scales& par
   transform_full_blocks(std::type_identity<twice<lanes>>{});
   transform_full_blocks(std::type_identity<twice<twice<lanes>>>{});
   for (; i < n; i += params.length, ++k)
-    transform_elements<Out>(out + i, std::min(params.length, n - i), f, after(in, i), same<f32>(params.scale + k),
-                            same<f32>(params.zero + k));
+    transform<Out>(out + i, std::min(params.length, n - i), f, after(in, i), same<f32>(params.scale + k),
+                   same<f32>(params.zero + k));
 }
 
 template <class T, class From> void scale(void* out, const void* in, size_t n, const block_scales& params) {
@@ -317,19 +318,17 @@ template <class T, class From> void scale(void* out, const void* in, size_t n, c
                               run<in_policy>{static_cast<const From*>(in)});
 }
 
-// The results of a block are computed once for each code.
+// Dequantizes codes of 4 bits, which have a byte each. Computes the 16 possible results of a block, and looks them up.
 template <class T, class F>
 void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values, F f) {
   if (params.length == 1) {
     const register_table<uint32_t> table(reinterpret_cast<const uint32_t*>(values));
-    return transform_elements<policy<T>>(out, n, f, code_value_reader{codes, table}, run<f32>{params.scale},
-                                         run<f32>{params.zero});
+    return transform<policy<T>>(out, n, f, code_values{codes, table}, run<f32>{params.scale}, run<f32>{params.zero});
   }
   using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;
   for (size_t i = 0, k = 0; i < n; i += params.length, ++k) {
     T results[16];
-    transform_elements<policy<T>>(results, 16, f, run<f32>{values}, same<f32>(params.scale + k),
-                                  same<f32>(params.zero + k));
+    transform<policy<T>>(results, 16, f, run<f32>{values}, same<f32>(params.scale + k), same<f32>(params.zero + k));
     look_up_in_registers(reinterpret_cast<raw*>(out + i), codes + i, std::min(params.length, n - i),
                          register_table<raw>(reinterpret_cast<const raw*>(results)));
   }
@@ -337,8 +336,8 @@ void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_sca
 
 #ifdef __AVX512BW__
 
-// The results for all 16 codes, in a register. Codes are looked up where they lie: each place takes the word that has
-// its code, and shifts this to the lowest bits, which alone count.
+// The results for all 16 codes, in a register. `store` looks up 32 packed codes without unpacking them: each lane takes
+// the word that has its code, and shifts the code to the lowest bits. The permutation ignores the others.
 template <class T, size_t = sizeof(T)> class result_table {
  public:
   explicit result_table(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
@@ -373,7 +372,7 @@ template <class T> class result_table<T, 2> {
   __m512i table_;
 };
 
-// Groups of 32 codes, `together` of which share their factors. Not inline: the loop needs all registers.
+// Dequantizes groups of 32 packed codes. Not inlined, since the loop needs all registers.
 template <class T, class F, class Count>
 [[gnu::noinline]] void dequantize_groups(T* out, const uint8_t* codes, size_t groups, Count groups_per_block,
                                          const float* scale, const float* zero, const float* values, F f) {
@@ -399,7 +398,7 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, con
     const auto scale = [&](auto groups_per_block) {
       dequantize_groups(out, codes + first / 2, n / 32, groups_per_block, params.scale, params.zero, values, f);
     };
-    if (params.length == 32) scale(std::integral_constant<size_t, 1>{});           // the usual length, without a loop
+    if (params.length == 32) scale(std::integral_constant<size_t, 1>{});           // the usual length: no inner loop
     else scale(params.length / 32);
     done = n / 32 * 32;
   }
@@ -410,7 +409,7 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, con
     unpack(4, codes, first, n, unpacked);
     return dequantize_unpacked(out, unpacked, n, params, values, f);
   }
-  // Whole blocks at a time, or a part of a long one.
+  // Unpacks whole blocks at a time, or a part of a long one.
   for (size_t count; done < n; done += count) {
     const size_t block = done / params.length, left_in_block = params.length - done % params.length;
     count = std::min({n - done, chunk_size,
@@ -429,7 +428,7 @@ void dequantize_nibbles(void* out, const void* packed, size_t first, size_t n, c
   else dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.numbers, subtract_and_scale{});
 }
 
-// Floats written as integers of 8 bits.
+// Stores floats as int8 or uint8.
 template <class T> struct saturated_bytes {
   using type = T;
   template <class V> static V saturate(V x) {
@@ -463,7 +462,7 @@ void requantize(void* out, const float* in, const int32_t* addends, size_t n, co
 
 // --- Floats to codes of 4 bits ---------------------------------------------------------------------------------------
 
-// The lesser of all neighbours within each half, a01 a23 b01 b23; of equal ones the first.
+// Minima of adjacent elements, in each 128-bit lane: {a0 or a1, a2 or a3, b0 or b1, b2 or b3}. On ties, the first one.
 #ifdef __AVX__
 lanes pairwise_min(lanes a, lanes b) {
   return min(lanes(_mm256_shuffle_ps(a.v, b.v, 0xdd)), lanes(_mm256_shuffle_ps(a.v, b.v, 0x88)));
@@ -478,7 +477,7 @@ lanes pairwise_min(lanes a, lanes b) {
 struct bounds {
   twice<lanes> low{std::numeric_limits<float>::infinity()}, high = -low;
   void include(twice<lanes> x) { low = min(x, low), high = max(x, high); }
-  // Those of all lanes. The greatest number is the least opposite.
+  // Stores the minimum and the maximum of all lanes. The maximum is the negated minimum of the negated elements.
   void store(float* least, float* greatest) const {
     const twice<lanes> negated_high = -high;
     const int_lanes quarters = bits_of(pairwise_min(pairwise_min(low.lower(), negated_high.lower()),
@@ -527,8 +526,8 @@ void column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t step, float*
   std::copy_n(rest_bounds[0], n - i, low + i), std::copy_n(rest_bounds[1], n - i, high + i);
 }
 
-// Floats rounded to codes of 4 bits, in a byte each. To round halves up, the last number below a half is added and the
-// fraction cut: a half itself would lift that number to 1, too.
+// Stores floats as codes of 4 bits, in a byte each. To round ties away from zero, adds the largest float below 0.5 and
+// truncates: adding 0.5 would round that float itself up to 1.
 template <bool ties_away> struct saturated_nibbles {
   using type = uint8_t;
   template <class V> static V saturate(V x) {

@@ -10,16 +10,16 @@
 namespace velt {
 
 void multiply(const quantized_product& product, size_t threads) {
-  constexpr size_t min_macs_per_task = size_t{1} << 18;           // products of a piece: some 20 microseconds
+  constexpr size_t min_macs_per_task = size_t{1} << 18;   // multiply-accumulates: some 20 microseconds
   const auto kernel = for_this_processor(multiply_quantized);
   const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner, 1), workers = thread_count_for(threads);
   const size_t max_tasks =
       std::max<size_t>(product.neurons / std::max<size_t>(min_macs_per_task / macs_per_neuron, 1), 1);
   const size_t neurons_per_task = ((product.neurons - 1) / std::min(max_tasks, 4 * workers) / 4 + 1) * 4;
   const size_t tasks = (product.neurons - 1) / neurons_per_task + 1, threads_used = std::min(workers, tasks);
-  // One row, and four rows together, read the weights only once.
+  // With one row or four, the kernel reads the weights only once.
   const size_t scratch_size = product.rows == 1 || product.rows == 4 ? 0 : neurons_per_tile * product.inner;
-  // Where there is no memory, it takes longer.
+  // If the allocation fails, the kernel dequantizes the weights at each read, which is slower.
   const std::unique_ptr<float[]> scratch(scratch_size ? new (std::nothrow) float[threads_used * scratch_size]
                                                       : nullptr);
   const auto run = [&](size_t i, size_t worker) {

@@ -1,4 +1,4 @@
-// Products with weights that stay in 8 bits.
+// Matrix products with int8 weights, which are dequantized in the kernel.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,8 +9,8 @@
 
 namespace velt {
 
-// y[m][n] = sum over k of x[m][k] * (codes[n][k] - zero[n]) * scale[n], + bias[n] where there is one. Rows follow each
-// other. The scaled weights, the products and the sums are fp32; a sum is rounded once.
+// y[m][n] = sum over k of x[m][k] * (codes[n][k] - zero[n]) * scale[n], + bias[n] unless `bias` is null. Matrices are
+// contiguous. Dequantized weights, products and sums are fp32; only the result is rounded to fp16.
 struct quantized_product {
   size_t rows, neurons, inner;
   const half* x;
@@ -19,11 +19,11 @@ struct quantized_product {
   half* y;
 };
 
-// On up to `threads` threads, 0 for all; the result is the same for any number.
+// Uses up to `threads` threads, 0 for all. Results don't depend on their number.
 void multiply(const quantized_product& product, size_t threads);
 
-// Neurons `first` to `last`. With memory for the weights of `neurons_per_tile` these are decoded once for all rows,
-// without it wherever they are read.
+// Computes the neurons [first, last). `scratch` has room for the fp32 weights of `neurons_per_tile` neurons, which are
+// then dequantized once for all rows. If it is null, they are dequantized at each read.
 inline constexpr size_t neurons_per_tile = 4;
 using quantized_product_kernel = void (*)(const quantized_product&, size_t first, size_t last, float* scratch);
 VELT_BUILDS(quantized_product_kernel, multiply_quantized);

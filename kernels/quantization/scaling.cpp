@@ -11,39 +11,38 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk_size = 1024;                   // elements at a time, of which the stack holds many
-constexpr size_t min_long_block = 16;                  // shorter ones are treated element by element
+constexpr size_t chunk_size = 1024;                  // elements; the stack holds several chunks
+constexpr size_t min_long_block = 16;                // elements; shorter ones get a scale for each element
 
 bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }
 bool is_nibble(VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; }
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 bool is_supported_type(VELTDataType type) { return is_floating(type) || is_byte(type) || is_nibble(type); }
 
-// The scales or the zero points of one row, as floats.
+// Reads scales or zero points as fp32, and repeats them for the elements of their blocks.
 class factors {
  public:
   factors(const view& tensor, ptrdiff_t stride, bool inverts = false)
       : tensor_(tensor), stride_(stride), inverts_(inverts), to_float_(tensor.data_type, VELTDataTypeFloat32) {}
 
-  // Those of `n` blocks from `first` on, each `repeat` times but the first, which has fewer. From element `period` on
-  // they begin again, up to `length`. What was read for the row before often serves this one, so some chunks are kept.
-  const float* read(ptrdiff_t first, size_t block_count, size_t first_repeat, size_t repeat, size_t period,
-                    size_t length) {
+  // Returns the values of some blocks from `first` on: the first one `first_repeat` times, the others `repeat` times.
+  // After `period` elements the sequence starts again, up to `length`. Caches some chunks, as the next row often needs
+  // the same.
+  const float* read(ptrdiff_t first, size_t blocks, size_t first_repeat, size_t repeat, size_t period, size_t length) {
     if (!tensor_.data) return zeros;
     if (tensor_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
       return reinterpret_cast<const float*>(element_at(tensor_, first));
     cached_chunk& cached = cache_[static_cast<size_t>(first) / chunk_size % std::size(cache_)];
-    if (cached.first == first && cached.count == block_count && cached.first_repeat == first_repeat)
-      return cached.values;
-    cached.first = first, cached.count = block_count, cached.first_repeat = first_repeat;
+    if (cached.first == first && cached.count == blocks && cached.first_repeat == first_repeat) return cached.values;
+    cached.first = first, cached.count = blocks, cached.first_repeat = first_repeat;
     float scratch[chunk_size], *const block_values = repeat == 1 ? cached.values : scratch;
-    if (stride_ == 1 && to_float_) to_float_.run(block_count, element_at(tensor_, first), block_values);
-    else for (size_t i = 0; i < block_count; ++i, first += stride_) block_values[i] = load_float(first);
-    for (size_t i = 0; inverts_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
+    if (stride_ == 1 && to_float_) to_float_.run(blocks, element_at(tensor_, first), block_values);
+    else for (size_t i = 0; i < blocks; ++i, first += stride_) block_values[i] = load_float(first);
+    for (size_t i = 0; inverts_ && i < blocks; ++i) block_values[i] = 1 / block_values[i];
     float* out = cached.values;
     const float* const end = out + chunk_size;
-    // The next block covers what is too much.
-    for (size_t i = 0; i < block_count && repeat != 1; out += first_repeat, first_repeat = repeat, ++i)
+    // Stores four at a time; the next block overwrites the excess.
+    for (size_t i = 0; i < blocks && repeat != 1; out += first_repeat, first_repeat = repeat, ++i)
       for (size_t k = 0; k < first_repeat && out + k < end; k += 4) std::fill_n(out + k, 4, block_values[i]);
     for (size_t i = period; i < length; ++i) cached.values[i] = cached.values[i - period];
     return cached.values;
@@ -82,14 +81,14 @@ nibble_values make_nibble_values(const dequantizer& args) {
   return result;
 }
 
-// Some places of the first dimension, as many wherever they begin.
+// Loops over a fixed number of rows, from any row on. A row is processed in chunks.
 struct chunk_loops : blocked_loop_nest<2> {
   static constexpr std::array<ptrdiff_t, 2> unit_strides{1, 1};
-  dimension outermost;
-  std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // between the elements of a run
-  size_t period = 0;                                 // after which factors begin again; 0: never
-  size_t max_chunk = chunk_size;                     // elements of a run
-  bool has_long_blocks = false;                      // whose factors are not repeated for each element
+  dimension outermost;                               // the rows, before they are merged with inner dimensions
+  std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // between the elements of a chunk
+  size_t period = 0;                                 // elements after which the scales repeat; 0: never
+  size_t max_chunk = chunk_size;                     // elements
+  bool has_long_blocks = false;                      // scales are not repeated for each element
 
   void begin_at_row(size_t row) {
     const auto offset = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
@@ -97,7 +96,7 @@ struct chunk_loops : blocked_loop_nest<2> {
     for (size_t i = 0; i < 2; ++i) first.entry[i] = offset(row / outermost.block, outermost.entry[i]);
   }
 
-  // Short rows that follow each other and share their factors, such as the colours of pixels, become one.
+  // Merges short contiguous rows with the same scales, such as the channels of pixels, into one.
   void merge_short_rows() {
     if (rank < 2) return;
     const dimension& row = dimensions[rank - 1];
@@ -106,7 +105,7 @@ struct chunk_loops : blocked_loop_nest<2> {
     if (row.size > chunk_size / 4 || row.element != unit_strides || outer.block_count() != 1 ||
         outer.element != std::array{length, length})
       return;
-    constexpr size_t row_multiple = 64;              // so many rows end with a cache line, whatever their elements are
+    constexpr size_t row_multiple = 64;              // so many rows fill whole cache lines, whatever their length
     period = row.size, max_chunk = chunk_size / period;
     if (max_chunk > row_multiple) max_chunk -= max_chunk % row_multiple;
     max_chunk *= period;
@@ -121,10 +120,10 @@ std::optional<chunk_loops> plan(const scaled_operands& args, size_t rows) {
              zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
   if (!scales || !zeros) return {};
   chunk_loops result;
-  const bool is_single = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
+  const bool has_single_scale = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
-    const size_t block = is_single || blocks[k] == 0 ? out.size[k] : blocks[k],
+    const size_t block = has_single_scale || blocks[k] == 0 ? out.size[k] : blocks[k],
                  size = k == 0 ? rows : out.size[k];
     chunk_loops::dimension loop{size, block, {out.stride[k], in.stride[k]}, {(*scales)[k], (*zeros)[k]}};
     if (k == 0) result.outermost = loop;
@@ -133,7 +132,7 @@ std::optional<chunk_loops> plan(const scaled_operands& args, size_t rows) {
   }
   const chunk_loops::dimension& last = result.dimensions[result.rank - 1];
   if (last.size != 1 && last.element != chunk_loops::unit_strides) {
-    if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};        // one by one
+    if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};        // chunks of one
     else result.chunk_strides = last.element;
   }
   result.merge_short_rows();
@@ -144,7 +143,7 @@ std::optional<chunk_loops> plan(const scaled_operands& args, size_t rows) {
   return result;
 }
 
-// Calls run(out, in, n, factors) for runs of elements that begin at these ones.
+// Calls callback(out, in, n, scales) for all chunks, with the offsets of their first elements.
 template <class F> void for_each_chunk(const chunk_loops& loops, factors& scales, factors& zeros, F&& callback) {
   loops.for_each_row([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {
@@ -165,8 +164,9 @@ template <class F> void for_each_chunk(const chunk_loops& loops, factors& scales
   });
 }
 
-// The same for each part, which has so many rows. Calls run(to, from, first, n, factors) for neighbours: those that lie
-// apart are gathered. `first` counts elements of less than a byte, where `from` is that of all; else it is 0.
+// Calls callback(out, in, first, n, scales) for all chunks of `rows` rows for each destination. Strided elements are
+// gathered, and their results scattered. If elements are smaller than a byte, `in` is the start of the tensor and
+// `first` the index of the chunk's first element; else `first` is 0.
 template <class F>
 int scale_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations, F&& callback) {
   auto loops = plan(args, rows);
@@ -199,7 +199,7 @@ bool has_supported_types(const dequantizer& args) {
          (!args.table.data || (has_nibbles && is_floating(args.table.data_type) && element_count(args.table) == 16));
 }
 
-// Rows of 4-bit codes begin with whole bytes, where models store them so.
+// Whether each result has a code. Rows of 4-bit codes may be longer, as models can pad them to whole bytes.
 bool covers(const view& codes, const view& out) {
   if (codes.rank != out.rank) return false;
   for (size_t k = 0; k < out.rank; ++k)
@@ -251,7 +251,7 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
   return scale_rows({args.out, args.codes, args.scale, args.zero, args.blocks}, rows, destinations, decode);
 }
 
-// Calls scale(count, rows) for all rows, in parts that begin with a block. 0, or -1 when one of them failed.
+// Calls callback(rows, destinations) for all rows, in tasks that begin with a block. Returns -1 if a call did, else 0.
 template <class F>
 static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t threads, F&& callback) {
   constexpr size_t min_elements_per_task = size_t{1} << 16;
