@@ -2,7 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/message.h"
-#include "kernels/gemm/ways.h"
+#include "kernels/gemm/product_algorithms.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/gemm/code_rows.h"
+#include "kernels/gemm/dequantizing_gemv.h"
 #include "kernels/quantization/expand.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/indexed_exec.h"

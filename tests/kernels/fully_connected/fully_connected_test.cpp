@@ -1,7 +1,7 @@
 #include "kernels/fully_connected/fully_connected.h"
 
 #include "foundation/element.h"
-#include "kernels/gemm/code_rows.h"
+#include "kernels/gemm/dequantizing_gemv.h"
 #include "kernels/gemm/gemm.h"
 #include "tests/support/page_end.h"
 

@@ -1,7 +1,7 @@
 #include "kernels/gemm/gemm.h"
 
 #include "foundation/element.h"
-#include "kernels/gemm/ways.h"
+#include "kernels/gemm/product_algorithms.h"
 #include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>

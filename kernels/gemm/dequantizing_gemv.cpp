@@ -1,4 +1,4 @@
-#include "kernels/gemm/code_rows.h"
+#include "kernels/gemm/dequantizing_gemv.h"
 
 #include "foundation/thread_memory.h"
 #include "kernels/gemm/matrix.h"

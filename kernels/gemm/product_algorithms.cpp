@@ -1,4 +1,4 @@
-#include "kernels/gemm/ways.h"
+#include "kernels/gemm/product_algorithms.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "kernels/gemm/code_rows.h"
+#include "kernels/gemm/dequantizing_gemv.h"
 #include "kernels/gemm/gemm_kernels.h"
 #include "kernels/quantization/code_lanes.h"
 #include "kernels/simd/element_lanes.h"
