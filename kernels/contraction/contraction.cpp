@@ -25,20 +25,20 @@ struct dimension {
 
 // Summed positions that are packed at a time: one register less than a panel holds, because packing writes whole
 // registers.
-constexpr size_t panel_depth = gemm_depth - 8;
+constexpr size_t panel_depth = block_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 256;            // of results that are computed at once
 constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
 constexpr size_t short_sum = 8;                    // fewer positions are hardly worth preparations
 constexpr size_t long_sum = 1 << 16;               // each addition rounds more: after so many the next sum begins
 constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
-constexpr size_t longest_copy = gemm_depth * most_rows / 2 - 32;     // of a sum's positions, so that two have room
+constexpr size_t longest_copy = block_depth * most_rows / 2 - 32;    // of a sum's positions, so that two have room
 
 struct panels {
   static constexpr size_t column = most_rows + 16;             // no power of two, for the reason that slivers have
 
-  alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
-  alignas(64) float b[most_rows / gemm_sliver * gemm_sliver_size];
+  alignas(64) float a[most_rows / micropanel_rows * micropanel_stride];
+  alignas(64) float b[most_rows / micropanel_rows * micropanel_stride];
   alignas(64) float sums[most_columns * column], totals[most_columns * column];
 };
 
@@ -166,14 +166,14 @@ using offsets = std::array<ptrdiff_t, 3>;
 // Some rows and columns of the results, with sums in order.
 class piece {
  public:
-  piece(const plan& of, void* out, const void* a, const void* b, const area& place)
+  piece(const plan& of, void* out, const void* a, const void* b, const matrix_tile& place)
       : of_(of), out_(out, of.terms.out_type, of.rows.out, of.columns.out),
         a_(const_cast<void*>(a), of.terms.a_type, 0, 0), b_(const_cast<void*>(b), of.terms.b_type, 0, 0),
         place_(place) {}
 
   // At one position of the plan's `others`.
   void compute(const offsets& at) {
-    const matrix out = out_.moved(at[0]);
+    const matrix out = out_.offset_by(at[0]);
     bool accumulate = of_.terms.accumulate;
     for_each_run(of_.repeated, all_rows(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
       summed_ = 0, has_begun_ = has_totals_ = false;
@@ -209,7 +209,7 @@ class piece {
         for (size_t done = 0, n; done < length; done += n) {
           n = std::min(length - done, long_sum);
           const auto p = static_cast<ptrdiff_t>(done);
-          kernels_.of[a_.type][b_.type].add_in_order(
+          kernels_.of[a_.type_index][b_.type_index].add_in_order(
               panels_.sums, place_.height(), {element(a_, a + at[0] + first * rows.a + p * a_step), rows.a, a_step},
               {element(b_, b + at[1] + first * rows.b + p * b_step), rows.b, b_step}, n);
           count(n);
@@ -252,10 +252,10 @@ class piece {
     const auto copy = [&](const matrix& from, size_t operand, ptrdiff_t offset, size_t n, float* to) {
       const auto& stride = all.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
-        return from.moved(offset);                     // one element serves all positions where it lies
+        return from.offset_by(offset);                 // one element serves all positions where it lies
       for_each_run(inner, all_rows(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
         pack(strided(from, offset + at[operand], stride[0], stride[across]),
-             {.u = n, .v = all.size[0], .out = out, .out_step = line});
+             {.columns = n, .rows = all.size[0], .out = out, .out_stride = line});
         out += all.size[0];
       });
       return matrix(to, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
@@ -267,47 +267,48 @@ class piece {
         const matrix x = copy(a_, 0, a + at[0] + next * all.stride[0][across], n, panels_.a);
         const matrix y = copy(b_, 1, b + at[1] + next * all.stride[1][across], n, panels_.b);
         for (size_t j = 0; j < n; ++j) {
-          kernels_.of[x.type][y.type].add_in_order(panels_.sums, 1, {x.at(0, j), 0, x.stride[0]},
-                                                   {y.at(0, j), 0, y.stride[0]}, before);
+          kernels_.of[x.type_index][y.type_index].add_in_order(panels_.sums, 1, {x.element_ptr(0, j), 0, x.stride[0]},
+                                                               {y.element_ptr(0, j), 0, y.stride[0]}, before);
           count(before);
         }
       }
     });
   }
 
-  static const char* element(const matrix& of, ptrdiff_t offset) { return of.moved(offset).data; }
+  static const char* element(const matrix& of, ptrdiff_t offset) { return of.offset_by(offset).data; }
 
   // The same with other strides.
   static matrix strided(const matrix& of, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t column) {
-    matrix result = of.moved(offset);
+    matrix result = of.offset_by(offset);
     result.stride[0] = row, result.stride[1] = column;
     return result;
   }
 
   // Packs n summed positions behind `depth` others.
   void take(size_t depth, size_t n, ptrdiff_t a, ptrdiff_t a_step, ptrdiff_t b, ptrdiff_t b_step) {
-    const size_t rows = place_.height(), step = of_.is_product ? gemm_sliver : round_up(rows, 8),
-                 group = of_.is_product ? gemm_sliver_size : gemm_sliver;
+    const size_t rows = place_.height(), step = of_.is_product ? micropanel_rows : round_up(rows, 8),
+                 group = of_.is_product ? micropanel_stride : micropanel_rows;
     const auto take_rows = [&](const matrix& from, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t next, float* to) {
-      pack(strided(from, offset, row, next).part(place_.rows.begin, 0),
-           {.u = n, .v = rows, .out = to + depth * step, .out_step = step, .out_group = group});
+      pack(strided(from, offset, row, next).submatrix(place_.rows.begin, 0),
+           {.columns = n, .rows = rows, .out = to + depth * step, .out_stride = step, .out_group_stride = group});
     };
     take_rows(a_, a, of_.rows.a, a_step, panels_.a);
     if (!of_.is_product) return take_rows(b_, b, of_.rows.b, b_step, panels_.b);
-    pack(strided(b_, b, b_step, of_.columns.b).part(0, place_.columns.begin),
-         {.u = place_.width(), .v = n, .out = panels_.b + depth, .out_step = gemm_depth});
+    pack(strided(b_, b, b_step, of_.columns.b).submatrix(0, place_.columns.begin),
+         {.columns = place_.width(), .rows = n, .out = panels_.b + depth, .out_stride = block_depth});
   }
 
   // The products of a single column with neighbouring rows, which are read where they lie.
   void add_lines(size_t depth, ptrdiff_t a, ptrdiff_t a_step, ptrdiff_t b, ptrdiff_t b_step) {
-    pack(strided(b_, b, b_step, 0), {.u = 1, .v = depth, .out = panels_.b, .out_step = gemm_depth});
-    gemm_.of[a_.type].lines({{{.m = place_.height(),
-                               .n = 1,
-                               .depth = depth,
-                               .b = panels_.b,
-                               .to = gemm_target::running(panels_.sums, 0, std::exchange(has_begun_, true))},
-                              element(a_, a + static_cast<ptrdiff_t>(place_.rows.begin)),
-                              a_step}});
+    pack(strided(b_, b, b_step, 0), {.columns = 1, .rows = depth, .out = panels_.b, .out_stride = block_depth});
+    gemm_.for_type[a_.type_index].add_outer_products(
+        {{{.m = place_.height(),
+           .n = 1,
+           .depth = depth,
+           .b = panels_.b,
+           .output = gemm_output::partial_sums(panels_.sums, 0, std::exchange(has_begun_, true))},
+          element(a_, a + static_cast<ptrdiff_t>(place_.rows.begin)),
+          a_step}});
     count(depth);
   }
 
@@ -328,7 +329,8 @@ class piece {
                          .n = place_.width(),
                          .depth = depth,
                          .b = panels_.b,
-                         .to = gemm_target::running(panels_.sums, panels::column, std::exchange(has_begun_, true))},
+                         .output =
+                             gemm_output::partial_sums(panels_.sums, panels::column, std::exchange(has_begun_, true))},
                         panels_.a});
     else
       (of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products)(
@@ -349,12 +351,13 @@ class piece {
 
   void store(const matrix& out, bool accumulate) {
     const float alpha = of_.terms.half_sums ? to_float(to_half(of_.terms.alpha)) : of_.terms.alpha;
-    matrix results = out.part(place_.rows.begin, place_.columns.begin);
+    matrix results = out.submatrix(place_.rows.begin, place_.columns.begin);
     size_t n = place_.height(), lines = place_.width(), step = panels::column;
     float *sums = panels_.sums, *old = panels_.totals;
     if (results.stride[1] == 1) {            // a few columns: rows are lines to write, or all of them a single one
-      results = results.turned(), std::swap(n, lines), step = n;
-      pack(matrix(sums, VELTDataTypeFloat32, panels::column, 1), {.u = lines, .v = n, .out = old, .out_step = n});
+      results = results.transposed(), std::swap(n, lines), step = n;
+      pack(matrix(sums, VELTDataTypeFloat32, panels::column, 1),
+           {.columns = lines, .rows = n, .out = old, .out_stride = n});
       std::swap(sums, old);
       if (results.stride[1] == static_cast<ptrdiff_t>(n)) n *= std::exchange(lines, 1);
     }
@@ -371,7 +374,7 @@ class piece {
   panels& panels_ = thread_memory<panels>();
   const plan& of_;
   const matrix out_, a_, b_;
-  const area place_;
+  const matrix_tile place_;
   size_t summed_ = 0;
   bool has_begun_ = false, has_totals_ = false;
 };
@@ -406,7 +409,7 @@ int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t
                others = of.others.rows();
   const size_t in_column = pieces_of(of.rows.size, rows), in_result = in_column * pieces_of(of.columns.size, columns);
   const size_t sums = of.rows.size * of.columns.size * of.repeated.rows(),       // at each position of the others
-               products = std::max<size_t>(sums * of.terms.summed.rows(), 1);
+      products = std::max<size_t>(sums * of.terms.summed.rows(), 1);
   constexpr size_t least_products = 1 << 16;                   // fewer are not worth a thread's start
   constexpr size_t least_share = 1 << 13;                      // products that one thread takes at a time
   const size_t share = std::clamp<size_t>(least_share / products, 1, others);
@@ -450,7 +453,7 @@ void drop_products(contraction_terms& terms) {
 
 int contract(contraction_terms&& terms, void* out, const void* a, const void* b, size_t threads) {
   for (const VELTDataType type : {terms.out_type, terms.a_type, terms.b_type})
-    if (!is_gemm_float(gemm_type(type))) return -1;
+    if (!is_gemm_float(gemm_type_index(type))) return -1;
   const auto end = terms.summed.size.begin() + terms.summed.rank;
   bool has_products = std::find(terms.summed.size.begin(), end, 0) == end;
   for (size_t k = 0; k < terms.kept.rank; ++k) {
@@ -467,7 +470,7 @@ int contract(contraction_terms&& terms, void* out, const void* a, const void* b,
 }
 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
-  const size_t i = gemm_type(a_type), j = gemm_type(b_type);
+  const size_t i = gemm_type_index(a_type), j = gemm_type_index(b_type);
   if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
   constexpr size_t longest = 1 << 20;
   const dot_product_kernel multiply = for_this_processor(contraction_table).of[i][j].dot_product;

@@ -18,7 +18,7 @@ namespace {
 
 // The general road is eight matrix products, one for each part of the sums: the values of k that belong to a part
 // lie side by side in panels.
-constexpr size_t panel_k = 8 * gemm_depth;
+constexpr size_t panel_k = 8 * block_depth;
 constexpr size_t strip_neurons = 256;                // of packed weights that the second cache keeps for all rows
 constexpr size_t most_neurons = 512, most_rows = 128;          // of a piece
 constexpr size_t few_rows = 3;                       // don't pay for a copy of the weights
@@ -33,8 +33,8 @@ struct panels {
   // A cache line more than needed: at powers of two, the eight parts would compete for the same places of the cache.
   static constexpr size_t column = most_neurons + 16;
 
-  alignas(64) float w[8][most_neurons / gemm_sliver * gemm_sliver_size];
-  alignas(64) float x[8][most_rows * gemm_depth + 16];
+  alignas(64) float w[8][most_neurons / micropanel_rows * micropanel_stride];
+  alignas(64) float x[8][most_rows * block_depth + 16];
   alignas(64) float parts[8][most_rows * column + 16];
   alignas(64) int32_t exact[most_rows * column];
   alignas(64) float thin_sums[most_thin_sums + 8];
@@ -65,7 +65,7 @@ struct layer {
   // Too few k for the registers of `dots` and for the eight parts of long lines, and too few rows to pay for panels. The
   // more rows read them, the sooner it pays to turn the weights.
   bool has_short_sums() const {
-    return k < (is_row_major() && rows > 1 ? 24 + 4 * rows : 16) && rows <= gemm_line_columns;
+    return k < (is_row_major() && rows > 1 ? 24 + 4 * rows : 16) && rows <= max_outer_product_columns;
   }
   bool is_exact() const { return exact_type != 0; }
   bool is_int8() const { return exact_type == VELTDataTypeInt8; }
@@ -75,7 +75,7 @@ struct layer {
   bool is_readable(const operand& from) const { return !from.codes && (is_exact() || from.is_float()); }
   // The same for inputs of `dots` and `strips`, which want neighbours.
   bool has_plain_inputs() const {
-    return x.stride[0] == 1 && (is_int8() || x.type == gemm_type(VELTDataTypeFloat32));
+    return x.stride[0] == 1 && (is_int8() || x.type_index == gemm_type_index(VELTDataTypeFloat32));
   }
   bool has_room_for_inputs() const {
     return has_plain_inputs() || std::min(rows, most_thin_rows) * round_up(k, 8) <= most_values;
@@ -84,7 +84,7 @@ struct layer {
 
 bool suits_lines(const layer& of) {
   constexpr size_t side_by_side = 64;                // neurons that are worth it
-  return of.w.stride[0] == 1 && of.rows <= gemm_line_columns && (of.neurons >= side_by_side || of.is_exact());
+  return of.w.stride[0] == 1 && of.rows <= max_outer_product_columns && (of.neurons >= side_by_side || of.is_exact());
 }
 
 bool suits_dots(const layer& of) {
@@ -117,7 +117,7 @@ way choose_way(const layer& of) {
 // Computes some neurons, from a multiple of 16 on, for some rows of input.
 class piece {
  public:
-  piece(const layer& of, const area& place) : of_(of), place_(place) {}
+  piece(const layer& of, const matrix_tile& place) : of_(of), place_(place) {}
 
   void compute() {
     if (of_.factors) multiply_codes();
@@ -150,7 +150,7 @@ class piece {
                  rows.begin * static_cast<size_t>(all.x_step) * (of_.is_int8() ? 1 : sizeof(float));
         some.out = sums_ + rows.begin * column_ + n.begin;
         some.is_cached = turn > 0 || !of_.is_readable(of_.w) || of_.neurons * of_.k <= kept_weights;
-        kernels_.of[w.type].dots(some);
+        kernels_.of[w.type_index].dots(some);
       }
     }
   }
@@ -158,7 +158,7 @@ class piece {
   // Apart: small layers of floats would feel what it needs.
   [[gnu::noinline]] void multiply_codes() {
     thin_layer row = thin_inputs();
-    row.w = of_.w.at(place_.rows.begin, 0), row.w_step = of_.w.stride[0], row.neurons = place_.height();
+    row.w = of_.w.element_ptr(place_.rows.begin, 0), row.w_step = of_.w.stride[0], row.neurons = place_.height();
     kernels_.dots_of_codes[of_.w.data_type == VELTDataTypeUInt8](row, of_.factors->from_row(place_.rows.begin, of_.k));
   }
 
@@ -169,44 +169,45 @@ class piece {
     all.neurons = place_.height();
     const bool is_uneven = all.neurons != line && all.rows > few_rows && of_.k * line <= std::size(panels_.w[0]);
     if (w.stride[0] != 1 || is_uneven) {             // whole registers are read faster
-      pack(w, {.u = of_.k, .v = all.neurons, .out = panels_.w[0], .out_step = line});
+      pack(w, {.columns = of_.k, .rows = all.neurons, .out = panels_.w[0], .out_stride = line});
       w = matrix(panels_.w[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
       all.neurons = line;
     }
     all.w = w.data, all.w_step = w.stride[1];
     // Fewer than 8 k are one part: a plain product. It writes several rows at a time, in whole registers.
-    if (of_.k > 0 && of_.k < 8 && w.type == 0 && place_.height() % 8 == 0)
+    if (of_.k > 0 && of_.k < 8 && w.type_index == 0 && place_.height() % 8 == 0)
       gemm_.accumulate({{.m = all.neurons,
                          .n = all.rows,
                          .depth = all.k,
                          .b = static_cast<const float*>(all.x),
-                         .b_column = static_cast<size_t>(all.x_step),
-                         .to = gemm_target::running(sums_, column_, false)},
+                         .ldb = static_cast<size_t>(all.x_step),
+                         .output = gemm_output::partial_sums(sums_, column_, false)},
                         static_cast<const float*>(all.w),
-                        gemm_sliver,
+                        micropanel_rows,
                         static_cast<size_t>(all.w_step)});
     else
-      kernels_.of[w.type].strips(all);
+      kernels_.of[w.type_index].strips(all);
   }
 
   // Rows of input as those kernels want them, and where their sums go: side by side.
   thin_layer thin_inputs() {
     sums_ = panels_.thin_sums;
     column_ = place_.height();
-    if (of_.y.type == 0 && of_.y.stride[0] == 1 && of_.y.stride[1] > 0 && column_ % 8 == 0) {      // y serves itself
-      sums_ = reinterpret_cast<float*>(of_.y.at(place_.rows.begin, place_.columns.begin));
+    // y itself takes the sums.
+    if (of_.y.type_index == 0 && of_.y.stride[0] == 1 && of_.y.stride[1] > 0 && column_ % 8 == 0) {
+      sums_ = reinterpret_cast<float*>(of_.y.element_ptr(place_.rows.begin, place_.columns.begin));
       column_ = static_cast<size_t>(of_.y.stride[1]);
     }
     thin_layer thin{.k = of_.k,
                     .rows = place_.width(),
-                    .x = of_.x.at(0, place_.columns.begin),
+                    .x = of_.x.element_ptr(0, place_.columns.begin),
                     .x_step = of_.x.stride[1],
                     .out = sums_,
                     .out_step = column_};
     if (of_.has_plain_inputs()) return thin;
     thin.x_step = static_cast<ptrdiff_t>(round_up(of_.k, 8));
     pack(as_readable(of_.x, {{0, of_.k}, place_.columns}),
-         {.u = thin.rows, .v = of_.k, .out = panels_.x[0], .out_step = static_cast<size_t>(thin.x_step)});
+         {.columns = thin.rows, .rows = of_.k, .out = panels_.x[0], .out_stride = static_cast<size_t>(thin.x_step)});
     thin.x = panels_.x[0];
     return thin;
   }
@@ -231,15 +232,15 @@ class piece {
     if (end < of_.k) add_block({end, of_.k}, 0, true);         // never with int8
     if (of_.way != way::lines) return;
     sums_ = panels_.parts[1];
-    column_ = round_up(place_.height(), gemm_sliver);
-    gemm_.take_lines({.c = sums_, .column = column_}, panels_.parts[0], place_.height(), place_.width());
+    column_ = round_up(place_.height(), micropanel_rows);
+    gemm_.store_outer_products({.c = sums_, .ldc = column_}, panels_.parts[0], place_.height(), place_.width());
   }
 
   static constexpr size_t part_step = sizeof(panels::parts) / sizeof(float) / 8;
 
   // f(place, n) for all sums of a part: row by row, or at once where lines have left them side by side.
   template <class F> void for_each_run(F&& f) const {
-    if (of_.way == way::lines) return f(0, round_up(place_.height(), gemm_sliver) * place_.width());
+    if (of_.way == way::lines) return f(0, round_up(place_.height(), micropanel_rows) * place_.width());
     for (size_t row = 0; row < place_.width(); ++row) f(row * column_, place_.height());
   }
 
@@ -271,56 +272,59 @@ class piece {
                            .n = place_.width(),
                            .depth = room_ + groups - begin,
                            .b = panels_.x[part] + begin,
-                           .to = gemm_target::running(panels_.parts[part] + n, column_, keep)},
-                          panels_.w[part] + n / gemm_sliver * gemm_sliver_size + begin * gemm_sliver});
+                           .output = gemm_output::partial_sums(panels_.parts[part] + n, column_, keep)},
+                          panels_.w[part] + n / micropanel_rows * micropanel_stride + begin * micropanel_rows});
     }
   }
 
   // Every step-th k.
   void add_lines(const matrix& w, range k, size_t step, const float* inputs, float* sums, bool keep) const {
-    gemm_.of[w.type].lines({{{.m = place_.height(),
-                              .n = place_.width(),
-                              .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
-                              .b = inputs,
-                              .to = gemm_target::running(sums, 0, keep)},
-                             w.at(0, k.begin),
-                             static_cast<ptrdiff_t>(step) * w.stride[1]}});
+    gemm_.for_type[w.type_index].add_outer_products({{{.m = place_.height(),
+                                                       .n = place_.width(),
+                                                       .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
+                                                       .b = inputs,
+                                                       .output = gemm_output::partial_sums(sums, 0, keep)},
+                                                      w.element_ptr(0, k.begin),
+                                                      static_cast<ptrdiff_t>(step) * w.stride[1]}});
   }
 
   // All neurons at once, because memory is read fastest in long lines; fewer where their values are formed first.
   void pack_weights(range k, size_t before, bool is_group) {
     const size_t step = of_.is_readable(of_.w) ? most_neurons : most_rows;
     const auto take = [&](range from, float* out, size_t out_step) {
-      for (size_t n = place_.rows.begin; n < place_.rows.end; n += step, out += step / gemm_sliver * gemm_sliver_size) {
+      for (size_t n = place_.rows.begin; n < place_.rows.end;
+           n += step, out += step / micropanel_rows * micropanel_stride) {
         const range strip = {n, std::min(n + step, place_.rows.end)};
         pack(as_readable(of_.w, {strip, from}),
-             {.u = from.end - from.begin, .v = strip.end - strip.begin, .out = out, .out_step = out_step,
-              .out_group = gemm_sliver_size, .out_block = gemm_sliver});
+             {.columns = from.end - from.begin, .rows = strip.end - strip.begin, .out = out, .out_stride = out_step,
+              .out_group_stride = micropanel_stride, .out_block_stride = micropanel_rows});
       }
     };
-    if (before > 0) take({k.begin - before, k.begin}, panels_.w[0] + (room_ - before) * gemm_sliver, gemm_sliver);
-    take(k, panels_.w[0] + room_ * gemm_sliver, is_group ? sizeof panels_.w[0] / sizeof(float) : gemm_sliver);
+    if (before > 0)
+      take({k.begin - before, k.begin}, panels_.w[0] + (room_ - before) * micropanel_rows, micropanel_rows);
+    take(k, panels_.w[0] + room_ * micropanel_rows, is_group ? sizeof panels_.w[0] / sizeof(float) : micropanel_rows);
   }
 
   // A row after the other: in a panel, the k of one part are neighbours.
   void pack_inputs(range k, size_t before, bool is_group) {
     const matrix x = as_readable(of_.x, {{k.begin - before, k.end}, place_.columns});
     for (size_t row = 0; row < place_.width(); ++row) {
-      float* out = panels_.x[0] + row * gemm_depth + room_;
+      float* out = panels_.x[0] + row * block_depth + room_;
       if (before > 0) read_column(x, 0, row, before, out - before);
       if (!is_group) {
         read_column(x, 0, row, k.end - k.begin, out);
         continue;
       }
-      matrix parts = x.part(before, row);
+      matrix parts = x.submatrix(before, row);
       parts.stride[0] = 8 * x.stride[0], parts.stride[1] = x.stride[0];
-      pack(parts, {.u = 8, .v = (k.end - k.begin) / 8, .out = out, .out_step = sizeof panels_.x[0] / sizeof(float)});
+      pack(parts, {.columns = 8, .rows = (k.end - k.begin) / 8, .out = out,
+                   .out_stride = sizeof panels_.x[0] / sizeof(float)});
     }
   }
 
   // A part of an operand, with its (0, 0) first: where it lies, or its values as fp32.
-  matrix as_readable(const operand& from, const area& part) const {
-    return of_.is_readable(from) ? from.part(part.rows.begin, part.columns.begin)
+  matrix as_readable(const operand& from, const matrix_tile& part) const {
+    return of_.is_readable(from) ? from.submatrix(part.rows.begin, part.columns.begin)
                                  : read_values(from, part, panels_.values);
   }
 
@@ -345,12 +349,12 @@ class piece {
     constexpr size_t most = 4096;                    // a multiple of all that is added in turns
     wide_sum sum = {};
     const auto add = [&](size_t k, size_t n) {
-      const float* x = reinterpret_cast<const float*>(of_.x.at(k, row));
+      const float* x = reinterpret_cast<const float*>(of_.x.element_ptr(k, row));
       if (!of_.has_plain_inputs()) {
         read_column(as_readable(of_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, panels_.x[0]);
         x = panels_.x[0];
       }
-      kernels_.of[of_.w.type].add_products(sum, sets, of_.w.at(neuron, k), x, n);
+      kernels_.of[of_.w.type_index].add_products(sum, sets, of_.w.element_ptr(neuron, k), x, n);
     };
     const size_t first = of_.k % 8;
     if (first > 0) add(0, first);
@@ -377,7 +381,7 @@ class piece {
       kernels_.scale_and_bias(line, of_.scale, bias, count);
       if (!is_softmax(of_.activation.function))
         apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, count, 0);
-      const matrix y = of_.y.part(place_.rows.begin, place_.columns.begin + row);
+      const matrix y = of_.y.submatrix(place_.rows.begin, place_.columns.begin + row);
       if (y.data != reinterpret_cast<char*>(line)) write_column(y, 0, 0, count, line);
     }
   }
@@ -386,7 +390,7 @@ class piece {
   const fully_connected_kernels& kernels_ = for_this_processor(fully_connected_table);
   panels& panels_ = thread_memory<panels>();
   const layer& of_;
-  const area place_;                                 // rows: neurons; columns: rows of input
+  const matrix_tile place_;                          // rows: neurons; columns: rows of input
   const size_t room_ = of_.first_products() > 0 ? 8 : 0;       // in panels, in front, for the up to 7 that come first
   float* sums_ = nullptr;                            // neuron n of row r at sums_[r * column_ + n]
   size_t column_ = 0;
@@ -395,15 +399,17 @@ class piece {
 void apply_softmax(const layer& of, VELTDataType type) {
   std::vector<char> line;
   for (size_t row = 0; row < of.rows; ++row) {
-    char* y = of.y.at(0, row);
+    char* y = of.y.element_ptr(0, row);
     if (of.y.stride[0] == 1) {
       apply_bias_and_activation(type, y, y, of.activation, of.neurons, 0);
       continue;
     }
-    line.resize(of.neurons * of.y.bytes);
-    for (size_t n = 0; n < of.neurons; ++n) std::memcpy(&line[n * of.y.bytes], of.y.at(n, row), of.y.bytes);
+    line.resize(of.neurons * of.y.element_size);
+    for (size_t n = 0; n < of.neurons; ++n)
+      std::memcpy(&line[n * of.y.element_size], of.y.element_ptr(n, row), of.y.element_size);
     apply_bias_and_activation(type, line.data(), line.data(), of.activation, of.neurons, 0);
-    for (size_t n = 0; n < of.neurons; ++n) std::memcpy(of.y.at(n, row), &line[n * of.y.bytes], of.y.bytes);
+    for (size_t n = 0; n < of.neurons; ++n)
+      std::memcpy(of.y.element_ptr(n, row), &line[n * of.y.element_size], of.y.element_size);
   }
 }
 
@@ -437,7 +443,7 @@ piece_size largest_piece(const layer& of) {
     case way::strips: {
       const size_t weights = for_this_processor(fully_connected_table).most_strip_weights,
                    near = round_up(weights / std::max<size_t>(of.k, 1), 16),           // that the first cache keeps
-                   most = of.has_short_sums() ? std::min(neurons_for(most_thin_sums), near) : most_line_neurons,
+          most = of.has_short_sums() ? std::min(neurons_for(most_thin_sums), near) : most_line_neurons,
                    neurons = std::min(of.neurons, most);
       const size_t inputs = of.has_plain_inputs() ? of.rows : most_values / std::max<size_t>(round_up(of.k, 8), 8);
       return {neurons, std::min(most_thin_sums / neurons, inputs)};
@@ -451,13 +457,13 @@ piece_size largest_piece(const layer& of) {
 // The neurons that one thread takes at a time: enough pieces for the last ones to end together.
 size_t neurons_for(const layer& of, size_t most, size_t row_pieces, size_t threads) {
   if (threads == 1 || of.way == way::strips) return most;
-  const size_t least = of.way == way::lines ? std::min(least_line(of.neurons, threads), most) : 16;
+  const size_t least = of.way == way::lines ? std::min(min_rows_per_task(of.neurons, threads), most) : 16;
   return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, most);
 }
 
 // Small layers would feel the call.
 [[gnu::always_inline]] inline int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
-  if (!is_gemm_float(of.y.type) || (of.bias.data && !is_gemm_float(of.bias.type))) return -1;
+  if (!is_gemm_float(of.y.type_index) || (of.bias.data && !is_gemm_float(of.bias.type_index))) return -1;
   if (!check_float_activation(of.activation)) return -1;
   if (of.neurons == 0 || of.rows == 0) return 0;
 
@@ -549,9 +555,9 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
     int status = 0;
     for_each_run(batch, items, [&](const auto& offset, size_t) {
       layer item = all;
-      item.y.data = all.y.moved(offset[0]).data;
-      item.w.data = all.w.moved(offset[1]).data;
-      item.x.data = all.x.moved(offset[2]).data;
+      item.y.data = all.y.offset_by(offset[0]).data;
+      item.w.data = all.w.offset_by(offset[1]).data;
+      item.x.data = all.x.offset_by(offset[2]).data;
       if (status == 0) status = compute_layer(item, y.data_type, limit);
     });
     return status;

@@ -50,7 +50,7 @@ struct fully_connected_element_kernels {
 };
 
 struct fully_connected_kernels {
-  fully_connected_element_kernels of[gemm_types];
+  fully_connected_element_kernels of[gemm_type_count];
   void (*dots_of_codes[2])(const thin_layer&, const weight_scales&);    // of a single row, by the type: int8, uint8
   size_t most_dots;                          // int8: any number
   size_t most_int8_rows;                     // whose `dots` take less time than the matrix product

@@ -18,7 +18,7 @@ void read_line(const operand& from, ptrdiff_t first, ptrdiff_t step, size_t n, f
   }
   const size_t run = step == 1 ? n : 1;
   for (size_t i = 0; i < n; i += run) {
-    const ptrdiff_t byte = (first + static_cast<ptrdiff_t>(i) * step) * static_cast<ptrdiff_t>(from.bytes);
+    const ptrdiff_t byte = (first + static_cast<ptrdiff_t>(i) * step) * static_cast<ptrdiff_t>(from.element_size);
     convert_values(run, from.data_type, from.data + byte, from.quantized, VELTDataTypeFloat32, out + i, {});
   }
 }
@@ -77,7 +77,7 @@ bool is_readable(const view& tensor) {
   return element_bytes(tensor.data_type) != 0 && find_element(tensor.data_type);
 }
 
-matrix read_values(const operand& from, const area& part, float* memory) {
+matrix read_values(const operand& from, const matrix_tile& part, float* memory) {
   const bool rows_are_neighbours = from.stride[0] == 1;
   const size_t lines = rows_are_neighbours ? part.width() : part.height();
   const size_t length = rows_are_neighbours ? part.height() : part.width();
@@ -92,8 +92,8 @@ matrix read_values(const operand& from, const area& part, float* memory) {
   result.data = reinterpret_cast<char*>(memory);
   result.stride[rows_are_neighbours] = static_cast<ptrdiff_t>(length);
   result.stride[!rows_are_neighbours] = 1;
-  result.type = gemm_type(VELTDataTypeFloat32);
-  result.bytes = sizeof(float);
+  result.type_index = gemm_type_index(VELTDataTypeFloat32);
+  result.element_size = sizeof(float);
   return result;
 }
 

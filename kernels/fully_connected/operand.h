@@ -35,14 +35,14 @@ struct operand : matrix {
 
   operand(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride)
       : matrix(v, row_stride, column_stride), data_type(v.data_type), quantized{v.data_scale, v.data_bias} {}
-  bool is_float() const { return !codes && is_gemm_float(type); }
+  bool is_float() const { return !codes && is_gemm_float(type_index); }
   bool is_readable() const {
-    return is_float() || (codes ? codes->bits != 0 : bytes > 0 && find_element(data_type));
+    return is_float() || (codes ? codes->bits != 0 : element_size > 0 && find_element(data_type));
   }
 };
 
 // The values of a part of an operand as fp32, packed in `memory`, in lines of neighbours where there are any. The
 // part's first element is the result's (0, 0).
-matrix read_values(const operand& from, const area& part, float* memory);
+matrix read_values(const operand& from, const matrix_tile& part, float* memory);
 
 }  // namespace velt

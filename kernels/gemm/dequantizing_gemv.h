@@ -12,18 +12,18 @@ namespace velt {
 // and so are their elements. x and bias are walked along their first dimension, the elements of y are neighbours; the
 // bias may have no data. Works on the calling thread. Answers 0, or -1 with y untouched: for other operands, and where
 // `can_multiply_codes` says so.
-int multiply_code_rows(const view& codes, const weight_scales& factors, const view& x, const view& y, const view& bias);
+int dequantizing_gemv(const view& codes, const weight_scales& scales, const view& x, const view& y, const view& bias);
 
-struct code_rows {
+struct gemv_args {
   const void* codes = nullptr;
-  ptrdiff_t step = 0;                        // from one row to the next
+  ptrdiff_t row_stride = 0;                  // from one row to the next
   size_t rows = 0, depth = 0;                // multiples of 8
   const float* x = nullptr;
   float* sums = nullptr;                     // one of each row
 };
-struct code_rows_kernels {
-  void (*multiply[2])(const code_rows&, const weight_scales&);          // int8, uint8
+struct dequantizing_gemv_kernels {
+  void (*multiply[2])(const gemv_args&, const weight_scales&);     // int8, uint8
 };
-VELT_BUILDS(code_rows_kernels, code_rows_table);
+VELT_BUILDS(dequantizing_gemv_kernels, dequantizing_gemv_table);
 
 }  // namespace velt

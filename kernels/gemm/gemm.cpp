@@ -14,34 +14,40 @@ namespace velt {
 namespace {
 
 // What one thread takes at a time: several whole products, or a part of one. Parts are about equal.
-class cutting {
+class work_partition {
  public:
-  cutting(const gemm_product& of, const gemm_way& way, size_t count, size_t threads)
-      : rows_(of.m), columns_(of.n), in_rows_(pieces_of(of.m, way.most_rows)),
-        in_columns_(pieces_of(of.n, way.most_columns)) {
-    constexpr size_t few_columns = 128;              // beside which reading A takes a good part of the time
-    const bool reads_lines = of.a.stride[0] == 1 && of.n <= few_columns && of.m >= (of.n < 8 ? 8 : 128);
-    constexpr size_t least_work = 1 << 19;           // about 5 microseconds
-    const size_t wanted = 6 * threads;               // enough for the last ones to end together
-    constexpr size_t least_columns = 32;             // with fewer, reading A takes longer than their products
-    const size_t columns = std::max(round_up(of.n, 8), least_columns);
-    const size_t work = round_up(of.m, 16) / in_rows_ * columns / in_columns_ * std::max<size_t>(of.k, 1);
+  work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t count, size_t threads)
+      : rows_(gemm.m), columns_(gemm.n), row_splits_(pieces_of(gemm.m, algorithm.max_rows)),
+        column_splits_(pieces_of(gemm.n, algorithm.max_columns)) {
+    // Beside which reading A takes a good part of the time.
+    constexpr size_t max_streamed_columns = 128;
+    const bool streams_a = gemm.a.stride[0] == 1 && gemm.n <= max_streamed_columns && gemm.m >= (gemm.n < 8 ? 8 : 128);
+    constexpr size_t min_task_macs = 1 << 19;        // about 5 microseconds
+    const size_t wanted_tasks = 6 * threads;         // enough for the last ones to end together
+    constexpr size_t min_counted_columns = 32;       // with fewer, reading A takes longer than their products
+    const size_t counted_columns = std::max(round_up(gemm.n, 8), min_counted_columns);
+    const size_t tile_macs = round_up(gemm.m, 16) / row_splits_ * counted_columns / column_splits_ *
+                             std::max<size_t>(gemm.k, 1);
     if (threads == 1) {
-      items_ = count;
-    } else if (parts() == 1 && work < 2 * least_work) {
-      items_ = std::clamp<size_t>(least_work / work, 1, pieces_of(count, wanted));
+      task_products_ = count;
+    } else if (tile_count() == 1 && tile_macs < 2 * min_task_macs) {
+      task_products_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, pieces_of(count, wanted_tasks));
     } else {
-      const size_t even = threads / std::gcd(threads, count);    // so that each thread gets as many
-      const size_t goal = std::min(std::max<size_t>(1, wanted / (count * even)) * even, parts() * work / least_work);
-      const size_t shares = std::clamp<size_t>(of.n / 8, 1, 4) * threads;        // longer ones may wait for a core
-      if (goal > parts()) cut(goal, reads_lines ? least_line(of.m, shares) : row_unit, !reads_lines);
+      const size_t even_tiles = threads / std::gcd(threads, count);  // so that each thread gets as many
+      const size_t wanted_tiles = std::min(std::max<size_t>(1, wanted_tasks / (count * even_tiles)) * even_tiles,
+                                           tile_count() * tile_macs / min_task_macs);
+      // Longer ones may wait for a core.
+      const size_t streaming_tasks = std::clamp<size_t>(gemm.n / 8, 1, 4) * threads;
+      if (wanted_tiles > tile_count())
+        subdivide(wanted_tiles, streams_a ? min_rows_per_task(gemm.m, streaming_tasks) : row_unit, !streams_a);
     }
   }
 
-  size_t items() const { return items_; }
-  size_t parts() const { return in_rows_ * in_columns_; }
-  area part(size_t i) const {
-    return {share(rows_, row_unit, i % in_rows_, in_rows_), share(columns_, column_unit, i / in_rows_, in_columns_)};
+  size_t task_products() const { return task_products_; }
+  size_t tile_count() const { return row_splits_ * column_splits_; }
+  matrix_tile tile(size_t i) const {
+    return {split_evenly(rows_, row_unit, i % row_splits_, row_splits_),
+            split_evenly(columns_, column_unit, i / row_splits_, column_splits_)};
   }
 
  private:
@@ -49,25 +55,25 @@ class cutting {
 
   // Rows of A are arranged again for every part of the columns, and columns of B are read again for every part of the
   // rows: parts are about square, but not narrow.
-  bool is_flat(size_t parts) const {
-    constexpr size_t least_width = 128;
-    const size_t width = columns_ / in_columns_;
-    return width >= 2 * least_width && width > 2 * rows_ * in_columns_ / parts;
+  bool is_too_wide(size_t tiles) const {
+    constexpr size_t min_width = 128;
+    const size_t width = columns_ / column_splits_;
+    return width >= 2 * min_width && width > 2 * rows_ * column_splits_ / tiles;
   }
-  void cut(size_t parts, size_t least_rows, bool may_cut_columns) {
-    const size_t most_in_rows = pieces_of(rows_, least_rows), most_in_columns = pieces_of(columns_, column_unit);
-    while (may_cut_columns && 2 * in_columns_ <= most_in_columns && in_columns_ < parts &&
-           (in_columns_ * most_in_rows < parts || is_flat(parts)))
-      in_columns_ *= 2;
-    in_rows_ = std::max(in_rows_, std::min(parts / in_columns_, most_in_rows));
-  }
-
-  static constexpr range share(size_t all, size_t unit, size_t i, size_t n) {
-    const size_t units = pieces_of(all, unit);
-    return {units * i / n * unit, std::min(all, units * (i + 1) / n * unit)};
+  void subdivide(size_t tiles, size_t min_rows, bool may_split_columns) {
+    const size_t max_row_splits = pieces_of(rows_, min_rows), max_column_splits = pieces_of(columns_, column_unit);
+    while (may_split_columns && 2 * column_splits_ <= max_column_splits && column_splits_ < tiles &&
+           (column_splits_ * max_row_splits < tiles || is_too_wide(tiles)))
+      column_splits_ *= 2;
+    row_splits_ = std::max(row_splits_, std::min(tiles / column_splits_, max_row_splits));
   }
 
-  size_t rows_, columns_, in_rows_, in_columns_, items_ = 1;
+  static constexpr range split_evenly(size_t size, size_t unit, size_t i, size_t n) {
+    const size_t units = pieces_of(size, unit);
+    return {units * i / n * unit, std::min(size, units * (i + 1) / n * unit)};
+  }
+
+  size_t rows_, columns_, row_splits_, column_splits_, task_products_ = 1;
 };
 
 }  // namespace
@@ -80,28 +86,28 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
                const loop_nest<3>& batch, size_t threads) {
   const size_t count = batch.rows();
   if (c.size[0] == 0 || c.size[1] == 0 || count == 0) return 0;
-  const auto matrix_of = [](const view& v) { return matrix(v, v.stride[0], v.stride[1]); };
-  gemm_product first{matrix_of(a), matrix_of(b), matrix_of(c), matrix_of(bias), c.size[0], c.size[1], a.size[1], alpha,
-                     beta};
-  const bool has_floats = is_gemm_float(first.a.type) && is_gemm_float(first.b.type) && is_gemm_float(first.c.type) &&
-                          (!bias.data || is_gemm_float(first.bias.type));
-  if (!has_floats || c.stride[0] != 1) return -1;
-  loop_nest<3> lines = batch;
-  if (lines.rank > 1) drop_units(lines), merge(lines);
-  for (size_t i = 0; i < 3; ++i) first.next[i] = lines.stride[i][0];
+  const auto to_matrix = [](const view& v) { return matrix(v, v.stride[0], v.stride[1]); };
+  gemm_product gemm{to_matrix(a), to_matrix(b), to_matrix(c), to_matrix(bias), c.size[0], c.size[1], a.size[1], alpha,
+                    beta};
+  const bool are_floats = is_gemm_float(gemm.a.type_index) && is_gemm_float(gemm.b.type_index) &&
+                          is_gemm_float(gemm.c.type_index) && (!bias.data || is_gemm_float(gemm.bias.type_index));
+  if (!are_floats || c.stride[0] != 1) return -1;
+  loop_nest<3> nest = batch;
+  if (nest.rank > 1) drop_units(nest), merge(nest);
+  for (size_t i = 0; i < 3; ++i) gemm.batch_stride[i] = nest.stride[i][0];
 
   threads = thread_count_for(threads);
-  const gemm_way& way = way_of(first);
-  const cutting cut(first, way, count, threads);
+  const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
+  const work_partition split(gemm, algorithm, count, threads);
   try {
-    parallel_apply(cut.parts() * pieces_of(count, cut.items()), threads, [&](size_t i, size_t) {
-      const size_t begin = i / cut.parts() * cut.items();
-      const area place = cut.part(i % cut.parts());
-      for_each_line(lines, {begin, std::min(count, begin + cut.items())}, [&](const auto& offset, size_t length) {
-        gemm_product part = first.part(place);
-        part.move(offset);
-        part.count = length;
-        way.compute(part);
+    parallel_apply(split.tile_count() * pieces_of(count, split.task_products()), threads, [&](size_t i, size_t) {
+      const size_t begin = i / split.tile_count() * split.task_products();
+      const matrix_tile tile = split.tile(i % split.tile_count());
+      for_each_line(nest, {begin, std::min(count, begin + split.task_products())}, [&](const auto& offset, size_t n) {
+        gemm_product task = gemm.restricted_to(tile);
+        task.move_operands(offset);
+        task.batch_count = n;
+        algorithm.compute(task);
       });
     });
   } catch (const std::bad_alloc&) {
@@ -112,10 +118,10 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
 
 float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* y, int32_t y_increment) {
   if (n <= 0) return 0;
-  ptrdiff_t x_step = x_increment, y_step = y_increment;
-  if (y_step < 0) x_step = -x_step, y_step = -y_step;          // both the other way round: the same products
-  if (x_step < 0) x -= (n - 1) * x_step;
-  return for_this_processor(gemm_table).sdot(static_cast<size_t>(n), x, x_step, y, y_step);
+  ptrdiff_t x_stride = x_increment, y_stride = y_increment;
+  if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;  // both the other way round: the same products
+  if (x_stride < 0) x -= (n - 1) * x_stride;
+  return for_this_processor(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
 }
 
 }  // namespace velt

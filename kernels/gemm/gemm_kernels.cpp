@@ -15,171 +15,176 @@ namespace {
 //   - most_thin_columns have their sums beside eight rows;
 //   - lines_at_once have groups_at_once of 16 rows each.
 #ifdef __AVX512F__
-using last_rows = tile_rows;
-constexpr size_t passing_columns = 8, most_last_columns = 3, most_thin_columns = 7, lines_at_once = 8,
-                 groups_at_once = 2;
+using tail_column_rows = tile_rows;
+constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_columns = 7, outer_products_at_once = 8,
+                 row_groups_at_once = 2;
 #elif defined(__AVX__)
-using last_rows = lanes;
-constexpr size_t passing_columns = 4, most_last_columns = 3, most_thin_columns = 2, lines_at_once = 4,
-                 groups_at_once = 1;
+using tail_column_rows = lanes;
+constexpr size_t columns_while_packing = 4, max_tail_columns = 3, max_dot_columns = 2, outer_products_at_once = 4,
+                 row_groups_at_once = 1;
 #else
-using last_rows = lanes;
-constexpr size_t passing_columns = 4, most_last_columns = 1, most_thin_columns = 1, lines_at_once = 4,
-                 groups_at_once = 1;
+using tail_column_rows = lanes;
+constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_columns = 1, outer_products_at_once = 4,
+                 row_groups_at_once = 1;
 #endif
 
 // --- What becomes of the sums -----------------------------------------------------------------------
 
-template <class Rows> void update(const gemm_target& to, size_t i, size_t j, Rows sums) {
-  const Rows old = to.old ? Rows::load(to.old + i + j * to.old_column) * Rows(to.beta) : Rows(0.0f);
-  (old + sums + (to.bias ? Rows::load(to.bias + i) : Rows(0.0f))).store(to.c + i + j * to.column);
+template <class Rows> void apply_epilogue(const gemm_output& output, size_t i, size_t j, Rows sums) {
+  const Rows old_c = output.old_c ? Rows::load(output.old_c + i + j * output.old_ldc) * Rows(output.beta) : Rows(0.0f);
+  (old_c + sums + (output.bias ? Rows::load(output.bias + i) : Rows(0.0f))).store(output.c + i + j * output.ldc);
 }
 
-void update(const gemm_target& to, size_t i, size_t j, float sum) {
-  const float old = to.old ? to.old[i + j * to.old_column] * to.beta : 0.0f;
-  to.c[i + j * to.column] = old + sum + (to.bias ? to.bias[i] : 0.0f);
+void apply_epilogue(const gemm_output& output, size_t i, size_t j, float sum) {
+  const float old_c = output.old_c ? output.old_c[i + j * output.old_ldc] * output.beta : 0.0f;
+  output.c[i + j * output.ldc] = old_c + sum + (output.bias ? output.bias[i] : 0.0f);
 }
 
 // --- Full groups of rows ----------------------------------------------------------------------------
 
-const float* rows_of(const gemm_panel& g, size_t i) {
-  return g.a + i / gemm_sliver * g.a_group + i % gemm_sliver;
+const float* packed_a_ptr(const gemm_panel& block, size_t i) {
+  return block.a + i / micropanel_rows * block.a_group + i % micropanel_rows;
 }
 
-template <class Rows, class Element = f32> struct factors {
+template <class Rows, class Element = f32> struct tile_operands {
   const typename Element::type* a;
   const float* b;
-  size_t step, group, column;
+  size_t a_step, a_group, ldb;
 
   Rows rows() const {
-    if constexpr (lanes_of<Rows> <= gemm_sliver) return sliver<Rows>(a);
-    else return {sliver<typename Rows::part>(a), sliver<typename Rows::part>(a + group)};
+    if constexpr (lanes_of<Rows> <= micropanel_rows) return load_rows<Rows>(a);
+    else return {load_rows<typename Rows::part>(a), load_rows<typename Rows::part>(a + a_group)};
   }
-  float one(size_t n) const { return b[n * column]; }
-  void next() { a += step, ++b; }
+  float one(size_t n) const { return b[n * ldb]; }
+  void next() { a += a_step, ++b; }
 
  private:
-  template <class Part> Part sliver(const typename Element::type* from) const {
-    __builtin_prefetch(from + 16 * step);            // panels of A wait in the second cache
-    return load_blocks<Part>(run<Element>{from}, 0);
+  template <class Part> Part load_rows(const typename Element::type* source) const {
+    __builtin_prefetch(source + 16 * a_step);        // panels of A wait in the second cache
+    return load_blocks<Part>(run<Element>{source}, 0);
   }
 };
 
 // Rows as they lie, which are packed in passing, while those `ahead` of them are fetched.
-template <class Rows, class Element> struct unpacked_factors : factors<Rows, Element> {
-  ptrdiff_t ahead;
-  float* packed;                                     // null if no other columns need them
+template <class Rows, class Element> struct packing_operands : tile_operands<Rows, Element> {
+  ptrdiff_t prefetch_offset;
+  float* packed_a;                                   // null if no other columns need them
 
   Rows rows() const {
-    for (size_t i = 0; i < lanes_of<Rows>; i += 64 / sizeof(*this->a)) __builtin_prefetch(this->a + ahead + i, 0, 2);
+    for (size_t i = 0; i < lanes_of<Rows>; i += 64 / sizeof(*this->a))
+      __builtin_prefetch(this->a + prefetch_offset + i, 0, 2);
     const Rows rows = load_blocks<Rows>(run<Element>{this->a}, 0);
-    if (!packed) return rows;
-    if constexpr (lanes_of<Rows> <= gemm_sliver) rows.store(packed);
-    else rows.lower().store(packed), rows.upper().store(packed + this->group);
+    if (!packed_a) return rows;
+    if constexpr (lanes_of<Rows> <= micropanel_rows) rows.store(packed_a);
+    else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_group);
     return rows;
   }
-  void next() { factors<Rows, Element>::next(), packed += packed ? gemm_sliver : 0; }
+  void next() { tile_operands<Rows, Element>::next(), packed_a += packed_a ? micropanel_rows : 0; }
 };
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones, or begin.
 // Rows with an Element lie as such, and are packed in passing.
 template <size_t Columns, class Rows, class Element, class Block>
-void tile(const Block& g, size_t i, size_t j, bool go_on) {
-  const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
-  float* const c = to.c + i + j * to.column;
-  const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
+void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
+  // A copy, which no result can overwrite: it stays in registers.
+  const gemm_output output = block.output;
+  float* const c = output.c + i + j * output.ldc;
+  const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
   for (size_t n = 0; n < Columns; ++n)
     for (size_t line = 0; line < lanes_of<Rows>; line += 16) {
-      __builtin_prefetch(c + line + n * to.column, 1);
-      if (old && old != c) __builtin_prefetch(old + line + n * to.old_column);
+      __builtin_prefetch(c + line + n * output.ldc, 1);
+      if (old_c && old_c != c) __builtin_prefetch(old_c + line + n * output.old_ldc);
     }
   Rows sums[Columns];
   // Else the compiler clears memory first, which takes longer than some steps.
 #pragma GCC unroll 12
   for (size_t n = 0; n < Columns; ++n) sums[n] = Rows(0.0f);
-  if (go_on) [[unlikely]]                            // keeps small products, which only begin, free of jumps
-    for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(old + n * to.old_column);
-  const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
+  if (accumulate) [[unlikely]]                       // keeps small products, which only begin, free of jumps
+    for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(old_c + n * output.old_ldc);
+  const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
   if constexpr (!std::is_void_v<Element>) {
-    float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
-    const auto* const unpacked = static_cast<const typename Element::type*>(g.unpacked) + i;
-    const factors<Rows, Element> at{unpacked, b, static_cast<size_t>(g.unpacked_step), g.a_group, g.b_column};
-    const ptrdiff_t ahead = static_cast<const typename Element::type*>(g.ahead) + i - unpacked;
-    add_products(sums, g.depth, unpacked_factors<Rows, Element>{at, ahead, packed});
+    float* const packed_a = block.n == Columns ? nullptr : block.packed_a + (a - block.a);
+    const auto* const unpacked_a = static_cast<const typename Element::type*>(block.unpacked_a) + i;
+    const tile_operands<Rows, Element> at{unpacked_a, b, static_cast<size_t>(block.unpacked_a_step), block.a_group,
+                                          block.ldb};
+    const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
+    add_products(sums, block.depth, packing_operands<Rows, Element>{at, prefetch_offset, packed_a});
   } else {
-    add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
+    add_products(sums, block.depth, tile_operands<Rows>{a, b, block.a_step, block.a_group, block.ldb});
   }
   // Mostly nothing is left to say about C.
-  if (go_on || (!old && !to.bias))
-    for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * to.column);
-  else if (to.beta == 1 && !to.bias)
-    for (size_t n = 0; n < Columns; ++n) (Rows::load(old + n * to.old_column) + sums[n]).store(c + n * to.column);
+  if (accumulate || (!old_c && !output.bias))
+    for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * output.ldc);
+  else if (output.beta == 1 && !output.bias)
+    for (size_t n = 0; n < Columns; ++n) (Rows::load(old_c + n * output.old_ldc) + sums[n]).store(c + n * output.ldc);
   else
-    for (size_t n = 0; n < Columns; ++n) update(to, i, j + n, sums[n]);
+    for (size_t n = 0; n < Columns; ++n) apply_epilogue(output, i, j + n, sums[n]);
 }
 
 // Calls f(Rows, i) for all full groups of 8 rows, as many at a time as Most and its halves hold.
-template <class Most, class F> [[gnu::always_inline]] inline void by_rows(size_t m, F f) {
+template <class Widest, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F f) {
   size_t i = 0;
-  for (; m - i >= lanes_of<Most>; i += lanes_of<Most>) f(std::type_identity<Most>{}, i);
-  if constexpr (lanes_of<Most> > 16)
+  for (; m - i >= lanes_of<Widest>; i += lanes_of<Widest>) f(std::type_identity<Widest>{}, i);
+  if constexpr (lanes_of<Widest> > 16)
     for (; m - i >= 16; i += 16) f(std::type_identity<twice<lanes>>{}, i);
-  if constexpr (lanes_of<Most> > 8)
+  if constexpr (lanes_of<Widest> > 8)
     if (m - i >= 8) f(std::type_identity<lanes>{}, i);
 }
 
 // By some columns, which stay in the first cache meanwhile.
 template <size_t Columns, class Element = void, class Block = gemm_panel>
-void column_of_tiles(const Block& g, size_t j, bool go_on = false) {
-  by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-    tile<Columns, Rows, Element>(g, i, j, go_on);
+void multiply_tile_column(const Block& block, size_t j, bool accumulate = false) {
+  for_each_row_group<tile_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+    multiply_tile<Columns, Rows, Element>(block, i, j, accumulate);
   });
 }
 
-template <class Element> void pack_in_passing(const gemm_products& g) {
-  column_of_tiles<passing_columns, Element>(g, 0);
+template <class Element> void multiply_while_packing(const gemm_panel_batch& block) {
+  multiply_tile_column<columns_while_packing, Element>(block, 0);
 }
-constexpr void (*pack_type_in_passing[])(const gemm_products&) = {pack_in_passing<f32>, pack_in_passing<f16>,
-                                                                  pack_in_passing<b16>};
+constexpr void (*multiply_while_packing_type[])(const gemm_panel_batch&) = {
+    multiply_while_packing<f32>, multiply_while_packing<f16>, multiply_while_packing<b16>};
 
-void all_tiles(const gemm_products& g, size_t columns) {
-  const size_t first = g.packed ? passing_columns : 0;
-  if (first > 0) pack_type_in_passing[g.unpacked_type](g);
-  by_tiles(columns - first, [&](auto count, size_t j) { column_of_tiles<count, void, gemm_panel>(g, first + j); });
+void multiply_all_tiles(const gemm_panel_batch& block, size_t columns) {
+  const size_t first = block.packed_a ? columns_while_packing : 0;
+  if (first > 0) multiply_while_packing_type[block.unpacked_a_type](block);
+  by_tiles(columns - first, [&](auto count, size_t j) {
+    multiply_tile_column<count, void, gemm_panel>(block, first + j);
+  });
 }
 
 // Some rows by a few of the last n % 8 columns.
 template <size_t Columns, class Rows, class Element>
-void last_columns(const gemm_block& g, factors<Rows, Element> at, size_t i, size_t j) {
+void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element> at, size_t i, size_t j) {
   Rows sums[Columns][4];
   for (auto& s : sums)
     for (Rows& x : s) x = Rows(0.0f);
   size_t p = 0;
-  for (; g.depth - p >= 4; p += 4)
+  for (; block.depth - p >= 4; p += 4)
     for (size_t r = 0; r < 4; ++r, at.next()) {
       const Rows rows = at.rows();
       for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * Rows(at.one(n));
     }
   for (auto& s : sums) s[0] = (s[3] + s[2]) + (s[1] + s[0]);
-  for (; p < g.depth; ++p, at.next())
+  for (; p < block.depth; ++p, at.next())
     for (size_t n = 0; n < Columns; ++n) sums[n][0] = sums[n][0] + at.rows() * Rows(at.one(n));
-  for (size_t n = 0; n < Columns; ++n) update(g.to, i, j + n, sums[n][0]);
+  for (size_t n = 0; n < Columns; ++n) apply_epilogue(block.output, i, j + n, sums[n][0]);
 }
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
 
 // The first four of eight elements of four rows, and the last four. Those of 16 bits find their places before they are
 // widened: half as many registers take fewer steps.
-struct quarters {
+struct row_halves {
   twice<lanes> first, last;
 };
-template <class Element, class T> quarters load_quarters(const T* a, const T* b, const T* c, const T* d) {
+template <class Element, class T> row_halves load_row_halves(const T* a, const T* b, const T* c, const T* d) {
 #ifdef __AVX512F__
   if constexpr (sizeof(T) == 2) {
-    const auto two = [](const T* lower, const T* upper) {
+    const auto load_two_rows = [](const T* lower, const T* upper) {
       return _mm256_inserti128_si256(_mm256_castsi128_si256(Element::load_raw(lower).v), Element::load_raw(upper).v, 1);
     };
-    const __m256i x = two(a, c), y = two(b, d);
+    const __m256i x = load_two_rows(a, c), y = load_two_rows(b, d);
     return {Element::widen_pair(_mm256_unpacklo_epi64(x, y)), Element::widen_pair(_mm256_unpackhi_epi64(x, y))};
   }
 #endif
@@ -190,26 +195,27 @@ template <class Element, class T> quarters load_quarters(const T* a, const T* b,
 // Products p to end of eight rows by some columns, in both of which values of p are neighbours: four sums by p % 4.
 // A pair of registers holds those of rows r, r + 4, r + 2 and r + 6. What lies `ahead` in the rows is fetched.
 template <class Element, size_t Columns>
-void dot_products(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t ahead, const float* b, size_t b_column,
-                  size_t p, size_t end, lanes (&totals)[Columns]) {
+void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t prefetch_offset, const float* b,
+                    size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
   using type = typename Element::type;
   twice<lanes> sums[Columns][2];
   for (auto& s : sums) s[0] = s[1] = twice<lanes>(0.0f);
-  const auto add = [&](size_t r, twice<lanes> rows, size_t at) {
-    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * load_four_times(b + n * b_column + at);
+  const auto multiply_add = [&](size_t r, twice<lanes> rows, size_t first_p) {
+    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * load_four_times(b + n * ldb + first_p);
   };
-  const auto row = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * a_step + p; };
+  const auto row_ptr = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * a_step + p; };
   for (; end - p >= 8; p += 8) {
-    for (size_t r = 0; r < 8 && ahead && p % 16 == 0; ++r) __builtin_prefetch(row(r) + ahead);
+    for (size_t r = 0; r < 8 && prefetch_offset && p % 16 == 0; ++r) __builtin_prefetch(row_ptr(r) + prefetch_offset);
     for (size_t r = 0; r < 2; ++r) {
-      const auto [first, last] = load_quarters<Element>(row(r), row(r + 4), row(r + 2), row(r + 6));
-      add(r, first, p);
-      add(r, last, p + 4);
+      const auto [first, last] = load_row_halves<Element>(row_ptr(r), row_ptr(r + 4), row_ptr(r + 2), row_ptr(r + 6));
+      multiply_add(r, first, p);
+      multiply_add(r, last, p + 4);
     }
   }
   if (end - p >= 4) {
-    const auto four = [&](size_t r) { return Element::load(partial<type>(row(r), 4).raw); };
-    for (size_t r = 0; r < 2; ++r) add(r, even_quarters({four(r), four(r + 4)}, {four(r + 2), four(r + 6)}), p);
+    const auto load_four = [&](size_t r) { return Element::load(partial<type>(row_ptr(r), 4).raw); };
+    for (size_t r = 0; r < 2; ++r)
+      multiply_add(r, even_quarters({load_four(r), load_four(r + 4)}, {load_four(r + 2), load_four(r + 6)}), p);
     p += 4;
   }
   for (size_t n = 0; n < Columns; ++n) {
@@ -217,31 +223,31 @@ void dot_products(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t a
     totals[n] = add_neighbours(add_neighbours(even.lower(), odd.lower()), add_neighbours(even.upper(), odd.upper()));
   }
   for (; p < end; ++p) {
-    type column[8];
-    for (size_t r = 0; r < 8; ++r) column[r] = *row(r);
+    type elements[8];
+    for (size_t r = 0; r < 8; ++r) elements[r] = *row_ptr(r);
     for (size_t n = 0; n < Columns; ++n)
-      totals[n] = totals[n] + Element::load(column) * lanes(b[n * b_column + p]);
+      totals[n] = totals[n] + Element::load(elements) * lanes(b[n * ldb + p]);
   }
 }
 
 // Some of them, which lie at a_rows, by 8 columns.
-template <size_t Rows> void bottom_rows(const gemm_block& g, const float* a_rows, size_t i, size_t j) {
+template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const float* a_tail_rows, size_t i, size_t j) {
   lanes totals[Rows];
-  dot_products<f32>(g.b + j * g.b_column, static_cast<ptrdiff_t>(g.b_column), 0, a_rows, gemm_depth, 0,
-                    g.depth, totals);
+  dot_eight_rows<f32>(block.b + j * block.ldb, static_cast<ptrdiff_t>(block.ldb), 0, a_tail_rows, block_depth, 0,
+                      block.depth, totals);
   for (size_t r = 0; r < Rows; ++r) {
     float total[8];
     totals[r].store(total);
-    for (size_t n = 0; n < 8; ++n) update(g.to, i + r, j + n, total[n]);
+    for (size_t n = 0; n < 8; ++n) apply_epilogue(block.output, i + r, j + n, total[n]);
   }
 }
 
 // All ones from lane 8 - n on, when read from element n.
-constexpr uint32_t all = ~0u;
-constexpr uint32_t last_lanes[16] = {0, 0, 0, 0, 0, 0, 0, 0, all, all, all, all, all, all, all, all};
-lanes from_end(size_t n) { return lanes::load(reinterpret_cast<const float*>(last_lanes) + n); }
+constexpr uint32_t ones = ~0u;
+constexpr uint32_t tail_masks[16] = {0, 0, 0, 0, 0, 0, 0, 0, ones, ones, ones, ones, ones, ones, ones, ones};
+lanes tail_mask(size_t n) { return lanes::load(reinterpret_cast<const float*>(tail_masks) + n); }
 
-float sum_across(lanes x) {
+float horizontal_sum(lanes x) {
   float v[8];
   (x + upper_halves(x, x)).store(v);
   return (v[0] + v[2]) + (v[1] + v[3]);
@@ -249,11 +255,11 @@ float sum_across(lanes x) {
 
 // Sum of x[i] * y[i] for n >= 8 neighbours. Four sums of 8 lanes take turns; the last block ends with the last
 // element. What two blocks have counts once: of two blocks in the last one, else in the one before.
-float sdot_neighbours(size_t n, const float* x, const float* y) {
+float sdot_contiguous(size_t n, const float* x, const float* y) {
   const auto product = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
-  if (n == 8) return sum_across(product(0));
-  if (n < 16) return sum_across(and_not(from_end(16 - n), product(0)) + product(n - 8));
-  lanes sums[4] = {product(0), product(n - 8) & from_end((n - 1) % 8 + 1), 0.0f, 0.0f};
+  if (n == 8) return horizontal_sum(product(0));
+  if (n < 16) return horizontal_sum(and_not(tail_mask(16 - n), product(0)) + product(n - 8));
+  lanes sums[4] = {product(0), product(n - 8) & tail_mask((n - 1) % 8 + 1), 0.0f, 0.0f};
   size_t i = 8;
   for (; n - i > 32; i += 32)
     for (size_t k = 0; k < 4; ++k) sums[k] = sums[k] + product(i + 8 * k);
@@ -262,110 +268,117 @@ float sdot_neighbours(size_t n, const float* x, const float* y) {
     i += 16;
   }
   if (n - i > 8) sums[0] = sums[0] + product(i);
-  return sum_across((sums[0] + sums[1]) + (sums[2] + sums[3]));
+  return horizontal_sum((sums[0] + sums[1]) + (sums[2] + sums[3]));
 }
 
-float sdot(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t y_step) {
-  if (x_step == 1 && y_step == 1 && n >= 8) return sdot_neighbours(n, x, y);
+float sdot(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff_t y_stride) {
+  if (x_stride == 1 && y_stride == 1 && n >= 8) return sdot_contiguous(n, x, y);
   float sums[4] = {};
-  for (size_t i = 0; i < n; ++i, x += x_step, y += y_step) sums[i % 4] += *x * *y;
+  for (size_t i = 0; i < n; ++i, x += x_stride, y += y_stride) sums[i % 4] += *x * *y;
   return (sums[3] + sums[1]) + (sums[0] + sums[2]);
 }
 
 // --- One block --------------------------------------------------------------------------------------
 
 // C without any product.
-void add_nothing(const gemm_target& to, size_t m, size_t n) {
+void apply_epilogue_only(const gemm_output& output, size_t m, size_t n) {
   for (size_t j = 0; j < n; ++j) {
     size_t i = 0;
-    for (; m - i >= 8; i += 8) update(to, i, j, lanes(0.0f));
-    for (; i < m; ++i) update(to, i, j, 0.0f);
+    for (; m - i >= 8; i += 8) apply_epilogue(output, i, j, lanes(0.0f));
+    for (; i < m; ++i) apply_epilogue(output, i, j, 0.0f);
   }
 }
 
-void multiply_one(const gemm_products& g) {
-  if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
-  const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
-  float last[7 * gemm_depth];
-  const float* const a_rows = g.a_rows ? g.a_rows : last;
-  if (!g.a_rows)
-    for (size_t i = whole; i < g.m; ++i)
-      for (size_t p = 0; p < g.depth; ++p) last[(i - whole) * gemm_depth + p] = g.a[i + p * g.a_step];
-  all_tiles(g, columns);
-  by_tiles<most_last_columns>(g.n - columns, [&](auto count, size_t j) {
-    by_rows<last_rows>(whole, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-      const float* const b = g.b + (columns + j) * g.b_column;
-      last_columns<count>(g, factors<Rows>{rows_of(g, i), b, g.a_step, g.a_group, g.b_column}, i, columns + j);
+void multiply_block(const gemm_panel_batch& block) {
+  if (block.depth == 0) return apply_epilogue_only(block.output, block.m, block.n);
+  const size_t full_rows = block.m / 8 * 8, full_columns = block.n / 8 * 8;
+  float tail[7 * block_depth];
+  const float* const a_tail_rows = block.a_tail_rows ? block.a_tail_rows : tail;
+  if (!block.a_tail_rows)
+    for (size_t i = full_rows; i < block.m; ++i)
+      for (size_t p = 0; p < block.depth; ++p) tail[(i - full_rows) * block_depth + p] = block.a[i + p * block.a_step];
+  multiply_all_tiles(block, full_columns);
+  by_tiles<max_tail_columns>(block.n - full_columns, [&](auto count, size_t j) {
+    for_each_row_group<tail_column_rows>(full_rows, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+      const float* const b = block.b + (full_columns + j) * block.ldb;
+      multiply_tail_columns<count>(
+          block, tile_operands<Rows>{packed_a_ptr(block, i), b, block.a_step, block.a_group, block.ldb}, i,
+          full_columns + j);
     });
   });
-  by_tiles<most_thin_columns>(g.m - whole, [&](auto count, size_t first) {
-    for (size_t j = 0; j < columns; j += 8) bottom_rows<count>(g, a_rows + first * gemm_depth, whole + first, j);
+  by_tiles<max_dot_columns>(block.m - full_rows, [&](auto count, size_t first) {
+    for (size_t j = 0; j < full_columns; j += 8)
+      multiply_tail_rows<count>(block, a_tail_rows + first * block_depth, full_rows + first, j);
   });
-  for (size_t i = whole; i < g.m; ++i)
-    for (size_t j = columns; j < g.n; ++j)
-      update(g.to, i, j, sdot(g.depth, a_rows + (i - whole) * gemm_depth, 1, g.b + j * g.b_column, 1));
+  for (size_t i = full_rows; i < block.m; ++i)
+    for (size_t j = full_columns; j < block.n; ++j)
+      apply_epilogue(block.output, i, j,
+                     sdot(block.depth, a_tail_rows + (i - full_rows) * block_depth, 1, block.b + j * block.ldb, 1));
 }
 
 // f(g) for one product after the other.
-template <class Products, class F> [[gnu::always_inline]] inline void each_product(Products& g, F f) {
-  for (size_t left = g.count; left > 0; --left) {
-    f(std::as_const(g));
-    g.to.c += g.next[0], g.a += g.next[1], g.b += g.next[2];
-    if (g.to.old) g.to.old += g.next[0];
+template <class Batch, class F> [[gnu::always_inline]] inline void for_each_batch_item(Batch& batch, F f) {
+  for (size_t remaining = batch.batch_count; remaining > 0; --remaining) {
+    f(std::as_const(batch));
+    batch.output.c += batch.batch_stride[0], batch.a += batch.batch_stride[1], batch.b += batch.batch_stride[2];
+    if (batch.output.old_c) batch.output.old_c += batch.batch_stride[0];
   }
 }
 
-void multiply(gemm_products g) { each_product(g, multiply_one); }
+void multiply(gemm_panel_batch batch) { for_each_batch_item(batch, multiply_block); }
 
-void accumulate(const gemm_panel& g) {
-  if (g.depth > 0) by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<count>(g, j, g.to.old); });
-  else if (!g.to.old) add_nothing(g.to, g.m, g.n);
+void accumulate(const gemm_panel& block) {
+  if (block.depth > 0)
+    by_tiles(block.n, [&](auto count, size_t j) { multiply_tile_column<count>(block, j, block.output.old_c); });
+  else if (!block.output.old_c) apply_epilogue_only(block.output, block.m, block.n);
 }
 
 // --- Few values of p --------------------------------------------------------------------------------
 
 // Eight rows, or the last few; a register of factors for each p. Depth is 0 where the compiler doesn't know it.
-template <size_t Depth> class shallow_rows {
+template <size_t Depth> class small_k_rows {
  public:
-  shallow_rows(const gemm_shallow& of, size_t i) : g(of), first(i), rows(std::min<size_t>(of.m - i, 8)) {
-    const float* from = g.a + static_cast<ptrdiff_t>(i) * g.a_row;
-    for (size_t p = 0; p < depth; ++p, from += g.a_step) {
-      if (g.a_row == 1) a[p] = partial(from, rows);
-      else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = from[static_cast<ptrdiff_t>(r) * g.a_row];
+  small_k_rows(const gemm_small_k& args, size_t first)
+      : block(args), first_row(first), rows(std::min<size_t>(args.m - first, 8)) {
+    const float* source = block.a + static_cast<ptrdiff_t>(first) * block.a_row_stride;
+    for (size_t p = 0; p < depth; ++p, source += block.a_step) {
+      if (block.a_row_stride == 1) a[p] = partial(source, rows);
+      else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = source[static_cast<ptrdiff_t>(r) * block.a_row_stride];
     }
   }
 
   void compute() const {
-    const size_t whole = g.n / 8 * 8;
+    const size_t full_columns = block.n / 8 * 8;
     if (rows == 8) {
-      columns(0, whole, [&](const float* b) { return in_order(b); });
-      return columns(whole, g.n, [&](const float* b) { return in_turns(b); });
+      compute_columns(0, full_columns, [&](const float* b) { return sum_in_order(b); });
+      return compute_columns(full_columns, block.n, [&](const float* b) { return sum_interleaved(b); });
     }
-    if (whole > 0) {
-      const size_t turned = whole < 16 ? 0 : sixteen_columns(whole);     // a call costs as much as a pair of 3 x 3
+    if (full_columns > 0) {
+      // A call costs as much as a pair of 3 x 3.
+      const size_t first = full_columns < 16 ? 0 : compute_sixteen_columns(full_columns);
       if (depth < 4) {                                 // points of two or three dimensions
         // By a copy of the factors, which no result can overwrite: they stay in registers.
-        const auto sum = [own = *this](const float* b) { return own.in_order(b); };
-        columns(turned ? turned : whole_registers(whole, sum), whole, sum);
+        const auto sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
+        compute_columns(first ? first : compute_contiguous_columns(full_columns, sum), full_columns, sum);
       } else {
-        columns(turned, whole, [&](const float* b) { return in_turns(b); });
+        compute_columns(first, full_columns, [&](const float* b) { return sum_interleaved(b); });
       }
     }
-    columns(whole, g.n, [&](const float* b) { return like_sdot(b); });
+    compute_columns(full_columns, block.n, [&](const float* b) { return sum_like_sdot(b); });
   }
 
  private:
   lanes product(const float* b, size_t p) const {
-    return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * b_row]);
+    return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * b_row_stride]);
   }
-  lanes in_order(const float* b) const {
+  lanes sum_in_order(const float* b) const {
     lanes sum(0.0f);
 #pragma GCC unroll 8
     for (size_t p = 0; p < depth; ++p) sum = sum + product(b, p);
     return sum;
   }
   // Four sums take turns. Only one begins with 0: the compiler leaves out additions to -0, which change nothing.
-  lanes in_turns(const float* b) const {
+  lanes sum_interleaved(const float* b) const {
     lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = depth / 4 * 4;
 #pragma GCC unroll 2
@@ -375,7 +388,7 @@ template <size_t Depth> class shallow_rows {
     for (size_t p = end; p < depth; ++p) total = total + product(b, p);
     return total;
   }
-  lanes like_sdot(const float* b) const {
+  lanes sum_like_sdot(const float* b) const {
     if (depth < 8) {
       lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
@@ -391,18 +404,18 @@ template <size_t Depth> class shallow_rows {
 
   // A few rows beside columns that follow each other: sixteen are turned, so that each is a lane. Answers how many are
   // done.
-  [[gnu::noinline]] size_t sixteen_columns([[maybe_unused]] size_t end) const {
+  [[gnu::noinline]] size_t compute_sixteen_columns([[maybe_unused]] size_t end) const {
     size_t j = 0;
 #ifdef __AVX512F__
     if constexpr (Depth != 0)
-      if (!g.to.old && g.to.column == rows && g.b_column == Depth && b_row == 1)
-        with_length(rows, [&, a = a, b = g.b, c = g.to.c, bias = g.to.bias](auto count) {
+      if (!block.output.old_c && block.output.ldc == rows && block.ldb == Depth && b_row_stride == 1)
+        with_length(rows, [&, a = a, b = block.b, c = block.output.c, bias = block.output.bias](auto count) {
           if constexpr (count <= 4)
             for (; end - j >= 16; j += 16) {
-              sixteen_rows in[Depth], sums[count];
-              turn_rows(in, b + j * Depth);
+              sixteen_rows b_rows[Depth], sums[count];
+              turn_rows(b_rows, b + j * Depth);
               for (size_t r = 0; r < count; ++r) {
-                const auto product = [&](size_t p) { return sixteen_rows(a[p].raw[r]) * in[p]; };
+                const auto product = [&](size_t p) { return sixteen_rows(a[p].raw[r]) * b_rows[p]; };
                 sums[r] = sixteen_rows(0.0f) + product(0);
                 if constexpr (Depth == 4) sums[r] = (product(3) + product(2)) + (product(1) + sums[r]);
                 else for (size_t p = 1; p < Depth; ++p) sums[r] = sums[r] + product(p);
@@ -417,49 +430,50 @@ template <size_t Depth> class shallow_rows {
 
   // Columns that follow each other are written in whole registers: what is too much belongs to the next ones. Answers
   // how many are done: not the last few of `end`, whose registers would reach beyond it.
-  template <class F> size_t whole_registers(size_t end, F sum) const {
-    if (g.to.old || g.to.bias || g.to.column != rows) return 0;
-    const size_t count = end - 7 / rows, next = rows;
-    const auto column = static_cast<ptrdiff_t>(g.b_column);
-    const float* b = g.b;
-    float* c = g.to.c;
-    for (size_t j = 0; j < count; ++j, b += column, c += next) sum(b).store(c);
+  template <class F> size_t compute_contiguous_columns(size_t end, F sum) const {
+    if (block.output.old_c || block.output.bias || block.output.ldc != rows) return 0;
+    const size_t count = end - 7 / rows, c_step = rows;
+    const auto ldb = static_cast<ptrdiff_t>(block.ldb);
+    const float* b = block.b;
+    float* c = block.output.c;
+    for (size_t j = 0; j < count; ++j, b += ldb, c += c_step) sum(b).store(c);
     return count;
   }
 
-  template <class F> void columns(size_t begin, size_t end, F sum) const {
-    const auto column = static_cast<ptrdiff_t>(g.b_column);
-    const float* b = g.b + static_cast<ptrdiff_t>(begin) * column;
-    const gemm_target to = g.to;                       // a copy, which no result can overwrite: it stays in registers
-    const auto some = [&](const float* from) { return lanes::load(partial(from, rows).raw); };
-    for (size_t j = begin; j < end; ++j, b += column) {
+  template <class F> void compute_columns(size_t begin, size_t end, F sum) const {
+    const auto ldb = static_cast<ptrdiff_t>(block.ldb);
+    const float* b = block.b + static_cast<ptrdiff_t>(begin) * ldb;
+    // A copy, which no result can overwrite: it stays in registers.
+    const gemm_output output = block.output;
+    const auto load_rows = [&](const float* source) { return lanes::load(partial(source, rows).raw); };
+    for (size_t j = begin; j < end; ++j, b += ldb) {
       lanes result = sum(b);
-      if (to.old) result = some(to.old + first + j * to.old_column) * lanes(to.beta) + result;
-      if (to.bias) result = result + some(to.bias + first);
-      float* const c = to.c + first + j * to.column;
+      if (output.old_c) result = load_rows(output.old_c + first_row + j * output.old_ldc) * lanes(output.beta) + result;
+      if (output.bias) result = result + load_rows(output.bias + first_row);
+      float* const c = output.c + first_row + j * output.ldc;
       if (rows == 8) {
         result.store(c);
       } else {
-        partial<float> last;
-        result.store(last.raw);
-        last.copy_to(c, rows);
+        partial<float> tail;
+        result.store(tail.raw);
+        tail.copy_to(c, rows);
       }
     }
   }
 
-  const gemm_shallow& g;
-  const size_t first, rows, depth = Depth ? Depth : g.depth;
-  const ptrdiff_t b_row = g.b_row;
-  partial<float> a[Depth ? Depth : gemm_most_shallow];
+  const gemm_small_k& block;
+  const size_t first_row, rows, depth = Depth ? Depth : block.depth;
+  const ptrdiff_t b_row_stride = block.b_row_stride;
+  partial<float> a[Depth ? Depth : max_small_k];
 };
 
-void shallow(gemm_shallow g) {
+void multiply_small_k(gemm_small_k batch) {
   const auto compute = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
-    each_product(g, [](const gemm_shallow& one) {
-      for (size_t i = 0; i < one.m; i += 8) shallow_rows<Depth>(one, i).compute();
+    for_each_batch_item(batch, [](const gemm_small_k& batch_item) {
+      for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<Depth>(batch_item, i).compute();
     });
   };
-  switch (g.depth) {
+  switch (batch.depth) {
     case 2: return compute(std::integral_constant<size_t, 2>{});
     case 3: return compute(std::integral_constant<size_t, 3>{});
     case 4: return compute(std::integral_constant<size_t, 4>{});
@@ -469,217 +483,231 @@ void shallow(gemm_shallow g) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
-gemm_target target_of_block(const gemm_block& g, size_t first) {
-  gemm_target to = g.to;
-  if (first > 0) to = {.c = to.c, .column = to.column, .old = to.c, .old_column = to.column, .bias = to.bias};
-  if (first + gemm_depth < g.depth) to.bias = nullptr;
-  return to;
+gemm_output output_for_block(const gemm_block& block, size_t first_p) {
+  gemm_output output = block.output;
+  if (first_p > 0)
+    output = {.c = output.c, .ldc = output.ldc, .old_c = output.c, .old_ldc = output.ldc, .bias = output.bias};
+  if (first_p + block_depth < block.depth) output.bias = nullptr;
+  return output;
 }
 
 // Eight dot products at a time, by some columns.
-template <class Element> void dots(const gemm_unpacked& g) {
+template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   using type = typename Element::type;
   // The processor itself reads ahead only up to the end of a page. What comes a little later in each row is fetched,
   // and at its end the beginning of the eighth one from there.
-  const size_t near = std::min(2048 / sizeof(type), g.depth);
-  const ptrdiff_t next_row = 8 * g.a_step - static_cast<ptrdiff_t>(g.depth);
-  const auto ahead = [&](size_t p) { return static_cast<ptrdiff_t>(near) + (p + near < g.depth ? 0 : next_row); };
-  for (size_t i = 0; i < g.m; i += 8)
-    for (size_t first = 0; first == 0 || first < g.depth; first += gemm_depth)
-      by_tiles<most_thin_columns>(g.n, [&](auto count, size_t j) {
+  const size_t distance = std::min(2048 / sizeof(type), block.depth);
+  const ptrdiff_t next_offset = 8 * block.a_step - static_cast<ptrdiff_t>(block.depth);
+  const auto prefetch_offset = [&](size_t p) {
+    return static_cast<ptrdiff_t>(distance) + (p + distance < block.depth ? 0 : next_offset);
+  };
+  for (size_t i = 0; i < block.m; i += 8)
+    for (size_t first_p = 0; first_p == 0 || first_p < block.depth; first_p += block_depth)
+      by_tiles<max_dot_columns>(block.n, [&](auto count, size_t j) {
         lanes totals[count];
-        dot_products<Element>(static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step, g.a_step,
-                              ahead(first), g.b + j * g.b_column, g.b_column, first,
-                              std::min(g.depth, first + gemm_depth), totals);
-        for (size_t n = 0; n < count; ++n) update(target_of_block(g, first), i, j + n, totals[n]);
+        dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_step,
+                                block.a_step, prefetch_offset(first_p), block.b + j * block.ldb, block.ldb, first_p,
+                                std::min(block.depth, first_p + block_depth), totals);
+        for (size_t n = 0; n < count; ++n) apply_epilogue(output_for_block(block, first_p), i, j + n, totals[n]);
       });
 }
 
 // --- Some dozens of columns -------------------------------------------------------------------------
 
 // The products of a few lines: some groups of 16 rows by n columns.
-using line_rows = std::conditional_t<(lanes_of<tile_rows> < gemm_sliver), tile_rows, twice<lanes>>;
+using product_rows = std::conditional_t<(lanes_of<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
 
-template <class Element, size_t Groups, size_t Lines>
-void add_lines(const typename Element::type* const (&lines)[Lines], const float (*factors)[Lines], size_t n,
-               float* sums, bool keep) {
-  for (size_t half = 0; half < gemm_sliver; half += lanes_of<line_rows>) {
-    line_rows rows[Groups][Lines];
+template <class Element, size_t Groups, size_t Products>
+void update_row_groups(const typename Element::type* const (&a_columns)[Products], const float (*b_values)[Products],
+                       size_t n, float* sums, bool accumulate) {
+  for (size_t half = 0; half < micropanel_rows; half += lanes_of<product_rows>) {
+    product_rows rows[Groups][Products];
     for (size_t g = 0; g < Groups; ++g)
-      for (size_t q = 0; q < Lines; ++q)
-        rows[g][q] = load_blocks<line_rows>(run<Element>{lines[q]}, g * gemm_sliver + half);
-    float* place = sums + half;
-    for (size_t j = 0; j < n; ++j, place += gemm_sliver) {
-      line_rows sum[Groups];
+      for (size_t q = 0; q < Products; ++q)
+        rows[g][q] = load_blocks<product_rows>(run<Element>{a_columns[q]}, g * micropanel_rows + half);
+    float* column_sums = sums + half;
+    for (size_t j = 0; j < n; ++j, column_sums += micropanel_rows) {
+      product_rows sum[Groups];
       for (size_t g = 0; g < Groups; ++g)
-        sum[g] = keep ? line_rows::load(place + g * gemm_sliver * n) : line_rows(0.0f);
-      for (size_t q = 0; q < Lines; ++q) {
-        const line_rows factor(factors[j][q]);
-        for (size_t g = 0; g < Groups; ++g) sum[g] = sum[g] + together(rows[g][q] * factor);
+        sum[g] = accumulate ? product_rows::load(column_sums + g * micropanel_rows * n) : product_rows(0.0f);
+      for (size_t q = 0; q < Products; ++q) {
+        const product_rows b_value(b_values[j][q]);
+        for (size_t g = 0; g < Groups; ++g) sum[g] = sum[g] + together(rows[g][q] * b_value);
       }
-      for (size_t g = 0; g < Groups; ++g) sum[g].store(place + g * gemm_sliver * n);
+      for (size_t g = 0; g < Groups; ++g) sum[g].store(column_sums + g * micropanel_rows * n);
     }
   }
 }
 
 // Lines from p on, along all rows.
-template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_t p, bool keep) {
+template <class Element, size_t Products>
+void update_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
-  float factors[gemm_line_columns][Lines];           // side by side, because there is little room in the first cache
-  const float* b = g.b + static_cast<ptrdiff_t>(p) * g.b_row;
-  for (size_t j = 0; j < g.n; ++j, b += g.b_column)
-    for (size_t q = 0; q < Lines; ++q) factors[j][q] = b[static_cast<ptrdiff_t>(q) * g.b_row];
-  const type* lines[Lines];
-  for (size_t q = 0; q < Lines; ++q)
-    lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
+  // Side by side, because there is little room in the first cache.
+  float b_values[max_outer_product_columns][Products];
+  const float* b = block.b + static_cast<ptrdiff_t>(p) * block.b_row_stride;
+  for (size_t j = 0; j < block.n; ++j, b += block.ldb)
+    for (size_t q = 0; q < Products; ++q) b_values[j][q] = b[static_cast<ptrdiff_t>(q) * block.b_row_stride];
+  const type* a_columns[Products];
+  for (size_t q = 0; q < Products; ++q)
+    a_columns[q] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + q) * block.a_step;
   // A little ahead in each line, then in the next ones; after the last ones, probably in the first ones again, where
   // these rows end.
-  constexpr auto near = static_cast<ptrdiff_t>(1024 / sizeof(type));
-  const bool is_last = g.depth - p < 2 * Lines;
-  const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.a_step
-                                  : static_cast<ptrdiff_t>(Lines) * g.a_step;
-  float* sums = g.to.c;
+  constexpr auto distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
+  const bool is_last = block.depth - p < 2 * Products;
+  const ptrdiff_t next_offset = is_last ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_step
+                                        : static_cast<ptrdiff_t>(Products) * block.a_step;
+  float* sums = block.output.c;
   size_t i = 0;
-  const auto take = [&](auto groups) {
-    constexpr size_t height = groups * gemm_sliver;
-    for (; g.m - i >= height; i += height, sums += height * g.n) {
-      const auto rest = static_cast<ptrdiff_t>(g.m - i);
-      const ptrdiff_t distance = rest > near ? near : ahead + near - static_cast<ptrdiff_t>(g.m);
-      for (const type* line : lines)
-        for (size_t part = 0; part < height; part += gemm_sliver) __builtin_prefetch(line + distance + part);
-      add_lines<Element, groups>(lines, factors, g.n, sums, keep);
-      for (const type*& line : lines) line += height;
+  const auto add_row_groups = [&](auto groups) {
+    constexpr size_t height = groups * micropanel_rows;
+    for (; block.m - i >= height; i += height, sums += height * block.n) {
+      const auto left = static_cast<ptrdiff_t>(block.m - i);
+      const ptrdiff_t offset = left > distance ? distance : next_offset + distance - static_cast<ptrdiff_t>(block.m);
+      for (const type* a_column : a_columns)
+        for (size_t row = 0; row < height; row += micropanel_rows) __builtin_prefetch(a_column + offset + row);
+      update_row_groups<Element, groups>(a_columns, b_values, block.n, sums, accumulate);
+      for (const type*& a_column : a_columns) a_column += height;
     }
   };
-  take(std::integral_constant<size_t, groups_at_once>{});
-  if constexpr (groups_at_once > 1) take(std::integral_constant<size_t, 1>{});
-  if (i == g.m) return;
-  type rest[Lines][gemm_sliver];
-  for (size_t q = 0; q < Lines; ++q) {
-    const size_t first = std::min<size_t>(g.m - i, 8);
-    std::copy_n(partial<type>(lines[q], first).raw, 8, rest[q]);
-    std::copy_n(partial<type>(lines[q] + first, g.m - i - first).raw, 8, rest[q] + 8);
-    lines[q] = rest[q];
+  add_row_groups(std::integral_constant<size_t, row_groups_at_once>{});
+  if constexpr (row_groups_at_once > 1) add_row_groups(std::integral_constant<size_t, 1>{});
+  if (i == block.m) return;
+  type tail[Products][micropanel_rows];
+  for (size_t q = 0; q < Products; ++q) {
+    const size_t first_count = std::min<size_t>(block.m - i, 8);
+    std::copy_n(partial<type>(a_columns[q], first_count).raw, 8, tail[q]);
+    std::copy_n(partial<type>(a_columns[q] + first_count, block.m - i - first_count).raw, 8, tail[q] + 8);
+    a_columns[q] = tail[q];
   }
-  add_lines<Element, 1>(lines, factors, g.n, sums, keep);
+  update_row_groups<Element, 1>(a_columns, b_values, block.n, sums, accumulate);
 }
 
-template <class Element> void lines(const gemm_lines& g) {
-  const bool keep = g.to.old;
+template <class Element> void add_outer_products(const gemm_outer_products& block) {
+  const bool accumulate = block.output.old_c;
   size_t p = 0;
-  for (; g.depth - p >= lines_at_once; p += lines_at_once) add_lines<Element, lines_at_once>(g, p, keep || p > 0);
-  for (; g.depth - p >= 3; p += 3) add_lines<Element, 3>(g, p, keep || p > 0);
-  for (; p < g.depth; ++p) add_lines<Element, 1>(g, p, keep || p > 0);
-  if (g.depth == 0 && !keep) std::fill_n(g.to.c, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
+  for (; block.depth - p >= outer_products_at_once; p += outer_products_at_once)
+    update_all_rows<Element, outer_products_at_once>(block, p, accumulate || p > 0);
+  for (; block.depth - p >= 3; p += 3) update_all_rows<Element, 3>(block, p, accumulate || p > 0);
+  for (; p < block.depth; ++p) update_all_rows<Element, 1>(block, p, accumulate || p > 0);
+  if (block.depth == 0 && !accumulate)
+    std::fill_n(block.output.c, (block.m + micropanel_rows - 1) / micropanel_rows * micropanel_rows * block.n, 0.0f);
 }
 
 // Short lines: the four sums of a row stay in registers for all of them.
-template <class Element> void column(const gemm_unpacked& g) {
-  using most_rows = std::conditional_t<(lanes_of<tile_rows> > gemm_sliver), twice<tile_rows>, tile_rows>;
-  by_rows<most_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-    const auto* const rows = static_cast<const typename Element::type*>(g.a) + i;
-    last_columns<1>(g, factors<Rows, Element>{rows, g.b, static_cast<size_t>(g.a_step), lanes_of<Rows> / 2, 0}, i, 0);
+template <class Element> void short_gemv(const gemm_unpacked& block) {
+  using widest_rows = std::conditional_t<(lanes_of<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
+  for_each_row_group<widest_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+    const auto* const a = static_cast<const typename Element::type*>(block.a) + i;
+    multiply_tail_columns<1>(
+        block, tile_operands<Rows, Element>{a, block.b, static_cast<size_t>(block.a_step), lanes_of<Rows> / 2, 0}, i,
+        0);
   });
 }
 
-void add_quarters(float* sums, size_t n) {
+void add_four_sums(float* sums, size_t n) {
   for (size_t i = 0; i < n; i += 8) {
-    const auto sum = [&](size_t part) { return lanes::load(sums + i + part * n); };
+    const auto sum = [&](size_t quarter) { return lanes::load(sums + i + quarter * n); };
     ((sum(3) + sum(2)) + (sum(1) + sum(0))).store(sums + i);
   }
 }
 
-void take_lines(const gemm_target& to, const float* sums, size_t m, size_t n) {
-  for (size_t first = 0; first < m; first += gemm_sliver)
-    for (size_t j = 0; j < n; ++j, sums += gemm_sliver)
-      for (size_t i = first; i < std::min(m, first + gemm_sliver); i += 8)
-        update(to, i, j, lanes::load(sums + i - first));
+void store_outer_products(const gemm_output& output, const float* sums, size_t m, size_t n) {
+  for (size_t first = 0; first < m; first += micropanel_rows)
+    for (size_t j = 0; j < n; ++j, sums += micropanel_rows)
+      for (size_t i = first; i < std::min(m, first + micropanel_rows); i += 8)
+        apply_epilogue(output, i, j, lanes::load(sums + i - first));
 }
 
 // --- Packing ----------------------------------------------------------------------------------------
 
-float* out_of(const gemm_packing& p, size_t u, size_t v) {
-  return p.out + u / 8 * p.out_block + u % 8 * p.out_step + v / gemm_sliver * p.out_group + v % gemm_sliver;
+float* packed_ptr(const gemm_packing& packing, size_t column, size_t row) {
+  return packing.out + column / 8 * packing.out_block_stride + column % 8 * packing.out_stride +
+         row / micropanel_rows * packing.out_group_stride + row % micropanel_rows;
 }
 
 // Columns v to v + 7 of all rows from u on, element by element; only the first n of them exist.
-template <class Element> void pack_slowly(const gemm_packing& p, size_t u, size_t v, size_t n) {
+template <class Element> void pack_elementwise(const gemm_packing& packing, size_t column, size_t row, size_t n) {
   using type = typename Element::type;
-  for (; u < p.u; ++u) {
-    const type* in = static_cast<const type*>(p.in) + static_cast<ptrdiff_t>(u) * p.u_step;
-    const bool are_neighbours = p.v_step == 1;
-    partial<type> raw(in + (are_neighbours ? v : 0), are_neighbours ? n : 0);
-    for (size_t k = 0; k < n && !are_neighbours; ++k) raw.raw[k] = in[static_cast<ptrdiff_t>(v + k) * p.v_step];
-    (Element::load(raw.raw) * lanes(p.scale)).store(out_of(p, u, v));
+  for (; column < packing.columns; ++column) {
+    const type* in = static_cast<const type*>(packing.in) + static_cast<ptrdiff_t>(column) * packing.column_stride;
+    const bool is_contiguous = packing.row_stride == 1;
+    partial<type> raw(in + (is_contiguous ? row : 0), is_contiguous ? n : 0);
+    for (size_t k = 0; k < n && !is_contiguous; ++k)
+      raw.raw[k] = in[static_cast<ptrdiff_t>(row + k) * packing.row_stride];
+    (Element::load(raw.raw) * lanes(packing.scale)).store(packed_ptr(packing, column, row));
   }
 }
 
-template <class Element> void pack(const gemm_packing& p) {
-  const auto* in = static_cast<const typename Element::type*>(p.in);
-  const lanes scale(p.scale);
-  const size_t whole = p.v / 8 * 8;
-  if (p.v_step == 1) {
-    const ptrdiff_t step = p.u > 1 ? p.u_step : 0;      // a single line may say any
+template <class Element> void pack(const gemm_packing& packing) {
+  const auto* in = static_cast<const typename Element::type*>(packing.in);
+  const lanes scale(packing.scale);
+  const size_t full_rows = packing.rows / 8 * 8;
+  if (packing.row_stride == 1) {
+    const ptrdiff_t stride = packing.columns > 1 ? packing.column_stride : 0;  // a single line may say any
     // Eight lines side by side, a little of each at a time: so many the processor reads ahead by itself.
-    constexpr size_t lines = 8, length = 64;
-    for (size_t first = 0; first < p.u; first += lines, in += lines * step)
-      for (size_t begin = 0; begin < whole; begin += length) {
-        const size_t end = whole - begin < length ? whole : begin + length;
-        const auto* line = in;
-        for (size_t u = first; u < p.u && u < first + lines; ++u, line += step) {
-          float* out = out_of(p, u, begin);
-          size_t v = begin;
-          for (; end - v >= 16; v += 16, out += p.out_group) {
-            __builtin_prefetch(line + v + 2 * lines * step, 0, 2);
-            (load_blocks<twice<lanes>>(run<Element>{line}, v) * twice<lanes>(p.scale)).store(out);
+    constexpr size_t columns_at_once = 8, rows_at_once = 64;
+    for (size_t first = 0; first < packing.columns; first += columns_at_once, in += columns_at_once * stride)
+      for (size_t begin = 0; begin < full_rows; begin += rows_at_once) {
+        const size_t end = full_rows - begin < rows_at_once ? full_rows : begin + rows_at_once;
+        const auto* column = in;
+        for (size_t j = first; j < packing.columns && j < first + columns_at_once; ++j, column += stride) {
+          float* out = packed_ptr(packing, j, begin);
+          size_t i = begin;
+          for (; end - i >= 16; i += 16, out += packing.out_group_stride) {
+            __builtin_prefetch(column + i + 2 * columns_at_once * stride, 0, 2);
+            (load_blocks<twice<lanes>>(run<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
           }
-          if (v < end) (Element::load(line + v) * scale).store(out);
+          if (i < end) (Element::load(column + i) * scale).store(out);
         }
       }
-    if (whole < p.v) pack_slowly<Element>(p, 0, whole, p.v - whole);
-  } else if (p.u_step == 1) {
-    for (size_t v = 0; v < p.v; v += 8, in += 8 * p.v_step) {
-      float* out = out_of(p, 0, v);
-      const size_t height = std::min<size_t>(8, p.v - v);
-      const auto take = [&](size_t u, auto n) {
+    if (full_rows < packing.rows) pack_elementwise<Element>(packing, 0, full_rows, packing.rows - full_rows);
+  } else if (packing.column_stride == 1) {
+    for (size_t i = 0; i < packing.rows; i += 8, in += 8 * packing.row_stride) {
+      float* out = packed_ptr(packing, 0, i);
+      const size_t row_count = std::min<size_t>(8, packing.rows - i);
+      const auto transpose_columns = [&](size_t j, auto n) {
         lanes rows[8];
         for (size_t k = 0; k < 8; ++k) {
-          const auto* const line = in + static_cast<ptrdiff_t>(k) * p.v_step + u;
-          __builtin_prefetch(line + 8 * p.v_step, 0, 2);
-          rows[k] = k < height ? Element::load(n == 8 ? line : partial(line, n).raw) * scale : lanes(0.0f);
+          const auto* const row = in + static_cast<ptrdiff_t>(k) * packing.row_stride + j;
+          __builtin_prefetch(row + 8 * packing.row_stride, 0, 2);
+          rows[k] = k < row_count ? Element::load(n == 8 ? row : partial(row, n).raw) * scale : lanes(0.0f);
         }
         transpose(rows);
-        for (size_t k = 0; k < n; ++k) rows[k].store(out + k * p.out_step);
+        for (size_t k = 0; k < n; ++k) rows[k].store(out + k * packing.out_stride);
       };
-      size_t u = 0;
-      for (; p.u - u >= 8; u += 8, out += p.out_block) take(u, std::integral_constant<size_t, 8>{});
-      if (u < p.u) take(u, p.u - u);
+      size_t j = 0;
+      for (; packing.columns - j >= 8; j += 8, out += packing.out_block_stride)
+        transpose_columns(j, std::integral_constant<size_t, 8>{});
+      if (j < packing.columns) transpose_columns(j, packing.columns - j);
     }
   } else {
-    for (size_t v = 0; v < p.v; v += 8) pack_slowly<Element>(p, 0, v, std::min<size_t>(8, p.v - v));
+    for (size_t i = 0; i < packing.rows; i += 8)
+      pack_elementwise<Element>(packing, 0, i, std::min<size_t>(8, packing.rows - i));
   }
 }
 
-template <class Element> void narrow(void* out, const float* in, size_t n) {
+template <class Element> void convert_from_fp32(void* out, const float* in, size_t n) {
   each_block<Element>(static_cast<typename Element::type*>(out), n, [](lanes x) { return x; }, run<f32>{in});
 }
 
 template <class Element>
-constexpr gemm_element_kernels floats = {pack<Element>, dots<Element>, lines<Element>, column<Element>,
-                                         narrow<Element>};
+constexpr gemm_element_kernels float_kernels = {pack<Element>, compute_dot_products<Element>,
+                                                add_outer_products<Element>, short_gemv<Element>,
+                                                convert_from_fp32<Element>};
 template <class T>
-constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, lines<integers_as_lanes<T>>,
-                                                nullptr, nullptr};
+constexpr gemm_element_kernels integer_kernels = {
+    pack<integers_as_lanes<T>>, nullptr, add_outer_products<integers_as_lanes<T>>, nullptr, nullptr};
 
 }  // namespace
 
 constinit const gemm_kernels gemm_table = {
     multiply,
     accumulate,
-    shallow,
-    take_lines,
-    add_quarters,
+    multiply_small_k,
+    store_outer_products,
+    add_four_sums,
     sdot,
-    {floats<f32>, floats<f16>, floats<b16>, whole_numbers<int8_t>, whole_numbers<int16_t>}};
+    {float_kernels<f32>, float_kernels<f16>, float_kernels<b16>, integer_kernels<int8_t>, integer_kernels<int16_t>}};
 
 }  // namespace velt::VELT_ISA

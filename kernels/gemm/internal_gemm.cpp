@@ -18,8 +18,8 @@ uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   const uint64_t depth = std::min<uint64_t>(k, 128), rows = round_down(std::min<uint64_t>(m, 128), 8);
   uint64_t floats;
   if (get_global_config().avx) {
-    const uint64_t line = align_up(depth, uint64_t{8});
-    floats = rows * depth + m % 8 * line + 8 + round_down(n, 8) * depth + n % 8 * line + 8;
+    const uint64_t row_length = align_up(depth, uint64_t{8});
+    floats = rows * depth + m % 8 * row_length + 8 + round_down(n, 8) * depth + n % 8 * row_length + 8;
   } else {
     floats = rows * depth + m % 8 * align_up(depth, uint64_t{4}) +
              2 * (round_down(n, 4) * depth + n % 4 * align_up(depth, uint64_t{2}));
@@ -29,27 +29,28 @@ uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
 
 }  // namespace
 
-int internal_gemm(const gemm_arguments& g) {
+int internal_gemm(const gemm_arguments& args) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-  if (g.a.data_type != fp32 || g.b.data_type != fp32 || g.c_type != fp32) {
+  if (args.a.data_type != fp32 || args.b.data_type != fp32 || args.c_type != fp32) {
     constexpr uint64_t mixed_precision = 0x4;
-    if (get_target_hardware(g.target).features & mixed_precision)
+    if (get_target_hardware(args.target).features & mixed_precision)
       return refuse("Attempted to execute intel computation kernel in unsupported build\n");
     return refuse_with_errno("internal gemm: unsupported type combination");
   }
-  if (g.workspace_size) {
-    *g.workspace_size = workspace_size(g.m, g.n, g.k);
+  if (args.workspace_size) {
+    *args.workspace_size = workspace_size(args.m, args.n, args.k);
     return 0;
   }
-  const auto operand = [](const gemm_buffer& from, uint64_t rows, uint64_t columns, uint64_t line, bool is_transposed) {
-    const auto step = static_cast<ptrdiff_t>(line);
-    return matrix_at(from.data, fp32, rows, columns, is_transposed ? step : 1, is_transposed ? 1 : step);
+  const auto make_view = [](const gemm_buffer& buffer, uint64_t rows, uint64_t columns, uint64_t ld,
+                            bool is_transposed) {
+    const auto stride = static_cast<ptrdiff_t>(ld);
+    return matrix_at(buffer.data, fp32, rows, columns, is_transposed ? stride : 1, is_transposed ? 1 : stride);
   };
   view bias;
-  if (g.bias_data.size != 0) bias = matrix_at(g.bias_data.data, g.bias_type, g.m, 1, 1, 0);
-  return gemm(operand(g.a_data, g.m, g.k, g.a.row_bytes / 4, g.transpose_a),
-              operand(g.b_data, g.k, g.n, g.b.row_bytes / 4, g.transpose_b),
-              operand(g.c_data, g.m, g.n, g.ldc, false), bias, g.alpha, g.beta);
+  if (args.bias_data.size != 0) bias = matrix_at(args.bias_data.data, args.bias_type, args.m, 1, 1, 0);
+  return gemm(make_view(args.a_data, args.m, args.k, args.a.row_bytes / 4, args.transpose_a),
+              make_view(args.b_data, args.k, args.n, args.b.row_bytes / 4, args.transpose_b),
+              make_view(args.c_data, args.m, args.n, args.ldc, false), bias, args.alpha, args.beta);
 }
 
 }  // namespace velt

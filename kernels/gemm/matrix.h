@@ -12,59 +12,61 @@
 
 namespace velt {
 
-constexpr size_t gemm_strip = 512;                   // rows of a panel that the second cache keeps for all columns
+constexpr size_t gemm_panel_rows = 512;              // rows of a panel that the second cache keeps for all columns
 
 // How much of a line a thread reads at least: memory is fastest in long pieces, but each thread should have one.
-constexpr size_t least_line(size_t length, size_t threads) {
-  return std::clamp<size_t>(round_up(length / threads, 16), 64, 512);
+constexpr size_t min_rows_per_task(size_t rows, size_t threads) {
+  return std::clamp<size_t>(round_up(rows / threads, 16), 64, 512);
 }
 
 // The place of an element type in gemm_kernels::of; gemm_types for a type that has none.
-constexpr size_t gemm_type(VELTDataType type) { return type_list<float, half, bf16, int8_t, int16_t>::index(type); }
-constexpr bool is_gemm_float(size_t type) { return type < 3; }
+constexpr size_t gemm_type_index(VELTDataType type) {
+  return type_list<float, half, bf16, int8_t, int16_t>::index(type);
+}
+constexpr bool is_gemm_float(size_t type_index) { return type_index < 3; }
 
 struct matrix {
   char* data = nullptr;
   ptrdiff_t stride[2] = {};                          // of rows and of columns, in elements
-  size_t type = gemm_types, bytes = 0;               // of an element: its gemm_type, its size
+  size_t type_index = gemm_type_count, element_size = 0;  // of an element: its gemm_type, its size
 
   matrix() = default;
   matrix(void* start, VELTDataType data_type, ptrdiff_t row_stride, ptrdiff_t column_stride)
-      : data(static_cast<char*>(start)), stride{row_stride, column_stride}, type(gemm_type(data_type)),
-        bytes(element_bytes(data_type)) {}
+      : data(static_cast<char*>(start)), stride{row_stride, column_stride}, type_index(gemm_type_index(data_type)),
+        element_size(element_bytes(data_type)) {}
   matrix(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride, ptrdiff_t offset = 0)
       : matrix(v.data, v.data_type, row_stride, column_stride) {
-    data += offset * static_cast<ptrdiff_t>(bytes);
+    data += offset * static_cast<ptrdiff_t>(element_size);
   }
 
-  matrix moved(ptrdiff_t elements) const {
+  matrix offset_by(ptrdiff_t elements) const {
     matrix result = *this;
-    result.data += elements * static_cast<ptrdiff_t>(bytes);
+    result.data += elements * static_cast<ptrdiff_t>(element_size);
     return result;
   }
   // What begins with element (i, j).
-  matrix part(size_t i, size_t j) const {
-    return moved(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]);
+  matrix submatrix(size_t i, size_t j) const {
+    return offset_by(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]);
   }
-  char* at(size_t i, size_t j) const { return part(i, j).data; }
-  matrix turned() const {
+  char* element_ptr(size_t i, size_t j) const { return submatrix(i, j).data; }
+  matrix transposed() const {
     matrix result = *this;
     std::swap(result.stride[0], result.stride[1]);
     return result;
   }
 };
 
-struct area {
+struct matrix_tile {
   range rows, columns;
   size_t height() const { return rows.end - rows.begin; }
   size_t width() const { return columns.end - columns.begin; }
 };
 
 // Copies columns of a matrix as lines. `how` says how many there are and where they go.
-void pack(const matrix& from, gemm_packing how);
+void pack(const matrix& source, gemm_packing packing);
 
 // n elements of a column, from `row` on, as fp32 and back, rounded. Reading fills `values` up to a multiple of 8.
-void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values);
-void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values);
+void read_column(const matrix& source, size_t first_row, size_t column, size_t n, float* values);
+void write_column(const matrix& target, size_t first_row, size_t column, size_t n, const float* values);
 
 }  // namespace velt

@@ -7,79 +7,82 @@
 namespace velt {
 namespace {
 
-constexpr size_t panels_of(size_t depth) { return (depth + gemm_depth - 1) / gemm_depth; }
-constexpr size_t slivers_of(size_t rows) { return (rows + gemm_sliver - 1) / gemm_sliver; }
+constexpr size_t count_k_blocks(size_t depth) { return (depth + block_depth - 1) / block_depth; }
+constexpr size_t count_micropanels(size_t rows) { return (rows + micropanel_rows - 1) / micropanel_rows; }
 
 }  // namespace
 
-std::optional<size_t> packed_columns::floats(size_t depth, size_t count) {
-  return checked_mul(checked_mul(panels_of(depth), count), gemm_depth);
+std::optional<size_t> packed_columns::required_floats(size_t depth, size_t column_count) {
+  return checked_mul(checked_mul(count_k_blocks(depth), column_count), block_depth);
 }
 
-void packed_columns::put(size_t first, size_t n, size_t column, const float* values) const {
+void packed_columns::write_column(size_t first_row, size_t n, size_t column, const float* values) const {
   while (n > 0) {
-    const size_t now = std::min(n, gemm_depth - first % gemm_depth);
-    std::copy_n(values, now, at(first, column));
-    first += now, values += now, n -= now;
+    const size_t count = std::min(n, block_depth - first_row % block_depth);
+    std::copy_n(values, count, element_ptr(first_row, column));
+    first_row += count, values += count, n -= count;
   }
 }
 
-std::optional<size_t> packed_matrix::floats(size_t rows, size_t depth) {
-  return checked_mul(checked_mul(panels_of(depth), slivers_of(rows)), gemm_sliver_size);
+std::optional<size_t> packed_matrix::required_floats(size_t rows, size_t depth) {
+  return checked_mul(checked_mul(count_k_blocks(depth), count_micropanels(rows)), micropanel_stride);
 }
 
-void packed_matrix::pack(const view& rows, size_t threads) const {
-  const matrix from(rows, rows.stride[0], rows.stride[1]);
-  constexpr size_t together = 64;
-  parallel_apply(pieces_of(rows.size[0], together) * panels_of(depth_), threads, [&](size_t piece, size_t) {
-    const size_t panel = piece % panels_of(depth_), p = panel * gemm_depth, depth = std::min(gemm_depth, depth_ - p),
-                 i = piece / panels_of(depth_) * together, n = std::min(together, rows.size[0] - i);
-    float* const out = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size;
-    if (n % gemm_sliver != 0) std::fill_n(out + n / gemm_sliver * gemm_sliver_size, gemm_sliver_size, 0.0f);
-    velt::pack(from.part(i, p),
-               {.u = depth, .v = n, .out = out, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
+void packed_matrix::pack(const view& source, size_t threads) const {
+  const matrix unpacked(source, source.stride[0], source.stride[1]);
+  constexpr size_t rows_per_task = 64;
+  parallel_apply(pieces_of(source.size[0], rows_per_task) * count_k_blocks(depth_), threads, [&](size_t task, size_t) {
+    const size_t k_block = task % count_k_blocks(depth_), p = k_block * block_depth,
+                 depth = std::min(block_depth, depth_ - p), i = task / count_k_blocks(depth_) * rows_per_task,
+                 row_count = std::min(rows_per_task, source.size[0] - i);
+    float* const out = data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride;
+    if (row_count % micropanel_rows != 0)
+      std::fill_n(out + row_count / micropanel_rows * micropanel_stride, micropanel_stride, 0.0f);
+    velt::pack(unpacked.submatrix(i, p),
+               {.columns = depth, .rows = row_count, .out = out, .out_stride = micropanel_rows,
+                .out_group_stride = micropanel_stride});
   });
 }
 
-void packed_matrix::add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column,
-                                const float* start) const {
+void packed_matrix::accumulate_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc,
+                                       const float* initial_values) const {
   const auto accumulate = for_this_processor(gemm_table).accumulate;
-  for (size_t j = 0; j < n && start; ++j) std::copy_n(start, rows.end - rows.begin, c + j * column);
-  if (unpacked_.data) return add_lines(rows, columns, n, c, column);
-  for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
-    for (size_t i = rows.begin; i < rows.end; i += gemm_strip)
-      accumulate({{.m = std::min(gemm_strip, rows.end - i),
+  for (size_t j = 0; j < n && initial_values; ++j) std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
+  if (unpacked_.data) return multiply_in_place(rows, columns, n, c, ldc);
+  for (size_t k_block = 0; k_block < count_k_blocks(depth_) && n > 0; ++k_block)
+    for (size_t i = rows.begin; i < rows.end; i += gemm_panel_rows)
+      accumulate({{.m = std::min(gemm_panel_rows, rows.end - i),
                    .n = n,
-                   .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
-                   .b = columns.data + panel * columns.count * gemm_depth,
-                   .to = gemm_target::running(c + i - rows.begin, column, true)},
-                  data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size});
+                   .depth = std::min(block_depth, depth_ - k_block * block_depth),
+                   .b = columns.data + k_block * columns.column_count * block_depth,
+                   .output = gemm_output::partial_sums(c + i - rows.begin, ldc, true)},
+                  data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride});
 }
 
-void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {
-  constexpr size_t most_sums = 1 << 13;
-  alignas(64) float room[most_sums];
-  const auto lines = for_this_processor(gemm_table).of[unpacked_.type].lines;
+void packed_matrix::multiply_in_place(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc) const {
+  constexpr size_t max_sums = 1 << 13;
+  alignas(64) float grouped_sums[max_sums];
+  const auto add_outer_products = for_this_processor(gemm_table).for_type[unpacked_.type_index].add_outer_products;
   const size_t end = std::min(rows.end, rows_),
-               at_once = most_sums / std::max<size_t>(n, 1) / gemm_sliver * gemm_sliver;
-  for (size_t i = rows.begin; i < end && n > 0; i += at_once, c += at_once) {
-    const size_t m = std::min(at_once, end - i);
+               rows_at_once = max_sums / std::max<size_t>(n, 1) / micropanel_rows * micropanel_rows;
+  for (size_t i = rows.begin; i < end && n > 0; i += rows_at_once, c += rows_at_once) {
+    const size_t m = std::min(rows_at_once, end - i);
     // Groups of 16 rows, each with all columns; those of a single column lie there already.
-    float* const sums = n == 1 ? c : room;
-    const auto each_group = [&](auto&& f) {
+    float* const sums = n == 1 ? c : grouped_sums;
+    const auto for_each_column_part = [&](auto&& f) {
       for (size_t j = 0; j < n && n > 1; ++j)
-        for (size_t k = 0; k < m; k += gemm_sliver) f(c + j * column + k, room + k * n + j * gemm_sliver);
+        for (size_t k = 0; k < m; k += micropanel_rows) f(c + j * ldc + k, grouped_sums + k * n + j * micropanel_rows);
     };
-    each_group([](float* own, float* sum) { std::copy_n(own, gemm_sliver, sum); });
-    for (size_t panel = 0; panel < panels_of(depth_); ++panel)
-      lines({{{.m = m,
-               .n = n,
-               .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
-               .b = columns.data + panel * columns.count * gemm_depth,
-               .to = gemm_target::running(sums, 0, true)},
-              unpacked_.at(i, panel * gemm_depth),
-              unpacked_.stride[1]}});
-    each_group([](float* own, float* sum) { std::copy_n(sum, gemm_sliver, own); });
+    for_each_column_part([](float* c_part, float* sums_part) { std::copy_n(c_part, micropanel_rows, sums_part); });
+    for (size_t k_block = 0; k_block < count_k_blocks(depth_); ++k_block)
+      add_outer_products({{{.m = m,
+                            .n = n,
+                            .depth = std::min(block_depth, depth_ - k_block * block_depth),
+                            .b = columns.data + k_block * columns.column_count * block_depth,
+                            .output = gemm_output::partial_sums(sums, 0, true)},
+                           unpacked_.element_ptr(i, k_block * block_depth),
+                           unpacked_.stride[1]}});
+    for_each_column_part([](float* c_part, float* sums_part) { std::copy_n(sums_part, micropanel_rows, c_part); });
   }
 }
 

@@ -4,109 +4,115 @@
 
 namespace velt {
 
-gemm_product gemm_product::part(const area& place) const {
+gemm_product gemm_product::restricted_to(const matrix_tile& tile) const {
   gemm_product result = *this;
-  result.a = a.part(place.rows.begin, 0), result.b = b.part(0, place.columns.begin);
-  result.c = c.part(place.rows.begin, place.columns.begin);
-  if (bias.data) result.bias = bias.part(place.rows.begin, 0);
-  result.m = place.height(), result.n = place.width();
+  result.a = a.submatrix(tile.rows.begin, 0), result.b = b.submatrix(0, tile.columns.begin);
+  result.c = c.submatrix(tile.rows.begin, tile.columns.begin);
+  if (bias.data) result.bias = bias.submatrix(tile.rows.begin, 0);
+  result.m = tile.height(), result.n = tile.width();
   return result;
 }
 
-void gemm_product::move(const std::array<ptrdiff_t, 3>& by) {
-  c = c.moved(by[0]), a = a.moved(by[1]), b = b.moved(by[2]);
+void gemm_product::move_operands(const std::array<ptrdiff_t, 3>& offsets) {
+  c = c.offset_by(offsets[0]), a = a.offset_by(offsets[1]), b = b.offset_by(offsets[2]);
 }
 
 namespace {
 
 // Calls f(product) for one after the other.
-template <class F> void each_product(const gemm_product& of, F&& f) {
-  gemm_product one = of;
-  one.count = 1;
-  for (size_t left = of.count; left > 0; --left, one.move(of.next)) f(std::as_const(one));
+template <class F> void for_each_batch_item(const gemm_product& gemm, F&& f) {
+  gemm_product item = gemm;
+  item.batch_count = 1;
+  for (size_t left = gemm.batch_count; left > 0; --left, item.move_operands(gemm.batch_stride)) f(std::as_const(item));
 }
 
 // --- Operands as they lie ---------------------------------------------------------------------------
 
-bool are_floats(const gemm_product& of) {
-  return of.a.type == 0 && of.b.type == 0 && of.c.type == 0 &&
-         (!of.bias.data || (of.bias.type == 0 && of.bias.stride[0] == 1));
+bool has_fp32_operands(const gemm_product& gemm) {
+  return gemm.a.type_index == 0 && gemm.b.type_index == 0 && gemm.c.type_index == 0 &&
+         (!gemm.bias.data || (gemm.bias.type_index == 0 && gemm.bias.stride[0] == 1));
 }
 
-const float* floats(const matrix& m) { return reinterpret_cast<const float*>(m.data); }
+const float* fp32_ptr(const matrix& m) { return reinterpret_cast<const float*>(m.data); }
 
-gemm_block where_it_lies(const gemm_product& of) {
-  const auto b_column = static_cast<size_t>(of.b.stride[1]), column = static_cast<size_t>(of.c.stride[1]);
-  gemm_target to = gemm_target::running(reinterpret_cast<float*>(of.c.data), column, of.beta != 0);
-  to.beta = of.beta, to.bias = floats(of.bias);
-  return {.m = of.m, .n = of.n, .depth = of.k, .b = floats(of.b), .b_column = b_column, .to = to};
+gemm_block make_in_place_block(const gemm_product& gemm) {
+  const auto ldb = static_cast<size_t>(gemm.b.stride[1]), ldc = static_cast<size_t>(gemm.c.stride[1]);
+  gemm_output output = gemm_output::partial_sums(reinterpret_cast<float*>(gemm.c.data), ldc, gemm.beta != 0);
+  output.beta = gemm.beta, output.bias = fp32_ptr(gemm.bias);
+  return {.m = gemm.m, .n = gemm.n, .depth = gemm.k, .b = fp32_ptr(gemm.b), .ldb = ldb, .output = output};
 }
 
 // One block of k, with operands as the tiles want them.
-bool is_in_place(const gemm_product& of) {
-  const auto serves = [](const matrix& m) { return m.stride[0] == 1 && m.stride[1] > 0; };
-  return of.k > 0 && of.k <= gemm_depth && of.alpha == 1 && are_floats(of) && serves(of.a) && serves(of.b);
+bool can_multiply_in_place(const gemm_product& gemm) {
+  const auto has_contiguous_columns = [](const matrix& m) { return m.stride[0] == 1 && m.stride[1] > 0; };
+  return gemm.k > 0 && gemm.k <= block_depth && gemm.alpha == 1 && has_fp32_operands(gemm) &&
+         has_contiguous_columns(gemm.a) && has_contiguous_columns(gemm.b);
 }
 
 // A few values of k, of any type. Beyond some rows, sums are worth their panels, unless many tiny products are widened
 // together.
-constexpr size_t most_widened_rows = 64;
-bool is_shallow(const gemm_product& of) {
-  const size_t most_rows = are_floats(of) || of.n > 16 ? gemm_most_shallow : most_widened_rows;
-  return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
+constexpr size_t max_converted_rows = 64;
+bool is_small_k(const gemm_product& gemm) {
+  const size_t max_rows = has_fp32_operands(gemm) || gemm.n > 16 ? max_small_k : max_converted_rows;
+  return gemm.k > 0 && gemm.k <= max_small_k && gemm.m <= max_rows && gemm.alpha == 1;
 }
 
 // Whether the first cache keeps A for all columns. What could be shallow has to have full groups of 8 rows that make up
 // for the others, which are multiplied one by one.
-bool keeps_rows(const gemm_product& of) {
-  constexpr size_t most = 1 << 12;                   // elements
-  const bool has_full_groups = of.m >= 8 && (of.k >= std::max<size_t>(of.m % 8 * 4, 5) || (of.m == 16 && of.n >= 8));
-  const bool competes = of.n > 8 && of.b.stride[1] % 1024 == 0;          // B, for the same places of the cache
-  return static_cast<size_t>(of.a.stride[1]) * of.k <= most && !competes && (has_full_groups || !is_shallow(of));
+bool is_in_place_fast(const gemm_product& gemm) {
+  constexpr size_t max_l1_elements = 1 << 12;        // elements
+  const bool has_full_groups = gemm.m >= 8 &&
+                               (gemm.k >= std::max<size_t>(gemm.m % 8 * 4, 5) || (gemm.m == 16 && gemm.n >= 8));
+  // B, for the same places of the cache.
+  const bool has_cache_conflicts = gemm.n > 8 && gemm.b.stride[1] % 1024 == 0;
+  return static_cast<size_t>(gemm.a.stride[1]) * gemm.k <= max_l1_elements && !has_cache_conflicts &&
+         (has_full_groups || !is_small_k(gemm));
 }
 
-void multiply_in_place(const gemm_product& of) {
-  const auto step = static_cast<size_t>(of.a.stride[1]);
-  for_this_processor(gemm_table).multiply({{where_it_lies(of), floats(of.a), gemm_sliver, step}, {of.count, of.next}});
+void multiply_in_place(const gemm_product& gemm) {
+  const auto a_step = static_cast<size_t>(gemm.a.stride[1]);
+  for_this_processor(gemm_table)
+      .multiply({{make_in_place_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_step},
+                 {gemm.batch_count, gemm.batch_stride}});
 }
 
 // --- Longer sums ------------------------------------------------------------------------------------
 
-constexpr size_t most_rows = 1024, most_columns = 2048;         // of C at once
-constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
-constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
+constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // of C at once
+constexpr size_t max_unpacked_rows = 4096;           // the same where A is read in place
+constexpr size_t l1_sums = 1 << 13;                  // that the first cache keeps beside what is read
 
 // Packed operands and unfinished sums. Pages that no product touches are never made. Lines are no powers of two apart,
 // for the reason that slivers have.
-struct panels {
-  static constexpr size_t b_column = gemm_depth + 16;
+struct gemm_scratch {
+  static constexpr size_t ldb = block_depth + 16;
 
-  alignas(64) float a[gemm_strip / gemm_sliver * gemm_sliver_size];
-  alignas(64) float a_rows[8 * gemm_depth];
-  alignas(64) float b[most_columns * b_column];
-  alignas(64) float bias[most_thin_rows];
-  alignas(64) float c[(most_rows + 16) * most_columns];         // C, while its own place does not serve
-  alignas(64) float sums[4 * first_cache_sums];
+  alignas(64) float a[gemm_panel_rows / micropanel_rows * micropanel_stride];
+  alignas(64) float a_tail[8 * block_depth];
+  alignas(64) float b[max_packed_columns * ldb];
+  alignas(64) float bias[max_unpacked_rows];
+  alignas(64) float c[(max_packed_rows + 16) * max_packed_columns];  // C, while its own place does not serve
+  alignas(64) float sums[4 * l1_sums];
 };
 
 // Where columns go as fp32: `distance` apart, or short ones without gaps as a single one, which takes fewer steps.
-gemm_packing widened_columns(const matrix& of, size_t rows, size_t count, float* out, size_t distance) {
-  const bool is_line = rows <= 64 && of.stride[0] == 1 && of.stride[1] == static_cast<ptrdiff_t>(rows);
-  if (is_line) return {.u = 1, .v = rows * count, .out = out, .out_step = rows};
-  return {.u = count, .v = rows, .out = out, .out_step = distance};
+gemm_packing make_fp32_packing(const matrix& source, size_t rows, size_t columns, float* out, size_t out_stride) {
+  const bool is_contiguous = rows <= 64 && source.stride[0] == 1 && source.stride[1] == static_cast<ptrdiff_t>(rows);
+  if (is_contiguous) return {.columns = 1, .rows = rows * columns, .out = out, .out_stride = rows};
+  return {.columns = columns, .rows = rows, .out = out, .out_stride = out_stride};
 }
 
-class long_product {
+class blocked_product {
  public:
-  explicit long_product(const gemm_product& of) : of_(of) {}
+  explicit blocked_product(const gemm_product& gemm) : gemm_(gemm) {}
 
   // The first rows, a multiple of 8, are read where they lie; others are packed.
   void compute(size_t unpacked_rows) {
-    open_target();
-    if (of_.bias.data) read_column(of_.bias, 0, 0, of_.m, panels_.bias);
+    choose_outputs();
+    if (gemm_.bias.data) read_column(gemm_.bias, 0, 0, gemm_.m, scratch_.bias);
     if (unpacked_rows > 0) multiply({0, unpacked_rows}, true);
-    if (unpacked_rows < of_.m) multiply({unpacked_rows, of_.m}, false);
-    close_target();
+    if (unpacked_rows < gemm_.m) multiply({unpacked_rows, gemm_.m}, false);
+    convert_output();
   }
 
  private:
@@ -114,198 +120,211 @@ class long_product {
 
   // Sums go to C itself, unless it is no fp32. But where its columns compete for the same places of the cache or lie
   // across its lines, many sums wait elsewhere until the last ones join them.
-  void open_target() {
-    const matrix& c = of_.c;
-    const bool is_unhandy = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
-    sums_ = {.c = panels_.c, .column = round_up(of_.m, 32) + 16};
-    end_ = sums_;
-    if (c.type == 0) {
-      end_ = {.c = reinterpret_cast<float*>(c.data), .column = static_cast<size_t>(c.stride[1])};
-      if (!is_unhandy || of_.k <= 2 * gemm_depth || of_.n < 8) sums_ = end_;
+  void choose_outputs() {
+    const matrix& c = gemm_.c;
+    const bool has_slow_stride = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
+    partial_output_ = {.c = scratch_.c, .ldc = round_up(gemm_.m, 32) + 16};
+    final_output_ = partial_output_;
+    if (c.type_index == 0) {
+      final_output_ = {.c = reinterpret_cast<float*>(c.data), .ldc = static_cast<size_t>(c.stride[1])};
+      if (!has_slow_stride || gemm_.k <= 2 * block_depth || gemm_.n < 8) partial_output_ = final_output_;
     } else {
-      widened_ = widened_columns(c, of_.m, of_.n, panels_.c, sums_.column);
-      sums_.column = end_.column = widened_.out_step;
-      if (of_.beta != 0) pack(c, widened_);
+      fp32_packing_ = make_fp32_packing(c, gemm_.m, gemm_.n, scratch_.c, partial_output_.ldc);
+      partial_output_.ldc = final_output_.ldc = fp32_packing_.out_stride;
+      if (gemm_.beta != 0) pack(c, fp32_packing_);
     }
   }
 
-  void close_target() const {
-    for (size_t j = 0; j < widened_.u; ++j) write_column(of_.c, 0, j, widened_.v, widened_.out + j * widened_.out_step);
+  void convert_output() const {
+    for (size_t j = 0; j < fp32_packing_.columns; ++j)
+      write_column(gemm_.c, 0, j, fp32_packing_.rows, fp32_packing_.out + j * fp32_packing_.out_stride);
   }
 
   // What rows from i on do with their sums of values p of k.
-  gemm_target target(size_t i, range p) const {
-    gemm_target to = p.end == of_.k ? end_ : sums_;
-    const gemm_target& before = p.begin == 0 ? end_ : sums_;
-    to.c += i;
-    if (p.begin > 0 || of_.beta != 0) to.old = before.c + i, to.old_column = before.column;
-    if (p.begin == 0 && of_.k != 0) to.beta = of_.beta;
-    if (of_.bias.data && p.end == of_.k) to.bias = panels_.bias + i;
-    return to;
+  gemm_output output_for_block(size_t first_row, range p) const {
+    gemm_output output = p.end == gemm_.k ? final_output_ : partial_output_;
+    const gemm_output& previous = p.begin == 0 ? final_output_ : partial_output_;
+    output.c += first_row;
+    if (p.begin > 0 || gemm_.beta != 0) output.old_c = previous.c + first_row, output.old_ldc = previous.ldc;
+    if (p.begin == 0 && gemm_.k != 0) output.beta = gemm_.beta;
+    if (gemm_.bias.data && p.end == gemm_.k) output.bias = scratch_.bias + first_row;
+    return output;
   }
 
   // --- The product ----------------------------------------------------------------------------------
 
   // Rows that are read where they lie are a multiple of 8, and meet fewer than 8 columns.
-  void multiply(range rows, bool unpacked) {
-    const bool are_dots = unpacked && of_.a.stride[0] != 1;
+  void multiply(range rows, bool is_unpacked) {
+    const bool uses_dot_products = is_unpacked && gemm_.a.stride[0] != 1;
     // Sums of lines and packed rows stay in the first cache, a few columns of B in the second one.
-    const size_t packed = of_.n < 8 ? gemm_strip : 64, lines = first_cache_sums / of_.n / gemm_sliver * gemm_sliver,
-                 together = are_dots ? of_.m : unpacked ? lines : packed, longest = are_dots ? 1 << 14 : gemm_depth;
+    const size_t packed_rows = gemm_.n < 8 ? gemm_panel_rows : 64,
+                 outer_product_rows = l1_sums / gemm_.n / micropanel_rows * micropanel_rows,
+                 rows_at_once = uses_dot_products ? gemm_.m : is_unpacked ? outer_product_rows : packed_rows,
+                 max_depth = uses_dot_products ? 1 << 14 : block_depth;
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
-      p = {p.end, std::min(p.end + longest, of_.k)};
-      gemm_block block = take_b(p);
-      for (size_t i = rows.begin; i < rows.end; i += together) {
-        block.m = std::min(together, rows.end - i);
-        block.to = target(i, p);
+      p = {p.end, std::min(p.end + max_depth, gemm_.k)};
+      gemm_block block = prepare_b(p);
+      for (size_t i = rows.begin; i < rows.end; i += rows_at_once) {
+        block.m = std::min(rows_at_once, rows.end - i);
+        block.output = output_for_block(i, p);
         // Next come other rows, or the first ones with the next block of k.
-        const matrix next = i + together < rows.end ? of_.a.part(i + together, p.begin) : of_.a.part(rows.begin, p.end);
-        if (unpacked) read_unpacked(of_.a.part(i, p.begin), block);
-        else read_packed(of_.a.part(i, p.begin), block, next.data);
+        const matrix next_a = i + rows_at_once < rows.end ? gemm_.a.submatrix(i + rows_at_once, p.begin)
+                                                          : gemm_.a.submatrix(rows.begin, p.end);
+        if (is_unpacked) multiply_unpacked(gemm_.a.submatrix(i, p.begin), block);
+        else multiply_packed(gemm_.a.submatrix(i, p.begin), block, next_a.data);
       }
-    } while (p.end < of_.k);
+    } while (p.end < gemm_.k);
   }
 
   // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
   // rows.
-  gemm_block take_b(range p) const {
-    const matrix& b = of_.b;
-    const size_t depth = p.end - p.begin, column = round_up(depth, gemm_depth) + panels::b_column - gemm_depth;
-    const bool competes = b.stride[1] % 1024 == 0 && of_.m > 64;
-    if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes)
-      return {.n = of_.n, .depth = depth, .b = floats(b.part(p.begin, 0)),
-              .b_column = static_cast<size_t>(b.stride[1]), .to = {}};
-    gemm_packing columns = widened_columns(b, depth, of_.n, panels_.b, column);
-    columns.scale = of_.alpha;
-    pack(b.part(p.begin, 0), columns);
-    return {.n = of_.n, .depth = depth, .b = panels_.b, .b_column = columns.out_step, .to = {}};
+  gemm_block prepare_b(range p) const {
+    const matrix& b = gemm_.b;
+    const size_t depth = p.end - p.begin, ldb = round_up(depth, block_depth) + gemm_scratch::ldb - block_depth;
+    const bool has_cache_conflicts = b.stride[1] % 1024 == 0 && gemm_.m > 64;
+    if (b.type_index == 0 && b.stride[0] == 1 && b.stride[1] > 0 && gemm_.alpha == 1 && !has_cache_conflicts)
+      return {.n = gemm_.n, .depth = depth, .b = fp32_ptr(b.submatrix(p.begin, 0)),
+              .ldb = static_cast<size_t>(b.stride[1]), .output = {}};
+    gemm_packing packing = make_fp32_packing(b, depth, gemm_.n, scratch_.b, ldb);
+    packing.scale = gemm_.alpha;
+    pack(b.submatrix(p.begin, 0), packing);
+    return {.n = gemm_.n, .depth = depth, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
   }
 
-  void read_packed(const matrix& a, const gemm_block& of, const void* ahead) const {
-    const size_t whole = of.m / 8 * 8;
-    gemm_products block{{of, panels_.a}, {}, panels_.a_rows};
-    if (a.stride[0] == 1 && a.stride[1] > 0 && of_.n >= 8) {       // packed while they meet the first columns
-      block.packed = panels_.a, block.ahead = ahead;
-      block.unpacked = a.data, block.unpacked_step = a.stride[1], block.unpacked_type = a.type;
+  void multiply_packed(const matrix& a, const gemm_block& block, const void* next_a) const {
+    const size_t full_rows = block.m / 8 * 8;
+    gemm_panel_batch panel{{block, scratch_.a}, {}, scratch_.a_tail};
+    if (a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8) {     // packed while they meet the first columns
+      panel.packed_a = scratch_.a, panel.next_a = next_a;
+      panel.unpacked_a = a.data, panel.unpacked_a_step = a.stride[1], panel.unpacked_a_type = a.type_index;
     } else {
-      pack(a, {.u = block.depth, .v = whole, .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
+      pack(a, {.columns = panel.depth, .rows = full_rows, .out = scratch_.a, .out_stride = micropanel_rows,
+               .out_group_stride = micropanel_stride});
     }
-    if (whole < block.m)
-      pack(a.part(whole, 0).turned(),
-           {.u = block.m - whole, .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
-    kernels_.multiply(block);
+    if (full_rows < panel.m)
+      pack(a.submatrix(full_rows, 0).transposed(),
+           {.columns = panel.m - full_rows, .rows = panel.depth, .out = scratch_.a_tail, .out_stride = block_depth});
+    kernels_.multiply(panel);
   }
 
-  void read_unpacked(const matrix& a, const gemm_block& block) const {
-    constexpr size_t short_line = 128;
-    const gemm_element_kernels& kernels = kernels_.of[a.type];
-    if (a.stride[0] != 1) return kernels.dots({block, a.data, a.stride[0]});
-    if (block.n == 1 && block.m <= short_line) return kernels.column({block, a.data, a.stride[1]});
+  void multiply_unpacked(const matrix& a, const gemm_block& block) const {
+    constexpr size_t max_short_gemv_rows = 128;
+    const gemm_element_kernels& kernels = kernels_.for_type[a.type_index];
+    if (a.stride[0] != 1) return kernels.compute_dot_products({block, a.data, a.stride[0]});
+    if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.short_gemv({block, a.data, a.stride[1]});
     // Four sums, each by every fourth line; then the last lines one by one.
-    const auto add = [&](size_t first, size_t count, ptrdiff_t step, float* sums, bool has_begun) {
-      gemm_lines lines{{block, a.at(0, first), a.stride[1] * step}, step};
-      lines.depth = count, lines.b += first, lines.to = gemm_target::running(sums, 0, has_begun);
-      kernels.lines(lines);
+    const auto add_outer_products = [&](size_t first_p, size_t depth, ptrdiff_t p_step, float* sums, bool accumulate) {
+      gemm_outer_products products{{block, a.element_ptr(0, first_p), a.stride[1] * p_step}, p_step};
+      products.depth = depth, products.b += first_p, products.output = gemm_output::partial_sums(sums, 0, accumulate);
+      kernels.add_outer_products(products);
     };
-    const size_t quarter = block.depth / 4, length = round_up(block.m, gemm_sliver) * block.n;
-    for (size_t part = 0; part < 4; ++part) add(part, quarter, 4, panels_.sums + part * length, false);
-    kernels_.add_quarters(panels_.sums, length);
-    add(4 * quarter, block.depth % 4, 1, panels_.sums, true);
-    kernels_.take_lines(block.to, panels_.sums, block.m, block.n);
+    const size_t quarter_depth = block.depth / 4, sum_count = round_up(block.m, micropanel_rows) * block.n;
+    for (size_t quarter = 0; quarter < 4; ++quarter)
+      add_outer_products(quarter, quarter_depth, 4, scratch_.sums + quarter * sum_count, false);
+    kernels_.add_four_sums(scratch_.sums, sum_count);
+    add_outer_products(4 * quarter_depth, block.depth % 4, 1, scratch_.sums, true);
+    kernels_.store_outer_products(block.output, scratch_.sums, block.m, block.n);
   }
 
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);
-  panels& panels_ = thread_memory<panels>();
-  const gemm_product& of_;
-  gemm_target sums_, end_;                           // where sums wait for others, and where C is
-  gemm_packing widened_;                             // C, unless it is fp32
+  gemm_scratch& scratch_ = thread_memory<gemm_scratch>();
+  const gemm_product& gemm_;
+  gemm_output partial_output_, final_output_;        // where sums wait for others, and where C is
+  gemm_packing fp32_packing_;                        // C, unless it is fp32
 };
 
-template <bool unpacked> void multiply_long(const gemm_product& of) {
-  each_product(of, [](const gemm_product& one) { long_product(one).compute(unpacked ? one.m / 8 * 8 : 0); });
+template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
+  for_each_batch_item(gemm, [](const gemm_product& item) {
+    blocked_product(item).compute(unpacked ? item.m / 8 * 8 : 0);
+  });
 }
 
 // --- Few values of k --------------------------------------------------------------------------------
 
-void multiply_floats(const gemm_product& of) {
+void multiply_small_k_fp32(const gemm_product& gemm) {
   for_this_processor(gemm_table)
-      .shallow({where_it_lies(of), {of.count, of.next}, floats(of.a), of.a.stride[0], of.a.stride[1], of.b.stride[0]});
+      .multiply_small_k({make_in_place_block(gemm), {gemm.batch_count, gemm.batch_stride}, fp32_ptr(gemm.a),
+                         gemm.a.stride[0], gemm.a.stride[1], gemm.b.stride[0]});
 }
 
 // Whether nothing lies between the elements of a matrix, nor between it and those of the next products.
-bool is_line(const matrix& of, size_t rows, size_t columns, size_t count, ptrdiff_t next) {
+bool is_contiguous_batch(const matrix& m, size_t rows, size_t columns, size_t batch_count, ptrdiff_t batch_stride) {
   const auto height = static_cast<ptrdiff_t>(rows), width = static_cast<ptrdiff_t>(columns);
-  return (count == 1 || next == 0 || next == height * width) &&
-         ((of.stride[0] == 1 && of.stride[1] == height) || (of.stride[1] == 1 && of.stride[0] == width));
+  return (batch_count == 1 || batch_stride == 0 || batch_stride == height * width) &&
+         ((m.stride[0] == 1 && m.stride[1] == height) || (m.stride[1] == 1 && m.stride[0] == width));
 }
 
 // Lines of other types are widened for as many products as there is room for, and rounded at the end. An operand of a
 // single product may have a line for each of its rows.
-constexpr size_t widened_room = 1 << 11;
-void multiply_widened(const gemm_product& of) {
-  alignas(64) float values[3][widened_room], bias[most_widened_rows];
-  gemm_product wide = of;
-  matrix* const operands[] = {&wide.c, &wide.a, &wide.b};
-  const size_t rows[] = {of.m, of.m, of.k}, columns[] = {of.n, of.k, of.n};
-  size_t lines[3];
+constexpr size_t max_converted_values = 1 << 11;
+void multiply_small_k_converted(const gemm_product& gemm) {
+  alignas(64) float values[3][max_converted_values], bias[max_converted_rows];
+  gemm_product fp32_product = gemm;
+  matrix* const operands[] = {&fp32_product.c, &fp32_product.a, &fp32_product.b};
+  const size_t rows[] = {gemm.m, gemm.m, gemm.k}, columns[] = {gemm.n, gemm.k, gemm.n};
+  size_t run_counts[3];
   for (size_t i = 0; i < 3; ++i) {
     matrix& m = *operands[i];
-    const bool is_one = is_line(m, rows[i], columns[i], of.count, of.next[i]);
-    if (!is_one && (of.count > 1 || m.stride[1] != 1)) return multiply_long<false>(of);
-    lines[i] = is_one ? 1 : rows[i];
-    m = matrix(values[i], VELTDataTypeFloat32, is_one ? m.stride[0] : static_cast<ptrdiff_t>(columns[i]), m.stride[1]);
+    const bool is_contiguous = is_contiguous_batch(m, rows[i], columns[i], gemm.batch_count, gemm.batch_stride[i]);
+    if (!is_contiguous && (gemm.batch_count > 1 || m.stride[1] != 1)) return multiply_blocked<false>(gemm);
+    run_counts[i] = is_contiguous ? 1 : rows[i];
+    m = matrix(values[i], VELTDataTypeFloat32, is_contiguous ? m.stride[0] : static_cast<ptrdiff_t>(columns[i]),
+               m.stride[1]);
   }
-  if (of.bias.data) {
-    read_column(of.bias, 0, 0, of.m, bias);
-    wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
+  if (gemm.bias.data) {
+    read_column(gemm.bias, 0, 0, gemm.m, bias);
+    fp32_product.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
-  const size_t at_once = widened_room / (std::max(of.m, of.k) * std::max(of.n, of.k));
-  for (size_t first = 0; first < of.count; first += wide.count) {
-    wide.count = std::min(at_once, of.count - first);
-    const auto copy = [&](auto read_or_write, const matrix& from, size_t i) {
-      const size_t length = rows[i] * columns[i] / lines[i] * (of.next[i] == 0 ? 1 : wide.count);
-      for (size_t j = 0; j < lines[i]; ++j) {
-        matrix line = from.part(j, 0).moved(static_cast<ptrdiff_t>(first) * of.next[i]);
-        line.stride[0] = 1;
-        read_or_write(line, 0, 0, length, values[i] + j * length);
+  const size_t products_at_once = max_converted_values / (std::max(gemm.m, gemm.k) * std::max(gemm.n, gemm.k));
+  for (size_t first_product = 0; first_product < gemm.batch_count; first_product += fp32_product.batch_count) {
+    fp32_product.batch_count = std::min(products_at_once, gemm.batch_count - first_product);
+    const auto convert = [&](auto read_or_write, const matrix& source, size_t i) {
+      const size_t run_length = rows[i] * columns[i] / run_counts[i] *
+                                (gemm.batch_stride[i] == 0 ? 1 : fp32_product.batch_count);
+      for (size_t run = 0; run < run_counts[i]; ++run) {
+        matrix contiguous_run =
+            source.submatrix(run, 0).offset_by(static_cast<ptrdiff_t>(first_product) * gemm.batch_stride[i]);
+        contiguous_run.stride[0] = 1;
+        read_or_write(contiguous_run, 0, 0, run_length, values[i] + run * run_length);
       }
     };
-    if (of.beta != 0) copy(read_column, of.c, 0);
-    copy(read_column, of.a, 1), copy(read_column, of.b, 2);
-    way_of(wide).compute(wide);
-    copy(write_column, of.c, 0);
+    if (gemm.beta != 0) convert(read_column, gemm.c, 0);
+    convert(read_column, gemm.a, 1), convert(read_column, gemm.b, 2);
+    choose_gemm_algorithm(fp32_product).compute(fp32_product);
+    convert(write_column, gemm.c, 0);
   }
 }
 
-void multiply_shallow(const gemm_product& of) {
-  if (are_floats(of)) return multiply_floats(of);
-  const size_t most_columns = widened_room / std::max(of.m, of.k) / 8 * 8;
-  if (of.n <= most_columns) return multiply_widened(of);
-  each_product(of, [&](const gemm_product& one) {
-    for (size_t j = 0; j < of.n; j += most_columns)
-      multiply_widened(one.part({{0, of.m}, {j, std::min(of.n, j + most_columns)}}));
+void multiply_small_k(const gemm_product& gemm) {
+  if (has_fp32_operands(gemm)) return multiply_small_k_fp32(gemm);
+  const size_t max_columns = max_converted_values / std::max(gemm.m, gemm.k) / 8 * 8;
+  if (gemm.n <= max_columns) return multiply_small_k_converted(gemm);
+  for_each_batch_item(gemm, [&](const gemm_product& batch_item) {
+    for (size_t j = 0; j < gemm.n; j += max_columns)
+      multiply_small_k_converted(batch_item.restricted_to({{0, gemm.m}, {j, std::min(gemm.n, j + max_columns)}}));
   });
 }
 
-bool always(const gemm_product&) { return true; }
+bool always_true(const gemm_product&) { return true; }
 
-constexpr size_t any = SIZE_MAX;
+constexpr size_t unlimited = SIZE_MAX;
 
 }  // namespace
 
-constinit const std::array<gemm_way, 4> gemm_ways = {{
-    {"in place", is_in_place, keeps_rows, any, any, multiply_in_place},
-    {"shallow", is_shallow, always, any, any, multiply_shallow},
-    {"few columns", [](const gemm_product& of) { return of.n < 8 && (of.a.stride[0] == 1 || of.a.stride[1] == 1); },
-     [](const gemm_product& of) { return of.m >= 8 && of.k > (of.a.stride[0] == 1 ? 3 : 1); }, most_thin_rows, any,
-     multiply_long<true>},
-    {"packed", always, always, most_rows, most_columns, multiply_long<false>},
+constinit const std::array<gemm_algorithm, 4> gemm_algorithms = {{
+    {"in place", can_multiply_in_place, is_in_place_fast, unlimited, unlimited, multiply_in_place},
+    {"shallow", is_small_k, always_true, unlimited, unlimited, multiply_small_k},
+    {"few columns",
+     [](const gemm_product& gemm) { return gemm.n < 8 && (gemm.a.stride[0] == 1 || gemm.a.stride[1] == 1); },
+     [](const gemm_product& gemm) { return gemm.m >= 8 && gemm.k > (gemm.a.stride[0] == 1 ? 3 : 1); },
+     max_unpacked_rows, unlimited, multiply_blocked<true>},
+    {"packed", always_true, always_true, max_packed_rows, max_packed_columns, multiply_blocked<false>},
 }};
 
-const gemm_way& way_of(const gemm_product& of) {
-  return *std::find_if(gemm_ways.begin(), gemm_ways.end(), [&](const gemm_way& way) {
-    return way.takes(of) && way.pays(of);
+const gemm_algorithm& choose_gemm_algorithm(const gemm_product& gemm) {
+  return *std::find_if(gemm_algorithms.begin(), gemm_algorithms.end(), [&](const gemm_algorithm& algorithm) {
+    return algorithm.supports(gemm) && algorithm.is_fast(gemm);
   });
 }
 

@@ -49,10 +49,10 @@ struct layer {
 
 void write_values(const view& y, size_t output, size_t row, size_t n, const float* values) {
   const matrix to(y, y.stride[0], y.stride[1]);
-  if (to.type < gemm_types && is_gemm_float(to.type)) return write_column(to, output, row, n, values);
+  if (to.type_index < gemm_type_count && is_gemm_float(to.type_index)) return write_column(to, output, row, n, values);
   const size_t run = y.stride[0] == 1 ? n : 1;
   for (size_t i = 0; i < n; i += run)
-    convert_values(run, VELTDataTypeFloat32, values + i, {}, y.data_type, to.at(output + i, row),
+    convert_values(run, VELTDataTypeFloat32, values + i, {}, y.data_type, to.element_ptr(output + i, row),
                    {y.data_scale, y.data_bias});
 }
 

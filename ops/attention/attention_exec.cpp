@@ -146,7 +146,7 @@ class attention_item {
     kernels_.add(x_, sums, panel_rows * b_.features());
     const ptrdiff_t step = b_.out.stride[b_.out.rank - 2];
     const matrix to(output_, b_.out.data_type, step, 1);
-    store_panel(x_, count, b_.features(), b_.out.data_type, to.at(first, 0), step, buffer_);
+    store_panel(x_, count, b_.features(), b_.out.data_type, to.element_ptr(first, 0), step, buffer_);
   }
 
   const panel_kernels& kernels_ = for_this_processor(panel_table);
@@ -171,7 +171,7 @@ int execute_attention_op(const OpCall& call) {
       half* const slot = static_cast<half*>(b.scratch.data) + static_cast<ptrdiff_t>(worker) * b.scratch.stride[0];
       const matrix out(b.out.data, b.out.data_type, 1, 1);
       attention_item(b, slot, static_cast<const half*>(b.input.data) + at[1],
-                     out.data + at[0] * static_cast<ptrdiff_t>(out.bytes))
+                     out.data + at[0] * static_cast<ptrdiff_t>(out.element_size))
           .compute();
     });
   });

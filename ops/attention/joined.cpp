@@ -31,47 +31,47 @@ constexpr size_t usual_queries = 64, least_queries = 32, most_queries = 256;
 struct packed_shape {
   size_t rows, depth;
 
-  size_t blocks() const { return (depth - 1) / gemm_depth + 1; }
-  size_t depth_of(size_t block) const { return std::min(gemm_depth, depth - block * gemm_depth); }
-  // Groups are a cache line further apart than their size, see gemm_sliver_size.
-  size_t group_size() const { return gemm_sliver * std::min(gemm_depth, depth) + 16; }
+  size_t blocks() const { return (depth - 1) / block_depth + 1; }
+  size_t depth_of(size_t block) const { return std::min(block_depth, depth - block * block_depth); }
+  // Groups are a cache line further apart than their size, see micropanel_stride.
+  size_t group_size() const { return micropanel_rows * std::min(block_depth, depth) + 16; }
   size_t whole() const { return rows / 8 * 8; }
-  size_t groups_size() const { return (whole() + gemm_sliver - 1) / gemm_sliver * group_size(); }
-  size_t block_size() const { return groups_size() + (rows % 8) * gemm_depth; }
+  size_t groups_size() const { return (whole() + micropanel_rows - 1) / micropanel_rows * group_size(); }
+  size_t block_size() const { return groups_size() + (rows % 8) * block_depth; }
   size_t size() const { return blocks() * block_size(); }
 
   // Packing falls into pieces: some rows of a block each.
   static constexpr size_t piece_rows = 256;
   size_t pieces() const { return blocks() * pieces_of(rows, piece_rows); }
   void pack(const matrix& from, float* to, size_t piece) const {
-    const auto pack = for_this_processor(gemm_table).of[from.type].pack;
-    const size_t b = piece % blocks(), p = b * gemm_depth, first = piece / blocks() * piece_rows,
+    const auto pack = for_this_processor(gemm_table).for_type[from.type_index].pack;
+    const size_t b = piece % blocks(), p = b * block_depth, first = piece / blocks() * piece_rows,
                  end = std::min(rows, first + piece_rows), whole_end = std::min(whole(), end);
     to += b * block_size();
     if (first < whole_end)
-      pack({.in = from.at(first, p),
-            .u_step = from.stride[1],
-            .v_step = from.stride[0],
-            .u = depth_of(b),
-            .v = whole_end - first,
-            .out = to + first / gemm_sliver * group_size(),
-            .out_step = gemm_sliver,
-            .out_group = group_size()});
+      pack({.in = from.element_ptr(first, p),
+            .column_stride = from.stride[1],
+            .row_stride = from.stride[0],
+            .columns = depth_of(b),
+            .rows = whole_end - first,
+            .out = to + first / micropanel_rows * group_size(),
+            .out_stride = micropanel_rows,
+            .out_group_stride = group_size()});
     if (whole_end < end)
-      pack({.in = from.at(whole_end, p),
-            .u_step = from.stride[0],
-            .v_step = from.stride[1],
-            .u = end - whole_end,
-            .v = depth_of(b),
+      pack({.in = from.element_ptr(whole_end, p),
+            .column_stride = from.stride[0],
+            .row_stride = from.stride[1],
+            .columns = end - whole_end,
+            .rows = depth_of(b),
             .out = to + groups_size(),
-            .out_step = gemm_depth});
+            .out_stride = block_depth});
   }
 
   // Rows from `first` on, a multiple of 16, of a block.
-  gemm_products block(const float* packed, size_t b, size_t first, size_t count) const {
+  gemm_panel_batch block(const float* packed, size_t b, size_t first, size_t count) const {
     packed += b * block_size();
-    const float* const groups = packed + first / gemm_sliver * group_size();
-    return {{{.m = count, .depth = depth_of(b), .to = {}}, groups, group_size()}, {}, packed + groups_size()};
+    const float* const groups = packed + first / micropanel_rows * group_size();
+    return {{{.m = count, .depth = depth_of(b), .output = {}}, groups, group_size()}, {}, packed + groups_size()};
   }
 };
 
@@ -191,8 +191,8 @@ class joined_run {
   }
   // Whether neighbours along `d` are neighbours in memory, and nearly all of it.
   static bool lies_densely(const matrix& x, size_t d) {
-    return x.type == gemm_type(VELTDataTypeFloat32) && x.stride[d] == 1 && x.stride[1 - d] >= 0 &&
-           x.stride[1 - d] <= ptrdiff_t{gemm_depth};
+    return x.type_index == gemm_type_index(VELTDataTypeFloat32) && x.stride[d] == 1 && x.stride[1 - d] >= 0 &&
+           x.stride[1 - d] <= ptrdiff_t{block_depth};
   }
   void pack_all() const {
     const size_t of_keys = key_offsets_.size() * keys_.pieces(),
@@ -228,7 +228,7 @@ class joined_run {
     const size_t without_keys = weigh(t);
     add_values(t);
     if (!has_sums_) return without_keys;
-    const auto narrow = products_.of[gemm_type(s_.out.data_type)].narrow;
+    const auto narrow = products_.for_type[gemm_type_index(s_.out.data_type)].convert_from_fp32;
     for (size_t i = 0; i < count; ++i)
       narrow(copies_results_ ? result_row(head, first + i) : out_row(head, first + i), t.sums + i * t.sum_step,
              s_.output.columns);
@@ -236,7 +236,7 @@ class joined_run {
   }
 
   tile make_tile(size_t head, size_t first, size_t count) const {
-    const size_t sizes[] = {key_blocks() * scores_step(), keys_.blocks() * height_ * gemm_depth,
+    const size_t sizes[] = {key_blocks() * scores_step(), keys_.blocks() * height_ * block_depth,
                             height_ * sums_column(),      height_,
                             is_short_ ? keys_.size() : 0, is_short_ ? values_.size() : 0};
     size_t all = 0;
@@ -245,7 +245,7 @@ class joined_run {
     float* parts[std::size(sizes)];
     for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
     tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
-           gemm_depth, height_ * gemm_depth, sums_column()};
+           block_depth, height_ * block_depth, sums_column()};
     if (!has_sums_) t.sums = static_cast<float*>(out_row(head, first)), t.sum_step = s_.output.out_row_stride;
     const auto [queries, keys, values, out] = heads_[head];
     if (is_short_) {
@@ -261,12 +261,12 @@ class joined_run {
   void compare(const tile& t) const {
     for (size_t b = 0; b < key_blocks(); ++b)
       for (size_t p = 0; p < keys_.blocks(); ++p) {
-        gemm_products product = keys_.block(t.keys, p, b * score_block, keys_of(b));
+        gemm_panel_batch product = keys_.block(t.keys, p, b * score_block, keys_of(b));
         product.n = t.count;
         product.b = t.queries + p * t.query_block;
-        product.b_column = t.query_step;
-        product.to = gemm_target::running(t.scores + b * scores_step(), score_block, p > 0);
-        if (s_.bias.data && p + 1 == keys_.blocks()) product.to.bias = bias_ + b * score_block;
+        product.ldb = t.query_step;
+        product.output = gemm_output::partial_sums(t.scores + b * scores_step(), score_block, p > 0);
+        if (s_.bias.data && p + 1 == keys_.blocks()) product.output.bias = bias_ + b * score_block;
         products_.multiply(product);
       }
   }
@@ -308,15 +308,15 @@ class joined_run {
     for (size_t b = 0; b < key_blocks(); ++b) {
       float* const weights = t.scores + b * scores_step() + first * score_block;
       softmax_.normalise(weights, count, keys_of(b), t.factors + first);
-      gemm_products product = values_.block(t.values, b, 0, s_.output.columns);
+      gemm_panel_batch product = values_.block(t.values, b, 0, s_.output.columns);
       if (values_lie_) {
         const matrix values = values_at(heads_[t.head].values);
-        product.a = reinterpret_cast<const float*>(values.at(0, b * gemm_depth));
-        product.a_group = gemm_sliver, product.a_step = static_cast<size_t>(values.stride[1]);
+        product.a = reinterpret_cast<const float*>(values.element_ptr(0, b * block_depth));
+        product.a_group = micropanel_rows, product.a_step = static_cast<size_t>(values.stride[1]);
       }
       product.n = columns;
       product.b = weights;
-      product.to = gemm_target::running(t.sums + first * t.sum_step, t.sum_step, b > 0);
+      product.output = gemm_output::partial_sums(t.sums + first * t.sum_step, t.sum_step, b > 0);
       products_.multiply(product);
     }
   }
@@ -327,24 +327,24 @@ class joined_run {
     const matrix from(s_.queries, is_turned ? 1 : stride, is_turned ? stride : 1,
                       static_cast<ptrdiff_t>(heads_[t.head].queries));
     if (lies_densely(from, 1)) {
-      t.queries = reinterpret_cast<float*>(from.at(t.first, 0));
-      t.query_step = static_cast<size_t>(from.stride[0]), t.query_block = gemm_depth;
+      t.queries = reinterpret_cast<float*>(from.element_ptr(t.first, 0));
+      t.query_step = static_cast<size_t>(from.stride[0]), t.query_block = block_depth;
       return;
     }
     for (size_t p = 0; p < keys_.blocks(); ++p)
-      products_.of[from.type].pack({.in = from.at(t.first, p * gemm_depth),
-                                    .u_step = from.stride[0],
-                                    .v_step = from.stride[1],
-                                    .u = t.count,
-                                    .v = keys_.depth_of(p),
-                                    .out = t.queries + p * t.query_block,
-                                    .out_step = gemm_depth});
+      products_.for_type[from.type_index].pack({.in = from.element_ptr(t.first, p * block_depth),
+                                                .column_stride = from.stride[0],
+                                                .row_stride = from.stride[1],
+                                                .columns = t.count,
+                                                .rows = keys_.depth_of(p),
+                                                .out = t.queries + p * t.query_block,
+                                                .out_stride = block_depth});
   }
 
   void* out_row(size_t index, size_t row) const {
     return matrix(s_.out, static_cast<ptrdiff_t>(s_.output.out_row_stride), 1,
-                       static_cast<ptrdiff_t>(heads_[index].out))
-        .at(row, 0);
+                  static_cast<ptrdiff_t>(heads_[index].out))
+        .element_ptr(row, 0);
   }
   void* result_row(size_t index, size_t row) const {
     return results_ + (index * s_.output.rows + row) * s_.output.columns * element_bytes(s_.out.data_type);

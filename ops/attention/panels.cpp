@@ -10,24 +10,24 @@ namespace velt {
 void multiply_panel(const float* panel, size_t depth, const panel_factor& factor, size_t columns, float* sums,
                     bool has_begun) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
-  const auto pack = kernels.of[gemm_type(VELTDataTypeFloat16)].pack;
-  alignas(64) float packed[32 * gemm_depth];
+  const auto pack = kernels.for_type[gemm_type_index(VELTDataTypeFloat16)].pack;
+  alignas(64) float packed[32 * block_depth];
   if (depth == 0 && !has_begun) std::fill_n(sums, panel_rows * columns, 0.0f);
   for (size_t j = 0; j < columns; j += 32)
-    for (size_t p = 0; p < depth; p += gemm_depth) {
-      const size_t n = std::min<size_t>(32, columns - j), count = std::min(gemm_depth, depth - p);
+    for (size_t p = 0; p < depth; p += block_depth) {
+      const size_t n = std::min<size_t>(32, columns - j), count = std::min(block_depth, depth - p);
       pack({.in = factor.data + static_cast<ptrdiff_t>(j / 32) * factor.block +
                   static_cast<ptrdiff_t>(p) * factor.row_step,
-            .u_step = factor.column_step,
-            .v_step = factor.row_step,
-            .u = n,
-            .v = count,
+            .column_stride = factor.column_step,
+            .row_stride = factor.row_step,
+            .columns = n,
+            .rows = count,
             .out = packed,
-            .out_step = gemm_depth});
-      const gemm_target to = gemm_target::running(sums + j * panel_rows, panel_rows, has_begun || p > 0);
-      kernels.accumulate({{.m = panel_rows, .n = n, .depth = count, .b = packed, .to = to},
+            .out_stride = block_depth});
+      const gemm_output to = gemm_output::partial_sums(sums + j * panel_rows, panel_rows, has_begun || p > 0);
+      kernels.accumulate({{.m = panel_rows, .n = n, .depth = count, .b = packed, .output = to},
                           panel + p * panel_rows,
-                          gemm_sliver,
+                          micropanel_rows,
                           panel_rows});
     }
   for_this_processor(panel_table).round(sums, panel_rows * columns);
@@ -35,25 +35,26 @@ void multiply_panel(const float* panel, size_t depth, const panel_factor& factor
 
 void load_panel(const half* from, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
   for_this_processor(gemm_table)
-      .of[gemm_type(VELTDataTypeFloat16)]
+      .for_type[gemm_type_index(VELTDataTypeFloat16)]
       .pack({.in = from,
-             .u_step = 1,
-             .v_step = row_stride,
-             .u = columns,
-             .v = rows,
+             .column_stride = 1,
+             .row_stride = row_stride,
+             .columns = columns,
+             .rows = rows,
              .out = panel,
-             .out_step = panel_rows});
+             .out_stride = panel_rows});
 }
 
 void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* to, ptrdiff_t row_stride,
                  float* buffer) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   const size_t length = round_up(columns, 8);
-  kernels.of[gemm_type(VELTDataTypeFloat32)].pack(
-      {.in = panel, .u_step = 1, .v_step = panel_rows, .u = rows, .v = columns, .out = buffer, .out_step = length});
+  kernels.for_type[gemm_type_index(VELTDataTypeFloat32)].pack(
+      {.in = panel, .column_stride = 1, .row_stride = panel_rows, .columns = rows, .rows = columns, .out = buffer,
+       .out_stride = length});
   const matrix rows_of(to, type, row_stride, 1);
   for (size_t r = 0; r < rows; ++r)
-    kernels.of[rows_of.type].narrow(rows_of.at(r, 0), buffer + r * length, columns);
+    kernels.for_type[rows_of.type_index].convert_from_fp32(rows_of.element_ptr(r, 0), buffer + r * length, columns);
 }
 
 void fill_panel(const half* bias, size_t columns, float* panel) {

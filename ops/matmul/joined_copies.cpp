@@ -79,7 +79,7 @@ class parted_product {
 
   // Rows of the matrix are columns of the result, or what is summed: cut where a sum's order allows it.
   size_t shared_rows() const {
-    const size_t unit = how_.transpose_y ? 8 : gemm_depth;
+    const size_t unit = how_.transpose_y ? 8 : block_depth;
     return to_.size[row_] / unit * unit;
   }
 

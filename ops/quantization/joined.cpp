@@ -153,7 +153,7 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
     some.data = restored;
     advance(results, static_cast<ptrdiff_t>(columns.begin));
     if (bias.data) advance(values, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
-    return coded ? multiply_code_rows(coded->codes, coded->factors, row, results, values)
+    return coded ? dequantizing_gemv(coded->codes, coded->factors, row, results, values)
                  : run_product(part, results, some, left, values);
   };
   return multiply_in_parts(weights, found->single_thread, found->rows == 1 ? 8 : 0, multiply);

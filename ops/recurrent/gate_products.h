@@ -14,7 +14,7 @@ class gate_products {
 
   // Memory for a packed matrix.
   void reserve(size_t gate, size_t rows, size_t depth, float_places& places) {
-    memory_[gate] = places.take(packed_matrix::floats(rows, depth));
+    memory_[gate] = places.take(packed_matrix::required_floats(rows, depth));
   }
   // A row of weights for each result; without any of them, a gate adds nothing. Some may be there already.
   void pack(size_t gate, const view& rows, size_t threads, bool are_packed = false) {
@@ -44,7 +44,8 @@ class gate_products {
   void add(size_t gate, range units, const packed_columns& columns, size_t n, float* sums, size_t column,
            const float* start = nullptr) const {
     if (has(gate))
-      return of_[gate]->add_product({units.begin, align_up(units.end, size_t{16})}, columns, n, sums, column, start);
+      return of_[gate]->accumulate_product({units.begin, align_up(units.end, size_t{16})}, columns, n, sums, column,
+                                           start);
     for (size_t j = 0; j < n && start; ++j) std::copy_n(start, units.end - units.begin, sums + j * column);
   }
   // The same for all gates, whose sums are `pitch` floats apart. `start` has a row for each, of units rounded up to 16.

@@ -38,7 +38,7 @@ struct walk_memory {
     const layer_sizes& of = cutting.of;
     const size_t rows = cutting.rows_at_once;
     const auto take = [&](size_t depth, size_t count) {
-      return packed_columns{places.take(packed_columns::floats(depth, count)), count};
+      return packed_columns{places.take(packed_columns::required_floats(depth, count)), count};
     };
     inputs = take(of.inputs, rows_at_once);
     for (packed_columns& each : hidden) each = take(of.units, rows);
@@ -115,9 +115,9 @@ template <class Layer> class layer_walk {
     const size_t threads = rows_.end - rows_.begin < 16 ? 1 : cutting_.threads;
     parallel_apply(end - begin, threads, [&](size_t i, size_t) {
       for (size_t j = first_[i]; j < first_[i + 1]; ++j)
-        for (size_t k = 0; k < layer_.inputs; k += gemm_depth)
-          layer_.load_input(step_at(begin + i), rows_.begin + j - first_[i], k, std::min(gemm_depth, layer_.inputs - k),
-                            m_.inputs.at(k, j));
+        for (size_t k = 0; k < layer_.inputs; k += block_depth)
+          layer_.load_input(step_at(begin + i), rows_.begin + j - first_[i], k,
+                            std::min(block_depth, layer_.inputs - k), m_.inputs.element_ptr(k, j));
     });
     cutting_.for_each_block([&](range units) {
       weights_.from_input.add_all(units, m_.inputs, first_[end - begin], sums_at(units, 0), m_.pitch, m_.column,
@@ -130,8 +130,8 @@ template <class Layer> class layer_walk {
     for (size_t j = known; j < n; ++j) {
       float *const h = m_.h + j * of_.row, *const c = m_.c + j * of_.row;
       layer_.load_states(t, rows_.begin + j, h, c);
-      m_.hidden[0].put(0, of_.units, j, h);
-      if (m_.cells[0].data) m_.cells[0].put(0, of_.units, j, c);
+      m_.hidden[0].write_column(0, of_.units, j, h);
+      if (m_.cells[0].data) m_.cells[0].write_column(0, of_.units, j, c);
     }
   }
 
@@ -153,7 +153,7 @@ template <class Layer> class layer_walk {
     const auto finish = [&](const cell_row& cell, size_t j) {
       layer_.cell.finish(cell, layer_);
       layer_.take(cell);
-      m_.hidden[1].put(cell.unit, cell.n, j, cell.h);
+      m_.hidden[1].write_column(cell.unit, cell.n, j, cell.h);
     };
     constexpr size_t last = Cell::gates - 1;     // the gate that may see the new cell
     cutting_.for_each_block([&](range units) {
@@ -164,7 +164,7 @@ template <class Layer> class layer_walk {
       for (size_t j = 0; j < n; ++j) {
         const cell_row cell = cell_at(units, j);
         layer_.cell.update(cell, layer_);
-        if (m_.cells[1].data) m_.cells[1].put(cell.unit, cell.n, j, cell.c);
+        if (m_.cells[1].data) m_.cells[1].write_column(cell.unit, cell.n, j, cell.c);
         if (!weights_.from_cell.has(last)) finish(cell, j);
       }
     });

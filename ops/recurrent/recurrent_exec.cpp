@@ -177,7 +177,7 @@ struct weight_reading {
 
   weight_reading(const OpCall& call, const layer_sizes& of, size_t gates, VELTDataType type, bool are_constant) {
     constexpr size_t most_steps = 16, few_sequences = 16, large = 6 << 20;
-    in_place = of.steps <= most_steps && of.steps * of.batch <= gemm_line_columns;
+    in_place = of.steps <= most_steps && of.steps * of.batch <= max_outer_product_columns;
     ContextMemory* const memory = call.context.memory;
     // Halves would be more to read when they are packed. Large weights come from memory, which one thread reads faster
     // where they lie, for a single step of few sequences.
@@ -194,7 +194,7 @@ struct weight_reading {
     }
     float_places needed;
     for (size_t i = 0; i < gates * of.directions; ++i)
-      for (const size_t depth : {of.inputs, of.units}) needed.take(packed_matrix::floats(of.units, depth));
+      for (const size_t depth : {of.inputs, of.units}) needed.take(packed_matrix::required_floats(of.units, depth));
     if (!plan.plan && needed.used())
       plan.plan.reset(new (std::nothrow) std::byte[*needed.used() * sizeof(float) + 64]);
     if (!plan.plan) return;

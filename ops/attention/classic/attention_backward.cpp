@@ -108,8 +108,8 @@ class backward_pass {
     if (status == 0 && f_.dropout) status = drop_again(index, delta);
     if (status != 0) return status;
     for_this_processor(attention_table)
-        .softmax_gradient[gemm_type(weights.data_type)](static_cast<float*>(delta.data), height_, weights.data,
-                                                        f_.target_length, all_keys, n);
+        .softmax_gradient[gemm_type_index(weights.data_type)](static_cast<float*>(delta.data), height_, weights.data,
+                                                              f_.target_length, all_keys, n);
     const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
     status = multiply(delta, cached(projected_keys, index), rows_of(delta_of(projected_queries, index), queries),
                       scale, false);

@@ -85,7 +85,7 @@ item_reader::item_reader(const embedding_filter& filter)
   view item = filter.dictionary;
   item.rank = filter.item_rank();
   elements_ = canonical_split_contiguous(item);
-  const size_t type = gemm_type(filter.dictionary.data_type);
+  const size_t type = gemm_type_index(filter.dictionary.data_type);
   const float most = filter.max_item_norm;
   if (filter.norm_power != 2 || elements_.rank != 0 || !is_gemm_float(type) || !(most > 0)) return;
   const float rounding = 0x1p-20f * static_cast<float>(elements_.run + 1);

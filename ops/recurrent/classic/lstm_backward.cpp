@@ -38,7 +38,7 @@ struct backward_walk_memory {
       : hidden(places.take(rows, run.row)), cell(places.take(rows, run.row)), sum(places.take(run.row)),
         product(places.take(run.row)) {
     for (auto& step : deltas)
-      for (packed_columns& each : step) each = {places.take(packed_columns::floats(run.units, rows)), rows};
+      for (packed_columns& each : step) each = {places.take(packed_columns::required_floats(run.units, rows)), rows};
   }
 };
 
@@ -129,7 +129,7 @@ class backward_walk {
     apply_activation_backward(
         run_.gate(g).activation,
         {.in = cached(2 * g, t, j, u), .out = cached(value_of(g), t, j, u), .out_delta = delta, .in_delta = to}, n);
-    m_.deltas[1][g].put(u, n, j, to);
+    m_.deltas[1][g].write_column(u, n, j, to);
   }
 
   // From the hidden state to the output gate and the cell.
@@ -137,7 +137,7 @@ class backward_walk {
     const size_t b = rows_.begin + j;
     float *const sum = m_.sum + u, *const product = m_.product + u, *const c = m_.cell + j * run_.row + u;
     const float *const h = m_.hidden + j * run_.row + u, *const output = cached(value_of(lstm_output_gate), t, j, u),
-                *const squashed = cached(lstm_squashed_cell, t, j, u);
+                       *const squashed = cached(lstm_squashed_cell, t, j, u);
     if (results_.passed) std::copy_n(results_.passed + (run_.first_row(t) + b) * results_.stride + u, n, sum);
     else {
       const VELTNDArrayDescriptor& y = results_.given.data_desc;

@@ -54,7 +54,7 @@ int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const float* de
 int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const float* deltas, const met_rows& sources,
                           float* memory) {
   if (to.sources == 0) return 0;
-  if (!is_gemm_float(gemm_type(to.tensor.data_type))) return add_step_by_step(run, to, deltas, sources, memory);
+  if (!is_gemm_float(gemm_type_index(to.tensor.data_type))) return add_step_by_step(run, to, deltas, sources, memory);
   return multiply(run, deltas, sources, {0, run.all_rows()}, turned(as_floats(to, nullptr)));
 }
 

@@ -230,7 +230,7 @@ lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, ls
 
 view as_floats(const lstm_matrix& matrix, float* memory) {
   const VELTNDArrayDescriptor& tensor = matrix.tensor;
-  if (is_gemm_float(gemm_type(tensor.data_type)))
+  if (is_gemm_float(gemm_type_index(tensor.data_type)))
     return matrix_at(element_at(tensor, matrix.first), tensor.data_type, matrix.units, matrix.sources,
                      static_cast<ptrdiff_t>(tensor.stride[1]), 1);
   for (size_t j = 0; j < matrix.units; ++j)
@@ -281,7 +281,7 @@ std::optional<size_t> lstm_run::converted_weights() const {
   for (size_t g = 0; g < lstm_gate_count; ++g)
     for (const lstm_source source : {lstm_source::input, lstm_source::hidden, lstm_source::cell})
       for (const VELTNDArrayDescriptor& weights : weights_of(gate(g), source))
-        if (weights.data && !is_gemm_float(gemm_type(weights.data_type)))
+        if (weights.data && !is_gemm_float(gemm_type_index(weights.data_type)))
           return checked_mul(units, std::max<size_t>(of.input_size, units));
   return 0;
 }

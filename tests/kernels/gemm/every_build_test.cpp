@@ -39,7 +39,7 @@ class EveryBuild : public testing::Test {
 };
 
 TEST_F(EveryBuild, Products) {
-  const auto a = values(5 * gemm_sliver_size), a_rows = values(8 * gemm_depth), b = values(32 * gemm_depth),
+  const auto a = values(5 * micropanel_stride), a_tail_rows = values(8 * block_depth), b = values(32 * block_depth),
              old = values(80 * 32), bias = values(80);
   std::vector<half> halves;
   for (const float x : a) halves.push_back(to_half(x));
@@ -48,19 +48,19 @@ TEST_F(EveryBuild, Products) {
       for (const size_t n : {1, 8, 29})
         for (const bool keep : {false, true})
           compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-            const gemm_target to{
-                .c = c, .column = 80, .old = keep ? c : nullptr, .old_column = 80, .beta = 0.7f, .bias = bias.data()};
-            gemm_products block{
-                {{.m = m, .n = n, .depth = depth, .b = b.data(), .to = to}, a.data()}, {}, a_rows.data()};
+            const gemm_output output{
+                .c = c, .ldc = 80, .old_c = keep ? c : nullptr, .old_ldc = 80, .beta = 0.7f, .bias = bias.data()};
+            gemm_panel_batch block{
+                {{.m = m, .n = n, .depth = depth, .b = b.data(), .output = output}, a.data()}, {}, a_tail_rows.data()};
             gemm.multiply(block);
             for (const size_t type : {0, 1}) {
               if (n < 8) break;
-              std::vector<float> panel(5 * gemm_sliver_size);
-              gemm_products unpacked = block;
-              unpacked.a = unpacked.packed = panel.data();
-              unpacked.unpacked = unpacked.ahead = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
-              unpacked.unpacked_type = type;
-              unpacked.unpacked_step = 67;
+              std::vector<float> panel(5 * micropanel_stride);
+              gemm_panel_batch unpacked = block;
+              unpacked.a = unpacked.packed_a = panel.data();
+              unpacked.unpacked_a = unpacked.next_a = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
+              unpacked.unpacked_a_type = type;
+              unpacked.unpacked_a_step = 67;
               gemm.multiply(unpacked);
             }
             block.m = m / 8 * 8;
@@ -75,21 +75,21 @@ TEST_F(EveryBuild, ShallowProducts) {
       for (const ptrdiff_t step : {1, 16})
         for (const auto& [keep, packed] : {std::pair(false, false), {true, false}, {false, true}, {true, true}})
           compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-            gemm.shallow({{.m = m,
-                           .n = 29,
-                           .depth = depth,
-                           .b = b.data(),
-                           .b_column = packed ? depth : 16,
-                           .to = {.c = c,
-                                  .column = packed ? m : 16,
-                                  .old = keep ? c : nullptr,
-                                  .old_column = packed ? m : 16,
-                                  .beta = 0.7f,
-                                  .bias = keep != packed ? bias.data() : nullptr}},
-                          {2, {16 * 29, 3, 16 * 29}},
-                          a.data(),
-                          step,
-                          17 - step});
+            gemm.multiply_small_k({{.m = m,
+                                    .n = 29,
+                                    .depth = depth,
+                                    .b = b.data(),
+                                    .ldb = packed ? depth : 16,
+                                    .output = {.c = c,
+                                               .ldc = packed ? m : 16,
+                                               .old_c = keep ? c : nullptr,
+                                               .old_ldc = packed ? m : 16,
+                                               .beta = 0.7f,
+                                               .bias = keep != packed ? bias.data() : nullptr}},
+                                   {2, {16 * 29, 3, 16 * 29}},
+                                   a.data(),
+                                   step,
+                                   17 - step});
           });
 }
 
@@ -101,13 +101,14 @@ TEST_F(EveryBuild, ThinProducts) {
   for (const size_t type : {0, 1}) {
     const void* const a = type == 0 ? static_cast<const void*>(numbers.data()) : halves.data();
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
-      gemm.of[type].lines(
-          {{{.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .to = gemm_target::running(sums, 0, true)}, a, m}});
-      gemm.add_quarters(sums, m);
+      const gemm_output output = gemm_output::partial_sums(sums, 0, true);
+      gemm.for_type[type].add_outer_products(
+          {{{.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .output = output}, a, m}});
+      gemm.add_four_sums(sums, m);
     });
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-      gemm.of[type].dots(
-          {{.m = m, .n = 3, .depth = k, .b = b.data(), .b_column = k, .to = {.c = c, .column = m}}, a, k});
+      gemm.for_type[type].compute_dot_products(
+          {{.m = m, .n = 3, .depth = k, .b = b.data(), .ldb = k, .output = {.c = c, .ldc = m}}, a, k});
     });
     for (const auto way : {&fully_connected_element_kernels::dots, &fully_connected_element_kernels::strips}) {
       const bool has_dots = way == &fully_connected_element_kernels::dots;

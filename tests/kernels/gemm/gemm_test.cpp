@@ -193,12 +193,12 @@ float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, s
 }
 
 // Computes C in pieces that begin with `first` rows and columns and grow, as far as the way goes at once.
-void compute_in_pieces(const gemm_way& way, const gemm_product& of, size_t first) {
+void compute_in_pieces(const gemm_algorithm& way, const gemm_product& of, size_t first) {
   for (size_t i = 0, rows = first; i < of.m; i += rows, rows *= 3) {
-    rows = std::min({rows, of.m - i, way.most_rows});
+    rows = std::min({rows, of.m - i, way.max_rows});
     for (size_t j = 0, columns = first; j < of.n; j += columns, columns *= 3) {
-      columns = std::min({columns, of.n - j, way.most_columns});
-      way.compute(of.part({{i, i + rows}, {j, j + columns}}));
+      columns = std::min({columns, of.n - j, way.max_columns});
+      way.compute(of.restricted_to({{i, i + rows}, {j, j + columns}}));
     }
   }
 }
@@ -221,7 +221,7 @@ void check_ways(const product_case& t) {
     return matrix(of.bytes.data(), of.v.data_type, of.v.stride[0], of.v.stride[1]);
   };
   const auto next = [](const tensor& of) { return of.v.stride[1] * static_cast<ptrdiff_t>(of.v.size[1] / count); };
-  for (const gemm_way& way : gemm_ways)
+  for (const gemm_algorithm& way : gemm_algorithms)
     for (const size_t first : {size_t{1} << 20, size_t{8}, size_t{24}}) {
       tensor result = c;
       const gemm_product product{.a = matrix_of(a),
@@ -233,9 +233,9 @@ void check_ways(const product_case& t) {
                                  .k = t.k,
                                  .alpha = t.alpha,
                                  .beta = t.beta,
-                                 .count = count,
-                                 .next = {next(c), next(a), next(b)}};
-      if (!way.takes(product)) continue;
+                                 .batch_count = count,
+                                 .batch_stride = {next(c), next(a), next(b)}};
+      if (!way.supports(product)) continue;
       compute_in_pieces(way, product, first);
       ASSERT_EQ(result.bytes, expected.bytes)
           << way.name << ", " << first << ": " << t.m << " x " << t.n << " x " << t.k;

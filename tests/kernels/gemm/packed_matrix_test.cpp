@@ -18,13 +18,13 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
   std::vector<T> matrix(rows * depth + 16);
   for (T& x : matrix) x = from_float<T>(value());
   const view unpacked = matrix_at(matrix.data(), type, rows, depth, 1, static_cast<ptrdiff_t>(rows));
-  std::vector<float> packed_memory(*packed_matrix::floats(rows, depth) + 16),
-      column_memory(*packed_columns::floats(depth, n));
+  std::vector<float> packed_memory(*packed_matrix::required_floats(rows, depth) + 16),
+      column_memory(*packed_columns::required_floats(depth, n));
   const packed_columns columns{column_memory.data(), n};
   for (size_t j = 0; j < n; ++j)
     for (size_t p = 0; p < depth; ++p) {
       const float x = value();
-      columns.put(p, 1, j, &x);
+      columns.write_column(p, 1, j, &x);
     }
   const packed_matrix packed(packed_memory.data(), rows, depth);
   packed.pack(unpacked, 1);
@@ -35,8 +35,8 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
     for (float& x : *each) x = value();
   for (const float* first : {static_cast<const float*>(nullptr), static_cast<const float*>(start.data())}) {
     std::vector<float> expected = old, found = old;
-    packed.add_product({16, column}, columns, n, expected.data(), column, first);
-    packed_matrix(unpacked).add_product({16, column}, columns, n, found.data(), column, first);
+    packed.accumulate_product({16, column}, columns, n, expected.data(), column, first);
+    packed_matrix(unpacked).accumulate_product({16, column}, columns, n, found.data(), column, first);
     for (size_t i = 0; i < rows - 16; ++i)
       for (size_t j = 0; j < n; ++j) ASSERT_EQ(found[i + j * column], expected[i + j * column]) << i << " " << j;
   }
