@@ -13,7 +13,7 @@
 
 namespace velt {
 
-// A layer, or some neurons of one. Element types are those of gemm_kernels::of.
+// A layer, or some neurons of one. Element types are those of gemm_kernels::for_type.
 struct thin_layer {
   const void* w = nullptr;                   // `dots`: the k of a neuron are neighbours; `strips`: the neurons of a k
   ptrdiff_t w_step = 0;                      // from one neuron, or k, to the next, in elements

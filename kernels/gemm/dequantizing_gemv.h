@@ -1,5 +1,5 @@
-// The product of a matrix of codes with a single column, y = a * x + bias, as `gemm` computes it: sums have the same
-// order.
+// The matrix-vector product (GEMV) y = a * x + bias for a matrix of 8-bit quantized values (codes), which are
+// dequantized on the way. Products are added in the same order as by `gemm`.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -8,18 +8,19 @@
 
 namespace velt {
 
-// The rows of `codes`, int8 or uint8, have neighbouring elements and are read where they lie; they are a multiple of 8,
-// and so are their elements. x and bias are walked along their first dimension, the elements of y are neighbours; the
-// bias may have no data. Works on the calling thread. Answers 0, or -1 with y untouched: for other operands, and where
-// `can_multiply_codes` says so.
+// Computes the product on the calling thread.
+//   - codes: int8 or uint8, row-major, read in place. The numbers of rows and columns are multiples of 8.
+//   - x, bias: vectors along the first dimension, with any stride. The bias may have no data.
+//   - y: a contiguous vector.
+// Returns 0, or -1 with y unchanged: for other operands, and if `can_multiply_codes` is false for the scales.
 int dequantizing_gemv(const view& codes, const weight_scales& scales, const view& x, const view& y, const view& bias);
 
 struct gemv_args {
   const void* codes = nullptr;
-  ptrdiff_t row_stride = 0;                  // from one row to the next
+  ptrdiff_t row_stride = 0;                  // in elements
   size_t rows = 0, depth = 0;                // multiples of 8
   const float* x = nullptr;
-  float* sums = nullptr;                     // one of each row
+  float* sums = nullptr;                     // one for each row
 };
 struct dequantizing_gemv_kernels {
   void (*multiply[2])(const gemv_args&, const weight_scales&);     // int8, uint8

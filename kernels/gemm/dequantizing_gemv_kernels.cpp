@@ -9,12 +9,12 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using four_rows = twice<lanes>;                      // four values of p of each
+using four_rows = twice<lanes>;                      // with four values of p each
 
 struct code_halves {
   four_rows first, last;
 };
-// Eight codes of four rows.
+// Loads eight codes of each of four rows: the first four, and the last four.
 template <class T> code_halves load_code_halves(const T* a, const T* b, const T* c, const T* d) {
 #ifdef __AVX512F__
   const __m128 x = _mm_castsi128_ps(load_codes_of_two_rows(a, b)), y = _mm_castsi128_ps(load_codes_of_two_rows(c, d));
@@ -27,7 +27,7 @@ template <class T> code_halves load_code_halves(const T* a, const T* b, const T*
 #endif
 }
 
-// A factor of each row, four times.
+// Loads the scales or zero points of four rows, each of them four times.
 four_rows load_row_parameters(const float* const (&row_values)[8], size_t r, size_t scale_block) {
   const auto load_two_rows = [&](size_t a, size_t b) {
     return lower_halves(lanes(row_values[a][scale_block]), lanes(row_values[b][scale_block]));
@@ -35,8 +35,8 @@ four_rows load_row_parameters(const float* const (&row_values)[8], size_t r, siz
   return {load_two_rows(r, r + 4), load_two_rows(r + 2, r + 6)};
 }
 
-// Eight rows are read side by side, one of each eighth, so that memory sees long streams. Within a block of p each has
-// four sums by p % 4: a pair of registers holds those of rows r, r + 4, r + 2 and r + 6.
+// Reads eight rows at a time, one from each eighth of the matrix, so that memory is read in eight long streams. Within
+// a block of p, each row has four sums, one for each p % 4. sums[r] has those of the rows r, r + 4, r + 2 and r + 6.
 template <class T, bool has_zero, bool is_half> void multiply(const gemv_args& args, const weight_scales& factors) {
   const size_t rows_per_stream = args.rows / 8;
   const T* codes[8];

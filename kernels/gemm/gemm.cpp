@@ -13,18 +13,17 @@ namespace velt {
 
 namespace {
 
-// What one thread takes at a time: several whole products, or a part of one. Parts are about equal.
+// Splits a batch of products into tasks: several whole products, or one tile of a product. Tiles are about equal.
 class work_partition {
  public:
   work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t count, size_t threads)
       : rows_(gemm.m), columns_(gemm.n), row_splits_(pieces_of(gemm.m, algorithm.max_rows)),
         column_splits_(pieces_of(gemm.n, algorithm.max_columns)) {
-    // Beside which reading A takes a good part of the time.
-    constexpr size_t max_streamed_columns = 128;
+    constexpr size_t max_streamed_columns = 128;     // up to here, reading A takes a good part of the time
     const bool streams_a = gemm.a.stride[0] == 1 && gemm.n <= max_streamed_columns && gemm.m >= (gemm.n < 8 ? 8 : 128);
     constexpr size_t min_task_macs = 1 << 19;        // about 5 microseconds
-    const size_t wanted_tasks = 6 * threads;         // enough for the last ones to end together
-    constexpr size_t min_counted_columns = 32;       // with fewer, reading A takes longer than their products
+    const size_t wanted_tasks = 6 * threads;         // so many that all threads end at about the same time
+    constexpr size_t min_counted_columns = 32;       // with fewer, reading A takes longer than multiplying
     const size_t counted_columns = std::max(round_up(gemm.n, 8), min_counted_columns);
     const size_t tile_macs = round_up(gemm.m, 16) / row_splits_ * counted_columns / column_splits_ *
                              std::max<size_t>(gemm.k, 1);
@@ -33,10 +32,10 @@ class work_partition {
     } else if (tile_count() == 1 && tile_macs < 2 * min_task_macs) {
       task_products_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, pieces_of(count, wanted_tasks));
     } else {
-      const size_t even_tiles = threads / std::gcd(threads, count);  // so that each thread gets as many
+      const size_t even_tiles = threads / std::gcd(threads, count);  // so that all threads get the same number
       const size_t wanted_tiles = std::min(std::max<size_t>(1, wanted_tasks / (count * even_tiles)) * even_tiles,
                                            tile_count() * tile_macs / min_task_macs);
-      // Longer ones may wait for a core.
+      // More tasks for more columns, as a long task may have to wait for a core.
       const size_t streaming_tasks = std::clamp<size_t>(gemm.n / 8, 1, 4) * threads;
       if (wanted_tiles > tile_count())
         subdivide(wanted_tiles, streams_a ? min_rows_per_task(gemm.m, streaming_tasks) : row_unit, !streams_a);
@@ -53,8 +52,8 @@ class work_partition {
  private:
   static constexpr size_t row_unit = 32, column_unit = 8;
 
-  // Rows of A are arranged again for every part of the columns, and columns of B are read again for every part of the
-  // rows: parts are about square, but not narrow.
+  // Whether tiles should have fewer columns. A is packed again for every tile in a row, and B is read again for every
+  // tile in a column, so tiles should be about square, but have at least 128 columns.
   bool is_too_wide(size_t tiles) const {
     constexpr size_t min_width = 128;
     const size_t width = columns_ / column_splits_;
@@ -119,7 +118,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
 float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* y, int32_t y_increment) {
   if (n <= 0) return 0;
   ptrdiff_t x_stride = x_increment, y_stride = y_increment;
-  if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;  // both the other way round: the same products
+  if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;  // reversing both vectors keeps their products
   if (x_stride < 0) x -= (n - 1) * x_stride;
   return for_this_processor(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
 }

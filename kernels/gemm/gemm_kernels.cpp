@@ -8,12 +8,12 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// How much each build takes at a time, mostly what its registers hold:
-//   - passing_columns meet A while it arrives from memory. With more of them, the processor sees less of what it needs
-//     next, and both take their time one after the other;
-//   - last_rows by most_last_columns have four sums each;
-//   - most_thin_columns have their sums beside eight rows;
-//   - lines_at_once have groups_at_once of 16 rows each.
+// Sizes of the tiles of each build, mostly limited by the number of registers:
+//   - columns_while_packing are multiplied while A arrives from memory and is packed. With more of them, fewer of the
+//     next loads fit into the out-of-order window, and loading no longer overlaps with multiplying;
+//   - tail_column_rows by max_tail_columns is the tile for the last n % 8 columns, with four sums for each element;
+//   - max_dot_columns have dot products with eight rows at a time;
+//   - outer_products_at_once are added for row_groups_at_once groups of 16 rows.
 #ifdef __AVX512F__
 using tail_column_rows = tile_rows;
 constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_columns = 7, outer_products_at_once = 8,
@@ -28,7 +28,7 @@ constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_column
                  row_groups_at_once = 1;
 #endif
 
-// --- What becomes of the sums -----------------------------------------------------------------------
+// --- Epilogue ---------------------------------------------------------------------------------------
 
 template <class Rows> void apply_epilogue(const gemm_output& output, size_t i, size_t j, Rows sums) {
   const Rows old_c = output.old_c ? Rows::load(output.old_c + i + j * output.old_ldc) * Rows(output.beta) : Rows(0.0f);
@@ -40,12 +40,13 @@ void apply_epilogue(const gemm_output& output, size_t i, size_t j, float sum) {
   output.c[i + j * output.ldc] = old_c + sum + (output.bias ? output.bias[i] : 0.0f);
 }
 
-// --- Full groups of rows ----------------------------------------------------------------------------
+// --- Full groups of 8 rows --------------------------------------------------------------------------
 
 const float* packed_a_ptr(const gemm_panel& block, size_t i) {
   return block.a + i / micropanel_rows * block.a_group + i % micropanel_rows;
 }
 
+// The operands of `add_products`: for each p, some rows of A, and a value from each column of B.
 template <class Rows, class Element = f32> struct tile_operands {
   const typename Element::type* a;
   const float* b;
@@ -60,15 +61,15 @@ template <class Rows, class Element = f32> struct tile_operands {
 
  private:
   template <class Part> Part load_rows(const typename Element::type* source) const {
-    __builtin_prefetch(source + 16 * a_step);        // panels of A wait in the second cache
+    __builtin_prefetch(source + 16 * a_step);        // panels of A are in L2
     return load_blocks<Part>(run<Element>{source}, 0);
   }
 };
 
-// Rows as they lie, which are packed in passing, while those `ahead` of them are fetched.
+// Reads A in place, packs it on the way, and prefetches what lies `prefetch_offset` elements further.
 template <class Rows, class Element> struct packing_operands : tile_operands<Rows, Element> {
   ptrdiff_t prefetch_offset;
-  float* packed_a;                                   // null if no other columns need them
+  float* packed_a;                                   // null if no other columns need it
 
   Rows rows() const {
     for (size_t i = 0; i < lanes_of<Rows>; i += 64 / sizeof(*this->a))
@@ -82,12 +83,11 @@ template <class Rows, class Element> struct packing_operands : tile_operands<Row
   void next() { tile_operands<Rows, Element>::next(), packed_a += packed_a ? micropanel_rows : 0; }
 };
 
-// As many rows as Rows holds by Columns columns, every sum in the order of p. Sums go on from the old ones, or begin.
-// Rows with an Element lie as such, and are packed in passing.
+// Computes a tile of C: as many rows as Rows holds, by Columns columns. Products are added in the order of p, to the
+// old C if `accumulate`, else to 0. Unless Element is void, A is read in place as such elements, and packed on the way.
 template <size_t Columns, class Rows, class Element, class Block>
 void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
-  // A copy, which no result can overwrite: it stays in registers.
-  const gemm_output output = block.output;
+  const gemm_output output = block.output;           // a copy, which results can't alias: it stays in registers
   float* const c = output.c + i + j * output.ldc;
   const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
   for (size_t n = 0; n < Columns; ++n)
@@ -96,10 +96,10 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
       if (old_c && old_c != c) __builtin_prefetch(old_c + line + n * output.old_ldc);
     }
   Rows sums[Columns];
-  // Else the compiler clears memory first, which takes longer than some steps.
+  // Without unrolling, the compiler clears the sums in memory first, which takes longer than some steps of the product.
 #pragma GCC unroll 12
   for (size_t n = 0; n < Columns; ++n) sums[n] = Rows(0.0f);
-  if (accumulate) [[unlikely]]                       // keeps small products, which only begin, free of jumps
+  if (accumulate) [[unlikely]]                       // small products start from 0, without a taken branch
     for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(old_c + n * output.old_ldc);
   const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
   if constexpr (!std::is_void_v<Element>) {
@@ -112,7 +112,7 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
   } else {
     add_products(sums, block.depth, tile_operands<Rows>{a, b, block.a_step, block.a_group, block.ldb});
   }
-  // Mostly nothing is left to say about C.
+  // Most tiles need no epilogue, or only the addition of the old C.
   if (accumulate || (!old_c && !output.bias))
     for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * output.ldc);
   else if (output.beta == 1 && !output.bias)
@@ -121,7 +121,7 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
     for (size_t n = 0; n < Columns; ++n) apply_epilogue(output, i, j + n, sums[n]);
 }
 
-// Calls f(Rows, i) for all full groups of 8 rows, as many at a time as Most and its halves hold.
+// Calls f(Rows, i) for all full groups of 8 rows: with as many rows at a time as Widest holds, then with fewer.
 template <class Widest, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F f) {
   size_t i = 0;
   for (; m - i >= lanes_of<Widest>; i += lanes_of<Widest>) f(std::type_identity<Widest>{}, i);
@@ -131,7 +131,7 @@ template <class Widest, class F> [[gnu::always_inline]] inline void for_each_row
     if (m - i >= 8) f(std::type_identity<lanes>{}, i);
 }
 
-// By some columns, which stay in the first cache meanwhile.
+// Multiplies all full groups of rows by a few columns, which stay in L1 meanwhile.
 template <size_t Columns, class Element = void, class Block = gemm_panel>
 void multiply_tile_column(const Block& block, size_t j, bool accumulate = false) {
   for_each_row_group<tile_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
@@ -153,7 +153,7 @@ void multiply_all_tiles(const gemm_panel_batch& block, size_t columns) {
   });
 }
 
-// Some rows by a few of the last n % 8 columns.
+// Multiplies some rows by a few of the last n % 8 columns, with four sums for each element.
 template <size_t Columns, class Rows, class Element>
 void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element> at, size_t i, size_t j) {
   Rows sums[Columns][4];
@@ -173,8 +173,8 @@ void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element>
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
 
-// The first four of eight elements of four rows, and the last four. Those of 16 bits find their places before they are
-// widened: half as many registers take fewer steps.
+// Loads eight elements of each of four rows: the first four, and the last four. Those of 16 bits are permuted before
+// they are converted to fp32: half as many registers take fewer steps.
 struct row_halves {
   twice<lanes> first, last;
 };
@@ -192,8 +192,9 @@ template <class Element, class T> row_halves load_row_halves(const T* a, const T
   return {even_quarters(x, y), odd_quarters(x, y)};
 }
 
-// Products p to end of eight rows by some columns, in both of which values of p are neighbours: four sums by p % 4.
-// A pair of registers holds those of rows r, r + 4, r + 2 and r + 6. What lies `ahead` in the rows is fetched.
+// Computes the dot products of eight rows and some columns, from p to `end`. Both are contiguous along p. Each dot
+// product has four sums, one for each p % 4: sums[n][r] has those of the rows r, r + 4, r + 2 and r + 6. Prefetches
+// what lies `prefetch_offset` elements further in the rows, unless that is 0.
 template <class Element, size_t Columns>
 void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t prefetch_offset, const float* b,
                     size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
@@ -230,7 +231,7 @@ void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t
   }
 }
 
-// Some of them, which lie at a_rows, by 8 columns.
+// Multiplies some of the last m % 8 rows by 8 columns. dot_eight_rows gets the columns as its rows.
 template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const float* a_tail_rows, size_t i, size_t j) {
   lanes totals[Rows];
   dot_eight_rows<f32>(block.b + j * block.ldb, static_cast<ptrdiff_t>(block.ldb), 0, a_tail_rows, block_depth, 0,
@@ -242,7 +243,7 @@ template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const fl
   }
 }
 
-// All ones from lane 8 - n on, when read from element n.
+// tail_mask(n) selects the last n lanes.
 constexpr uint32_t ones = ~0u;
 constexpr uint32_t tail_masks[16] = {0, 0, 0, 0, 0, 0, 0, 0, ones, ones, ones, ones, ones, ones, ones, ones};
 lanes tail_mask(size_t n) { return lanes::load(reinterpret_cast<const float*>(tail_masks) + n); }
@@ -253,8 +254,9 @@ float horizontal_sum(lanes x) {
   return (v[0] + v[2]) + (v[1] + v[3]);
 }
 
-// Sum of x[i] * y[i] for n >= 8 neighbours. Four sums of 8 lanes take turns; the last block ends with the last
-// element. What two blocks have counts once: of two blocks in the last one, else in the one before.
+// Returns the dot product of contiguous vectors with n >= 8 elements. Blocks of 8 elements are added to four sums in
+// turn. The last block ends with the last element, so it may overlap the block before. Elements of both count once: in
+// the last block if there are only two, else in the block before.
 float sdot_contiguous(size_t n, const float* x, const float* y) {
   const auto product = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
   if (n == 8) return horizontal_sum(product(0));
@@ -280,7 +282,7 @@ float sdot(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff
 
 // --- One block --------------------------------------------------------------------------------------
 
-// C without any product.
+// Stores C if there is nothing to multiply, because depth is 0.
 void apply_epilogue_only(const gemm_output& output, size_t m, size_t n) {
   for (size_t j = 0; j < n; ++j) {
     size_t i = 0;
@@ -316,7 +318,7 @@ void multiply_block(const gemm_panel_batch& block) {
                      sdot(block.depth, a_tail_rows + (i - full_rows) * block_depth, 1, block.b + j * block.ldb, 1));
 }
 
-// f(g) for one product after the other.
+// Calls f(batch) for each product of the batch, with the pointers of that product.
 template <class Batch, class F> [[gnu::always_inline]] inline void for_each_batch_item(Batch& batch, F f) {
   for (size_t remaining = batch.batch_count; remaining > 0; --remaining) {
     f(std::as_const(batch));
@@ -333,9 +335,9 @@ void accumulate(const gemm_panel& block) {
   else if (!block.output.old_c) apply_epilogue_only(block.output, block.m, block.n);
 }
 
-// --- Few values of p --------------------------------------------------------------------------------
+// --- Small k ----------------------------------------------------------------------------------------
 
-// Eight rows, or the last few; a register of factors for each p. Depth is 0 where the compiler doesn't know it.
+// Computes eight rows of C, or the last few, with a register of A for each p. Depth is 0 if known only at run time.
 template <size_t Depth> class small_k_rows {
  public:
   small_k_rows(const gemm_small_k& args, size_t first)
@@ -354,10 +356,10 @@ template <size_t Depth> class small_k_rows {
       return compute_columns(full_columns, block.n, [&](const float* b) { return sum_interleaved(b); });
     }
     if (full_columns > 0) {
-      // A call costs as much as a pair of 3 x 3.
+      // The call takes as long as the product of two 3 x 3 matrices.
       const size_t first = full_columns < 16 ? 0 : compute_sixteen_columns(full_columns);
-      if (depth < 4) {                                 // points of two or three dimensions
-        // By a copy of the factors, which no result can overwrite: they stay in registers.
+      if (depth < 4) {                                 // such as points with two or three coordinates
+        // Results can't alias the copy of A, so it stays in registers.
         const auto sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
         compute_columns(first ? first : compute_contiguous_columns(full_columns, sum), full_columns, sum);
       } else {
@@ -377,7 +379,7 @@ template <size_t Depth> class small_k_rows {
     for (size_t p = 0; p < depth; ++p) sum = sum + product(b, p);
     return sum;
   }
-  // Four sums take turns. Only one begins with 0: the compiler leaves out additions to -0, which change nothing.
+  // Four sums, one for each p % 4. Only one starts from 0: the compiler drops additions to -0, which change nothing.
   lanes sum_interleaved(const float* b) const {
     lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = depth / 4 * 4;
@@ -402,8 +404,8 @@ template <size_t Depth> class small_k_rows {
     return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
   }
 
-  // A few rows beside columns that follow each other: sixteen are turned, so that each is a lane. Answers how many are
-  // done.
+  // For a few rows, if the columns of B and of C are contiguous: sixteen columns of B are transposed, so that each is a
+  // lane. Returns the number of columns that were computed, which may be 0.
   [[gnu::noinline]] size_t compute_sixteen_columns([[maybe_unused]] size_t end) const {
     size_t j = 0;
 #ifdef __AVX512F__
@@ -428,8 +430,9 @@ template <size_t Depth> class small_k_rows {
     return j;
   }
 
-  // Columns that follow each other are written in whole registers: what is too much belongs to the next ones. Answers
-  // how many are done: not the last few of `end`, whose registers would reach beyond it.
+  // If the columns of C are contiguous and need no epilogue, stores full registers: the next columns overwrite the
+  // excess lanes. Returns the number of columns that were computed: 0, or all but the last few, whose registers would
+  // reach beyond `end`.
   template <class F> size_t compute_contiguous_columns(size_t end, F sum) const {
     if (block.output.old_c || block.output.bias || block.output.ldc != rows) return 0;
     const size_t count = end - 7 / rows, c_step = rows;
@@ -443,8 +446,7 @@ template <size_t Depth> class small_k_rows {
   template <class F> void compute_columns(size_t begin, size_t end, F sum) const {
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b + static_cast<ptrdiff_t>(begin) * ldb;
-    // A copy, which no result can overwrite: it stays in registers.
-    const gemm_output output = block.output;
+    const gemm_output output = block.output;           // a copy, which results can't alias: it stays in registers
     const auto load_rows = [&](const float* source) { return lanes::load(partial(source, rows).raw); };
     for (size_t j = begin; j < end; ++j, b += ldb) {
       lanes result = sum(b);
@@ -483,6 +485,7 @@ void multiply_small_k(gemm_small_k batch) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
+// Returns the output of the block that begins with first_p: all but the first one add to C, the last one adds the bias.
 gemm_output output_for_block(const gemm_block& block, size_t first_p) {
   gemm_output output = block.output;
   if (first_p > 0)
@@ -491,11 +494,10 @@ gemm_output output_for_block(const gemm_block& block, size_t first_p) {
   return output;
 }
 
-// Eight dot products at a time, by some columns.
 template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   using type = typename Element::type;
-  // The processor itself reads ahead only up to the end of a page. What comes a little later in each row is fetched,
-  // and at its end the beginning of the eighth one from there.
+  // The hardware prefetcher stops at the end of a page. So prefetch a little ahead in each row, and near its end the
+  // beginning of the row that is processed next, eight rows further.
   const size_t distance = std::min(2048 / sizeof(type), block.depth);
   const ptrdiff_t next_offset = 8 * block.a_step - static_cast<ptrdiff_t>(block.depth);
   const auto prefetch_offset = [&](size_t p) {
@@ -512,11 +514,11 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
       });
 }
 
-// --- Some dozens of columns -------------------------------------------------------------------------
+// --- Up to 32 columns -------------------------------------------------------------------------------
 
-// The products of a few lines: some groups of 16 rows by n columns.
 using product_rows = std::conditional_t<(lanes_of<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
 
+// Adds a few outer products to the sums of some groups of 16 rows by n columns.
 template <class Element, size_t Groups, size_t Products>
 void update_row_groups(const typename Element::type* const (&a_columns)[Products], const float (*b_values)[Products],
                        size_t n, float* sums, bool accumulate) {
@@ -539,20 +541,19 @@ void update_row_groups(const typename Element::type* const (&a_columns)[Products
   }
 }
 
-// Lines from p on, along all rows.
+// Adds a few outer products, from p on, to the sums of all rows.
 template <class Element, size_t Products>
 void update_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
-  // Side by side, because there is little room in the first cache.
-  float b_values[max_outer_product_columns][Products];
+  float b_values[max_outer_product_columns][Products];         // contiguous, to take little of L1
   const float* b = block.b + static_cast<ptrdiff_t>(p) * block.b_row_stride;
   for (size_t j = 0; j < block.n; ++j, b += block.ldb)
     for (size_t q = 0; q < Products; ++q) b_values[j][q] = b[static_cast<ptrdiff_t>(q) * block.b_row_stride];
   const type* a_columns[Products];
   for (size_t q = 0; q < Products; ++q)
     a_columns[q] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + q) * block.a_step;
-  // A little ahead in each line, then in the next ones; after the last ones, probably in the first ones again, where
-  // these rows end.
+  // Prefetch a little ahead in each column of A, and near its end in the next columns. After the last columns, the next
+  // call will probably read further rows of the first ones.
   constexpr auto distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const bool is_last = block.depth - p < 2 * Products;
   const ptrdiff_t next_offset = is_last ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_step
@@ -594,7 +595,7 @@ template <class Element> void add_outer_products(const gemm_outer_products& bloc
     std::fill_n(block.output.c, (block.m + micropanel_rows - 1) / micropanel_rows * micropanel_rows * block.n, 0.0f);
 }
 
-// Short lines: the four sums of a row stay in registers for all of them.
+// The four sums of each row stay in registers for all p.
 template <class Element> void short_gemv(const gemm_unpacked& block) {
   using widest_rows = std::conditional_t<(lanes_of<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
   for_each_row_group<widest_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
@@ -626,7 +627,7 @@ float* packed_ptr(const gemm_packing& packing, size_t column, size_t row) {
          row / micropanel_rows * packing.out_group_stride + row % micropanel_rows;
 }
 
-// Columns v to v + 7 of all rows from u on, element by element; only the first n of them exist.
+// Packs n <= 8 rows, from `row` on, of all columns from `column` on, element by element.
 template <class Element> void pack_elementwise(const gemm_packing& packing, size_t column, size_t row, size_t n) {
   using type = typename Element::type;
   for (; column < packing.columns; ++column) {
@@ -644,8 +645,8 @@ template <class Element> void pack(const gemm_packing& packing) {
   const lanes scale(packing.scale);
   const size_t full_rows = packing.rows / 8 * 8;
   if (packing.row_stride == 1) {
-    const ptrdiff_t stride = packing.columns > 1 ? packing.column_stride : 0;  // a single line may say any
-    // Eight lines side by side, a little of each at a time: so many the processor reads ahead by itself.
+    const ptrdiff_t stride = packing.columns > 1 ? packing.column_stride : 0;  // a single column may have any
+    // A few rows of eight columns at a time: the hardware prefetcher can follow so many.
     constexpr size_t columns_at_once = 8, rows_at_once = 64;
     for (size_t first = 0; first < packing.columns; first += columns_at_once, in += columns_at_once * stride)
       for (size_t begin = 0; begin < full_rows; begin += rows_at_once) {

@@ -1,4 +1,4 @@
-// The product with one list of arguments for this machine and for devices that models are merely compiled for.
+// The matrix product with one argument struct for this machine and for devices that models are only compiled for.
 #pragma once
 
 #include "foundation/striped_storage.h"
@@ -11,7 +11,7 @@
 
 namespace velt {
 
-// One matrix: its type, the distance of neighbouring lines in bytes, the bytes of an element as alignment, and an
+// One matrix: its element type, its leading dimension in bytes (row_bytes), the size of an element as alignment, and an
 // interleave of 1.
 using gemm_operand = StorageInfo;
 
@@ -20,8 +20,9 @@ struct gemm_buffer {
   uint64_t size = 0;                         // in bytes
 };
 
-// Matrices are column-major: element (i, j) of a plain operand lies at i + j * leading dimension, of a transposed
-// one at j + i * leading dimension. C (m x n) = alpha * A (m x k) * B (k x n) + beta * C, then + bias in every column.
+// C (m x n) = alpha * A (m x k) * B (k x n) + beta * C + bias, where the bias has m values, which are added to every
+// column. Matrices are column-major: element (i, j) is at i + j * leading dimension, or at j + i * leading dimension if
+// the operand is transposed.
 struct gemm_arguments {
   VELTTargetSystem target = VELTTargetSystemLocal;
   bool transpose_a = false, transpose_b = false;
@@ -37,12 +38,12 @@ struct gemm_arguments {
   VELTDataType bias_type = 0;
   gemm_buffer bias_data = {};                // a size of 0 means no bias
   uint32_t accumulation = 0;                 // 3 lets back ends sum 16-bit products in fp16
-  uint64_t* workspace_size = nullptr;        // not null: only answer the size of the workspace
-  gemm_buffer workspace = {};                // for callers that planned one; nothing is kept in it here
+  uint64_t* workspace_size = nullptr;        // if not null: only stores the size of the workspace there, in bytes
+  gemm_buffer workspace = {};                // from callers that planned one; internal_gemm doesn't use it
 };
 
-// Answers 0, or -1 with a message when a type is not fp32; then nothing is written, the size of the workspace
-// included. Use `gemm` for other types.
+// Returns 0, or logs an error and returns -1 if a type isn't fp32; then nothing is written, not even the size of the
+// workspace. Use `gemm` for other types.
 int internal_gemm(const gemm_arguments&);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Where the elements of a product's operands are, and how some of them are read and written as fp32.
+// Strided matrices of any element type, the operands of matrix products, and their conversion to and from fp32.
 #pragma once
 
 #include "foundation/element.h"
@@ -12,14 +12,14 @@
 
 namespace velt {
 
-constexpr size_t gemm_panel_rows = 512;              // rows of a panel that the second cache keeps for all columns
+constexpr size_t gemm_panel_rows = 512;              // of packed A, which stay in L2 for all columns
 
-// How much of a line a thread reads at least: memory is fastest in long pieces, but each thread should have one.
+// Returns how many contiguous rows a task has at least: long reads are fastest, but each thread should get a task.
 constexpr size_t min_rows_per_task(size_t rows, size_t threads) {
   return std::clamp<size_t>(round_up(rows / threads, 16), 64, 512);
 }
 
-// The place of an element type in gemm_kernels::of; gemm_types for a type that has none.
+// Returns the index of an element type in gemm_kernels::for_type, or gemm_type_count if there are no kernels for it.
 constexpr size_t gemm_type_index(VELTDataType type) {
   return type_list<float, half, bf16, int8_t, int16_t>::index(type);
 }
@@ -28,7 +28,7 @@ constexpr bool is_gemm_float(size_t type_index) { return type_index < 3; }
 struct matrix {
   char* data = nullptr;
   ptrdiff_t stride[2] = {};                          // of rows and of columns, in elements
-  size_t type_index = gemm_type_count, element_size = 0;  // of an element: its gemm_type, its size
+  size_t type_index = gemm_type_count, element_size = 0;       // gemm_type_index of the elements, their size in bytes
 
   matrix() = default;
   matrix(void* start, VELTDataType data_type, ptrdiff_t row_stride, ptrdiff_t column_stride)
@@ -44,7 +44,7 @@ struct matrix {
     result.data += elements * static_cast<ptrdiff_t>(element_size);
     return result;
   }
-  // What begins with element (i, j).
+  // Returns the submatrix that begins with element (i, j).
   matrix submatrix(size_t i, size_t j) const {
     return offset_by(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]);
   }
@@ -62,10 +62,12 @@ struct matrix_tile {
   size_t width() const { return columns.end - columns.begin; }
 };
 
-// Copies columns of a matrix as lines. `how` says how many there are and where they go.
+// Packs a matrix as fp32. `packing` states how many columns and rows, and where they go; its `in` and strides are
+// taken from the matrix.
 void pack(const matrix& source, gemm_packing packing);
 
-// n elements of a column, from `row` on, as fp32 and back, rounded. Reading fills `values` up to a multiple of 8.
+// Read n elements of a column from `first_row` on as fp32, and write fp32 values there, rounded to the matrix's type.
+// read_column overwrites `values` up to a multiple of 8.
 void read_column(const matrix& source, size_t first_row, size_t column, size_t n, float* values);
 void write_column(const matrix& target, size_t first_row, size_t column, size_t n, const float* values);
 

@@ -67,7 +67,7 @@ void packed_matrix::multiply_in_place(range rows, const packed_columns& columns,
                rows_at_once = max_sums / std::max<size_t>(n, 1) / micropanel_rows * micropanel_rows;
   for (size_t i = rows.begin; i < end && n > 0; i += rows_at_once, c += rows_at_once) {
     const size_t m = std::min(rows_at_once, end - i);
-    // Groups of 16 rows, each with all columns; those of a single column lie there already.
+    // The kernel wants the sums in groups of 16 rows by all columns. A single column of c already has this layout.
     float* const sums = n == 1 ? c : grouped_sums;
     const auto for_each_column_part = [&](auto&& f) {
       for (size_t j = 0; j < n && n > 1; ++j)

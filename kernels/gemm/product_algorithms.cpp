@@ -19,14 +19,14 @@ void gemm_product::move_operands(const std::array<ptrdiff_t, 3>& offsets) {
 
 namespace {
 
-// Calls f(product) for one after the other.
+// Calls f(product) for each product of the batch.
 template <class F> void for_each_batch_item(const gemm_product& gemm, F&& f) {
   gemm_product item = gemm;
   item.batch_count = 1;
   for (size_t left = gemm.batch_count; left > 0; --left, item.move_operands(gemm.batch_stride)) f(std::as_const(item));
 }
 
-// --- Operands as they lie ---------------------------------------------------------------------------
+// --- Operands that are read in place ----------------------------------------------------------------
 
 bool has_fp32_operands(const gemm_product& gemm) {
   return gemm.a.type_index == 0 && gemm.b.type_index == 0 && gemm.c.type_index == 0 &&
@@ -42,28 +42,28 @@ gemm_block make_in_place_block(const gemm_product& gemm) {
   return {.m = gemm.m, .n = gemm.n, .depth = gemm.k, .b = fp32_ptr(gemm.b), .ldb = ldb, .output = output};
 }
 
-// One block of k, with operands as the tiles want them.
+// Whether k is a single block, and the kernels can read both operands in place.
 bool can_multiply_in_place(const gemm_product& gemm) {
   const auto has_contiguous_columns = [](const matrix& m) { return m.stride[0] == 1 && m.stride[1] > 0; };
   return gemm.k > 0 && gemm.k <= block_depth && gemm.alpha == 1 && has_fp32_operands(gemm) &&
          has_contiguous_columns(gemm.a) && has_contiguous_columns(gemm.b);
 }
 
-// A few values of k, of any type. Beyond some rows, sums are worth their panels, unless many tiny products are widened
-// together.
+// Whether k is so small that packing doesn't pay, for any element type. With more than 16 rows it pays, unless many
+// tiny products are converted to fp32 together.
 constexpr size_t max_converted_rows = 64;
 bool is_small_k(const gemm_product& gemm) {
   const size_t max_rows = has_fp32_operands(gemm) || gemm.n > 16 ? max_small_k : max_converted_rows;
   return gemm.k > 0 && gemm.k <= max_small_k && gemm.m <= max_rows && gemm.alpha == 1;
 }
 
-// Whether the first cache keeps A for all columns. What could be shallow has to have full groups of 8 rows that make up
-// for the others, which are multiplied one by one.
+// Whether A stays in L1 for all columns. If `multiply_small_k` supports the product too, full groups of 8 rows also
+// have to make up for the remaining rows, which are multiplied one by one.
 bool is_in_place_fast(const gemm_product& gemm) {
-  constexpr size_t max_l1_elements = 1 << 12;        // elements
+  constexpr size_t max_l1_elements = 1 << 12;
   const bool has_full_groups = gemm.m >= 8 &&
                                (gemm.k >= std::max<size_t>(gemm.m % 8 * 4, 5) || (gemm.m == 16 && gemm.n >= 8));
-  // B, for the same places of the cache.
+  // The columns of B map to the same cache sets.
   const bool has_cache_conflicts = gemm.n > 8 && gemm.b.stride[1] % 1024 == 0;
   return static_cast<size_t>(gemm.a.stride[1]) * gemm.k <= max_l1_elements && !has_cache_conflicts &&
          (has_full_groups || !is_small_k(gemm));
@@ -76,14 +76,14 @@ void multiply_in_place(const gemm_product& gemm) {
                  {gemm.batch_count, gemm.batch_stride}});
 }
 
-// --- Longer sums ------------------------------------------------------------------------------------
+// --- Any k, in blocks -------------------------------------------------------------------------------
 
-constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // of C at once
-constexpr size_t max_unpacked_rows = 4096;           // the same where A is read in place
-constexpr size_t l1_sums = 1 << 13;                  // that the first cache keeps beside what is read
+constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // of a tile of C
+constexpr size_t max_unpacked_rows = 4096;           // of a tile for which A is read in place
+constexpr size_t l1_sums = 1 << 13;                  // that fit into L1 beside the operands
 
-// Packed operands and unfinished sums. Pages that no product touches are never made. Lines are no powers of two apart,
-// for the reason that slivers have.
+// Packed operands and partial sums. Memory pages that no product touches are never allocated. Strides aren't powers of
+// two, which would map all columns to the same cache sets.
 struct gemm_scratch {
   static constexpr size_t ldb = block_depth + 16;
 
@@ -91,11 +91,12 @@ struct gemm_scratch {
   alignas(64) float a_tail[8 * block_depth];
   alignas(64) float b[max_packed_columns * ldb];
   alignas(64) float bias[max_unpacked_rows];
-  alignas(64) float c[(max_packed_rows + 16) * max_packed_columns];  // C, while its own place does not serve
+  alignas(64) float c[(max_packed_rows + 16) * max_packed_columns];  // partial sums, or C as fp32
   alignas(64) float sums[4 * l1_sums];
 };
 
-// Where columns go as fp32: `distance` apart, or short ones without gaps as a single one, which takes fewer steps.
+// Returns the packing that copies a matrix to `out` as fp32, with columns `out_stride` apart. Short contiguous columns
+// are copied as a single one, which takes fewer steps.
 gemm_packing make_fp32_packing(const matrix& source, size_t rows, size_t columns, float* out, size_t out_stride) {
   const bool is_contiguous = rows <= 64 && source.stride[0] == 1 && source.stride[1] == static_cast<ptrdiff_t>(rows);
   if (is_contiguous) return {.columns = 1, .rows = rows * columns, .out = out, .out_stride = rows};
@@ -106,7 +107,7 @@ class blocked_product {
  public:
   explicit blocked_product(const gemm_product& gemm) : gemm_(gemm) {}
 
-  // The first rows, a multiple of 8, are read where they lie; others are packed.
+  // The first `unpacked_rows` rows of A, a multiple of 8, are read in place; the others are packed.
   void compute(size_t unpacked_rows) {
     choose_outputs();
     if (gemm_.bias.data) read_column(gemm_.bias, 0, 0, gemm_.m, scratch_.bias);
@@ -118,8 +119,8 @@ class blocked_product {
  private:
   // --- C as fp32 ------------------------------------------------------------------------------------
 
-  // Sums go to C itself, unless it is no fp32. But where its columns compete for the same places of the cache or lie
-  // across its lines, many sums wait elsewhere until the last ones join them.
+  // Sums are stored in C itself if it is fp32. But if its columns map to the same cache sets or straddle cache lines,
+  // the partial sums of a long k stay in the scratch buffer until the last block is added.
   void choose_outputs() {
     const matrix& c = gemm_.c;
     const bool has_slow_stride = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
@@ -140,7 +141,8 @@ class blocked_product {
       write_column(gemm_.c, 0, j, fp32_packing_.rows, fp32_packing_.out + j * fp32_packing_.out_stride);
   }
 
-  // What rows from i on do with their sums of values p of k.
+  // Returns the output of a block: of rows from `first_row` on, and the values p of k. The first block applies beta,
+  // and the last one adds the bias.
   gemm_output output_for_block(size_t first_row, range p) const {
     gemm_output output = p.end == gemm_.k ? final_output_ : partial_output_;
     const gemm_output& previous = p.begin == 0 ? final_output_ : partial_output_;
@@ -153,22 +155,22 @@ class blocked_product {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Rows that are read where they lie are a multiple of 8, and meet fewer than 8 columns.
+  // If A is read in place, the number of rows is a multiple of 8, and there are fewer than 8 columns.
   void multiply(range rows, bool is_unpacked) {
     const bool uses_dot_products = is_unpacked && gemm_.a.stride[0] != 1;
-    // Sums of lines and packed rows stay in the first cache, a few columns of B in the second one.
+    // The sums of outer products and the packed rows stay in L1, the few columns of B for dot products in L2.
     const size_t packed_rows = gemm_.n < 8 ? gemm_panel_rows : 64,
                  outer_product_rows = l1_sums / gemm_.n / micropanel_rows * micropanel_rows,
                  rows_at_once = uses_dot_products ? gemm_.m : is_unpacked ? outer_product_rows : packed_rows,
                  max_depth = uses_dot_products ? 1 << 14 : block_depth;
     range p;
-    do {                                             // once for k = 0 as well: C is cleared, the bias added
+    do {                                             // also once for k = 0: C is cleared, and the bias added
       p = {p.end, std::min(p.end + max_depth, gemm_.k)};
       gemm_block block = prepare_b(p);
       for (size_t i = rows.begin; i < rows.end; i += rows_at_once) {
         block.m = std::min(rows_at_once, rows.end - i);
         block.output = output_for_block(i, p);
-        // Next come other rows, or the first ones with the next block of k.
+        // What is needed next, and prefetched: further rows, or the first ones with the next block of k.
         const matrix next_a = i + rows_at_once < rows.end ? gemm_.a.submatrix(i + rows_at_once, p.begin)
                                                           : gemm_.a.submatrix(rows.begin, p.end);
         if (is_unpacked) multiply_unpacked(gemm_.a.submatrix(i, p.begin), block);
@@ -177,8 +179,8 @@ class blocked_product {
     } while (p.end < gemm_.k);
   }
 
-  // Columns serve where they lie, unless they compete for the same places of the caches and are needed again for more
-  // rows.
+  // Returns a block with the rows p of B. If alpha is 1, contiguous fp32 columns are read in place, unless they map to
+  // the same cache sets and are needed again for further rows.
   gemm_block prepare_b(range p) const {
     const matrix& b = gemm_.b;
     const size_t depth = p.end - p.begin, ldb = round_up(depth, block_depth) + gemm_scratch::ldb - block_depth;
@@ -195,7 +197,7 @@ class blocked_product {
   void multiply_packed(const matrix& a, const gemm_block& block, const void* next_a) const {
     const size_t full_rows = block.m / 8 * 8;
     gemm_panel_batch panel{{block, scratch_.a}, {}, scratch_.a_tail};
-    if (a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8) {     // packed while they meet the first columns
+    if (a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8) {     // packed while the first columns are multiplied
       panel.packed_a = scratch_.a, panel.next_a = next_a;
       panel.unpacked_a = a.data, panel.unpacked_a_step = a.stride[1], panel.unpacked_a_type = a.type_index;
     } else {
@@ -213,7 +215,7 @@ class blocked_product {
     const gemm_element_kernels& kernels = kernels_.for_type[a.type_index];
     if (a.stride[0] != 1) return kernels.compute_dot_products({block, a.data, a.stride[0]});
     if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.short_gemv({block, a.data, a.stride[1]});
-    // Four sums, each by every fourth line; then the last lines one by one.
+    // Four sums for each element, one for each p % 4; then the last products one by one.
     const auto add_outer_products = [&](size_t first_p, size_t depth, ptrdiff_t p_step, float* sums, bool accumulate) {
       gemm_outer_products products{{block, a.element_ptr(0, first_p), a.stride[1] * p_step}, p_step};
       products.depth = depth, products.b += first_p, products.output = gemm_output::partial_sums(sums, 0, accumulate);
@@ -230,8 +232,8 @@ class blocked_product {
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);
   gemm_scratch& scratch_ = thread_memory<gemm_scratch>();
   const gemm_product& gemm_;
-  gemm_output partial_output_, final_output_;        // where sums wait for others, and where C is
-  gemm_packing fp32_packing_;                        // C, unless it is fp32
+  gemm_output partial_output_, final_output_;        // of all blocks but the last, and of the last
+  gemm_packing fp32_packing_;                        // of C, unless it is fp32
 };
 
 template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
@@ -240,7 +242,7 @@ template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
   });
 }
 
-// --- Few values of k --------------------------------------------------------------------------------
+// --- Small k ----------------------------------------------------------------------------------------
 
 void multiply_small_k_fp32(const gemm_product& gemm) {
   for_this_processor(gemm_table)
@@ -248,15 +250,16 @@ void multiply_small_k_fp32(const gemm_product& gemm) {
                          gemm.a.stride[0], gemm.a.stride[1], gemm.b.stride[0]});
 }
 
-// Whether nothing lies between the elements of a matrix, nor between it and those of the next products.
+// Whether the matrix is contiguous, and adjacent to those of the next products or the same for all of them.
 bool is_contiguous_batch(const matrix& m, size_t rows, size_t columns, size_t batch_count, ptrdiff_t batch_stride) {
   const auto height = static_cast<ptrdiff_t>(rows), width = static_cast<ptrdiff_t>(columns);
   return (batch_count == 1 || batch_stride == 0 || batch_stride == height * width) &&
          ((m.stride[0] == 1 && m.stride[1] == height) || (m.stride[1] == 1 && m.stride[0] == width));
 }
 
-// Lines of other types are widened for as many products as there is room for, and rounded at the end. An operand of a
-// single product may have a line for each of its rows.
+// Converts the operands to fp32, for as many products at a time as fit into the buffers, and rounds the results.
+// Operands have to be contiguous over the whole batch; for a single product, contiguous rows suffice. Others are
+// packed.
 constexpr size_t max_converted_values = 1 << 11;
 void multiply_small_k_converted(const gemm_product& gemm) {
   alignas(64) float values[3][max_converted_values], bias[max_converted_rows];
